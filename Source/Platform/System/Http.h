@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace BrelkEngine::Platform {
+
+struct HttpRequest {
+    std::string url;                  ///< http, https or ftp.
+    std::vector<std::string> headers; ///< "Name: value". "Authorization" does not follow a redirect to another host.
+    std::optional<std::string> body;  ///< Makes it a POST.
+    int timeoutSeconds = 0;           ///< For the whole transfer; at 0 only a stalled one is given up.
+
+    /// Takes the reply piece by piece instead of HttpResponse::body. False cancels.
+    std::function<bool(std::string_view bytes)> receive;
+
+    /// `total` is 0 while unknown. Called at least once a second. False cancels.
+    std::function<bool(uint64_t received, uint64_t total)> progress;
+};
+
+struct HttpResponse {
+    bool Succeeded() const { return complete && status < 400; }
+
+    bool complete = false; ///< The whole reply arrived, whatever its status.
+    int status = 0;
+    std::string body;
+    std::string error; ///< Why it is not complete.
+};
+
+/// Blocks; any thread. Follows redirects, verifies certificates and honours the proxy variables.
+HttpResponse SendHttpRequest(const HttpRequest& request);
+
+/// Percent-encodes everything but letters, digits and "-._~".
+std::string EscapeUrlComponent(std::string_view text);
+
+} // namespace BrelkEngine::Platform
