@@ -1,0 +1,506 @@
+#pragma once
+
+#include "Classes/Core/Json.h"
+#include "Classes/Core/Object.h"
+#include "Classes/Core/String.h"
+#include "Classes/Math/Aabb.h"
+#include "Classes/Math/Mat4.h"
+#include "Classes/Math/Quat.h"
+#include "Classes/Math/Vector.h"
+#include "Classes/Scene/Connection.h"
+#include "Classes/Scene/EntityTypes.h"
+#include "Classes/Scene/PickInfo.h"
+
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace BrelkEngine {
+
+class ActorBase;
+class Bone;
+class Collider;
+class Material;
+class Mesh;
+class Model;
+class Prefab;
+class World;
+
+namespace Core {
+class OctreeNode;
+}
+namespace Render {
+class RenderNode;
+}
+
+/// A node of the scene: a transform in a hierarchy, with bounds, settings and scripts. Main thread only.
+///
+/// An entity lives as long as someone owns it: its parent does, its world does not. Wherever a function takes
+/// `global`, true means world space and false the parent's space. Angles are degrees: pitch, yaw, roll.
+class Entity : public Object {
+public:
+    ~Entity() override;
+
+    /// For factories: makes the new entity a member of `world`, for good, and attaches its render mirror. A null world
+    /// is allowed. An entity that only serves another (a shadow cascade, a widget's sprite) passes `listed` false,
+    /// which keeps it out of World::GetEntities().
+    void JoinWorld(const std::shared_ptr<World>& world, bool listed = true);
+
+    /// Null when the entity has no world or the world is gone.
+    std::shared_ptr<World> GetWorld() const { return world.lock(); }
+
+    /// Made on first use, then kept.
+    String GetUuid();
+    void SetUuid(const String& value) { uuid = value; }
+
+    /// Only for handing to commands: the mirror belongs to the rendering thread.
+    const std::shared_ptr<Render::RenderNode>& GetRenderNode() const { return renderNode; }
+
+    /// Makes this entity the ears of its world.
+    void SetWorldReference();
+
+    /// Has the transform and colour sent to the render mirror with the next frame.
+    void QueueRenderSync();
+
+    /// Marks a jump: physics steps that are already under way no longer move the entity.
+    void Sync();
+
+    /// The root of the loaded file that this entity is part of, or null.
+    std::shared_ptr<Entity> GetAssetRoot();
+
+    void SetFloatValue(float value) { floatValue = value; }
+    float GetFloatValue() const { return floatValue; }
+
+    // Transform (EntityTransform.cpp). Setters do nothing on a static entity.
+
+    void SetPosition(const Vec3& value, bool global = false);
+    void SetPosition(float x, float y, float z, bool global = false) { SetPosition(Vec3(x, y, z), global); }
+    void SetPosition(float x, float y) { SetPosition(x, y, position.z); }
+    Vec3 GetPosition(bool global = false) const;
+
+    void SetRotation(const Vec3& angles, bool global = false);
+    void SetRotation(const Quat& value, bool global = false);
+    void SetRotation(float pitch, float yaw, float roll, bool global = false) {
+        SetRotation(Vec3(pitch, yaw, roll), global);
+    }
+    void SetRotation(float roll) { SetRotation(rotation.x, rotation.y, roll); }
+    void SetQuaternion(const Quat& value, bool global = false) { SetRotation(value, global); }
+    Vec3 GetRotation(bool global = false) const;
+    Quat GetQuaternion(bool global = false) const;
+
+    void SetScale(const Vec3& value);
+    void SetScale(float x, float y, float z) { SetScale(Vec3(x, y, z)); }
+    void SetScale(float value) { SetScale(value, value, value); }
+    Vec3 GetScale(bool global = false) const;
+
+    /// Takes effect at once, also between BeginUpdate() and EndUpdate().
+    virtual void SetMatrix(const Mat4& value, bool global = true);
+    Mat4 GetMatrix(bool global = true) const;
+
+    void Translate(const Vec3& offset, bool global = false);
+    void Translate(float x, float y, float z, bool global = false) { Translate(Vec3(x, y, z), global); }
+
+    /// Moves along the entity's own axes, by world units whatever its scale. Takes effect at once.
+    void Move(const Vec3& offset);
+    void Move(float x, float y, float z) { Move(Vec3(x, y, z)); }
+
+    /// Turns about the world's axes when `global`, else about the entity's own.
+    void Turn(const Vec3& angles, bool global = false);
+    void Turn(float pitch, float yaw, float roll, bool global = false) { Turn(Vec3(pitch, yaw, roll), global); }
+    void Turn(float roll) { Turn(0, 0, roll); }
+
+    /// Turns `axis` (0 X, 1 Y, 2 Z) towards a world direction, by the fraction `rate` of the way.
+    void AlignToVector(const Vec3& direction, int axis = 2, float rate = 1, float roll = 0);
+    void AlignToVector(float x, float y, float z, int axis = 2, float rate = 1, float roll = 0) {
+        AlignToVector(Vec3(x, y, z), axis, rate, roll);
+    }
+
+    /// Turns `axis` towards a point in world space, by the fraction `rate` of the way.
+    void Point(const Vec3& target, int axis = 2, float rate = 1, float roll = 0);
+    void Point(float x, float y, float z, int axis = 2, float rate = 1, float roll = 0) {
+        Point(Vec3(x, y, z), axis, rate, roll);
+    }
+    void Point(const std::shared_ptr<Entity>& target);
+
+    float GetDistance(const Vec3& point) const;
+    float GetDistance(float x, float y, float z) const { return GetDistance(Vec3(x, y, z)); }
+    float GetDistance(const std::shared_ptr<Entity>& other) const;
+
+    /// Moves the scale into the children's positions, and into the geometry where there is some.
+    virtual void ApplyScale();
+
+    /// Freezes the transform of the entity and its descendants, for good.
+    void MakeStatic();
+    bool IsStatic() const { return isStatic; }
+
+    /// Until the matching EndUpdate(), setters change the local values only.
+    void BeginUpdate() { ++updateDepth; }
+    void EndUpdate(UpdateKind kind = UPDATE_TRANSFORM);
+
+    // Hierarchy (EntityHierarchy.cpp)
+
+    /// Null detaches. With `keepGlobal` the entity stays where it is, otherwise it keeps its local values.
+    void SetParent(const std::shared_ptr<Entity>& newParent, bool keepGlobal = true);
+    std::shared_ptr<Entity> GetParent() const { return parent.lock(); }
+    const std::vector<std::shared_ptr<Entity>>& GetKids() const { return kids; }
+
+    /// The first descendant of that name, depth first.
+    std::shared_ptr<Entity> FindChild(const WString& childName, bool caseSensitive = true) const;
+
+    /// Appends the descendants whose names match `pattern`, in which `*` is a wildcard, and returns their number.
+    int FindChildren(const WString& pattern, std::vector<std::shared_ptr<Entity>>& results,
+                     bool caseSensitive = true) const;
+
+    /// Takes the entity out of the scene: it becomes a hidden root without actor, physics or connections.
+    virtual void Remove();
+
+    /// Renderable entities in this subtree, this one included.
+    int GetRenderableCount() const { return renderableCount; }
+    int CountRenderableDescendants() const { return renderableCount - (rendersItself ? 1 : 0); }
+
+    /// Lights in this subtree, this one included.
+    int GetLightCount() const { return lightCount; }
+
+    // Bounds and octree (EntityBounds.cpp)
+
+    /// `kind` is exactly one of BOUNDS_LOCAL, BOUNDS_GLOBAL and BOUNDS_RECURSIVE.
+    Aabb GetBounds(int kind = BOUNDS_GLOBAL);
+
+    /// Recomputes the boxes named by `flags`. Most subclasses override ComputeLocalBounds() instead.
+    virtual void UpdateBounds(int flags = BOUNDS_ALL);
+
+    /// Files a root entity in its world's octree: now, or before the next query or frame.
+    void UpdateOctree(bool immediate = false);
+    const std::shared_ptr<Core::OctreeNode>& GetOctreeNode() const { return octreeNode; }
+
+    /// Call before a shadow caster changes shape or place, so that the lights there redraw their shadows.
+    virtual void RecordShadowBounds();
+
+    /// For lights: has the shadow map redrawn.
+    virtual void InvalidateShadows() {}
+
+    /// For lights: whether a caster in this sphere can show in the shadow map.
+    virtual bool ShadowsReach(const Vec3& /*center*/, float /*radius*/) { return false; }
+
+    // Appearance (EntityAppearance.cpp)
+
+    virtual void SetHidden(bool value);
+
+    /// With `recursive`, also true when an ancestor is hidden.
+    bool GetHidden(bool recursive = false) const;
+
+    virtual void SetColor(const Vec4& value, bool recursive = false);
+    void SetColor(float r, float g, float b, float a = 1, bool recursive = false) {
+        SetColor(Vec4(r, g, b, a), recursive);
+    }
+    void SetColor(float gray, bool recursive = false) { SetColor(gray, gray, gray, 1, recursive); }
+    Vec4 GetColor() const { return color; }
+
+    virtual void SetMaterial(std::shared_ptr<Material> material, bool recursive = false);
+
+    virtual void SetShadows(bool value);
+    bool GetShadows() const { return shadows; }
+
+    /// A camera draws the entity when their masks share a bit.
+    virtual void SetRenderMask(unsigned mask);
+    unsigned GetRenderMask() const { return renderMask; }
+
+    virtual void SetOcclusionCulling(bool value, bool recursive = false);
+    bool GetOcclusionCulling() const { return occlusionCulling; }
+
+    /// Takes a ViewDistanceClass; other values are clamped.
+    void SetViewDistanceClass(int value, bool recursive = false);
+    int GetViewDistanceClass() const { return viewDistanceClass; }
+
+    /// Wrapped into [0, 1).
+    void SetTextureOffset(const Vec2& value);
+    void SetTextureOffset(float u, float v) { SetTextureOffset(Vec2(u, v)); }
+    Vec2 GetTextureOffset() const { return textureOffset; }
+
+    /// Clamped to [-16, 16].
+    void SetTextureScale(const Vec2& value);
+    void SetTextureScale(float u, float v) { SetTextureScale(Vec2(u, v)); }
+    Vec2 GetTextureScale() const { return textureScale; }
+
+    /// Shifts and scales the texture coordinates that the entity is drawn with.
+    void SetTextureMapping(float offsetU, float offsetV, float scaleU, float scaleV);
+
+    /// Handed to the culling thread as a byte.
+    void SetCullingValue(int value);
+
+    // Picking (EntityPick.cpp)
+
+    /// Tests the segment, in world space and thickened by `radius`, against this entity. With `closest` the nearest
+    /// hit is found; without, the first ends the search and may leave position and normal unset.
+    virtual bool Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius = 0, bool closest = false,
+                      bool recursive = true, const PickFilter& filter = {}, const std::shared_ptr<Object>& extra = {});
+
+    void SetPickMode(PickMode mode, bool recursive = false);
+    PickMode GetPickMode() const { return pickMode; }
+    void SetPickRadius(float radius);
+    float GetPickRadius() const { return pickRadius; }
+    void SetPickBox(float minX, float minY, float minZ, float maxX, float maxY, float maxZ);
+    Aabb GetPickBox() const { return pickBox; }
+
+    // Physics and navigation settings (EntityPhysics.cpp)
+
+    void SetPhysicsMode(PhysicsMode mode);
+    PhysicsMode GetPhysicsMode() const { return physicsMode; }
+
+    /// Kilograms. An entity with mass does not follow its parent.
+    void SetMass(float value);
+    float GetMass() const { return mass; }
+
+    void SetCollider(std::shared_ptr<Collider> value);
+    const std::shared_ptr<Collider>& GetCollider() const { return collider; }
+
+    void SetCollisionType(int type, bool recursive = false);
+    int GetCollisionType() const { return collisionType; }
+
+    /// Whether the body's contacts reach Collide().
+    void SetCollisionReporting(bool value);
+    bool GetCollisionReporting() const { return collisionReporting; }
+
+    /// Can switch collision reporting on, never off.
+    void SetCollisionCallback(bool value);
+
+    void SetFriction(float kineticFriction, float staticFriction);
+
+    /// Static, then kinetic friction.
+    Vec2 GetFriction() const { return friction; }
+
+    void SetElasticity(float value);
+    float GetElasticity() const { return elasticity; }
+
+    void SetContinuousCollision(bool value);
+    bool GetContinuousCollision() const { return continuousCollision; }
+
+    /// Whether the entity is an obstacle for navigation meshes.
+    void SetNavigationMode(bool value);
+    bool GetNavigationMode() const { return navigationMode; }
+
+    // Scripts and actors (EntityScripts.cpp)
+
+    /// Runs a script file and gives the entity the members of the script's `entity` table.
+    bool AttachScript(const WString& path, bool start = true);
+    const std::vector<WString>& GetScriptPaths() const { return scriptPaths; }
+
+    /// Calls a script function with the entity as its argument; false when there is none. Lua errors are raised.
+    bool CallScriptMethod(const std::string& method);
+
+    /// Delivers a contact to the actor and to the script's `Collision`; false when neither exists.
+    bool Collide(const std::shared_ptr<Entity>& other, const Vec3& point, const Vec3& normal, float speed,
+                 const std::shared_ptr<Material>& material = {});
+
+    void SetField(const std::string& field, double value);
+    void SetField(const std::string& field, bool value);
+    void SetField(const std::string& field, const std::string& value);
+    void SetField(const std::string& field, const char* value) { SetField(field, std::string(value)); }
+    void SetField(const std::string& field, const std::shared_ptr<Object>& value);
+    void SetField(const std::string& field, const Vec2& value);
+    void SetField(const std::string& field, const Vec3& value);
+    void SetField(const std::string& field, const Vec4& value);
+
+    /// The Lua type name of a field or member: "function", "nil" and so on.
+    std::string GetField(const std::string& field);
+
+    /// For the Lua binding: a script field was assigned.
+    void OnFieldAssigned(const std::string& field, bool isFunction);
+
+    /// Has the world update this entity's script and actor, for as long as either wants it.
+    void RegisterUpdate();
+
+    /// The link is weak: it is the actor that keeps the entity alive. Set by ActorBase::SetEntity().
+    std::shared_ptr<ActorBase> GetActor() const { return actor.lock(); }
+
+    // Connections, attachments and tags (EntityLinks.cpp)
+
+    /// See Connection::Fire() for what `input` may be. The connection keeps `target` alive.
+    void Connect(const std::string& output, const std::string& input, std::shared_ptr<Entity> target);
+    void FireOutputs(const std::string& output);
+    const std::vector<Connection>& GetConnections() const { return connections; }
+
+    /// Follows a bone of `model`, with the entity's present local transform as offset. False when the model has no such
+    /// bone; an earlier attachment ends either way.
+    bool Attach(const std::shared_ptr<Model>& model, const std::shared_ptr<Bone>& bone);
+    bool Attach(const std::shared_ptr<Model>& model, const WString& boneName);
+    void Detach();
+
+    /// World::GetTaggedEntities() finds the entity by its tags, in any letter case.
+    void AddTag(const WString& tag);
+    void RemoveTag(const WString& tag);
+    void ClearTags();
+    const std::set<WString>& GetTags() const { return tags; }
+
+    // Copies (EntityCopy.cpp). Scripts, actor, tags, connections and attachments are not copied.
+
+    std::shared_ptr<Entity> Copy() { return CopyInto(GetWorld(), true, true); }
+    std::shared_ptr<Entity> Instantiate() { return InstantiateInto(GetWorld(), true, true); }
+
+    /// Subclasses make an entity of their kind and hand it to FinishCopy().
+    virtual std::shared_ptr<Entity> CopyInto(std::shared_ptr<World> world, bool recursive = true,
+                                             bool start = true) = 0;
+    virtual std::shared_ptr<Entity> InstantiateInto(std::shared_ptr<World> world, bool recursive = true,
+                                                    bool start = true) = 0;
+
+    /// Merges the geometry of this subtree into `target`.
+    virtual void CollapseInto(std::shared_ptr<Model> target);
+
+    /// Collects pickable geometry as triangles in the space of `space`: with `separate` as one new mesh each, otherwise
+    /// into the first mesh of `meshes`. Overrides add their own with GatherMesh(), then call this for the children.
+    virtual void GatherMeshes(std::vector<std::shared_ptr<Mesh>>& meshes, const std::shared_ptr<Entity>& space,
+                              bool separate, bool recursive);
+
+    WString name;
+    std::shared_ptr<Object> editorData; ///< Whatever an editor wants to keep with the entity.
+    std::shared_ptr<Json> extras;       ///< The `extras` of a glTF node; null when there are none.
+    std::shared_ptr<Json> attachedJson; ///< Properties read from a map file; null when there are none.
+    std::shared_ptr<Prefab> prefab;     ///< The prefab that this is an instance of, kept loaded.
+    bool fromPrefab = false;
+    bool isAssetRoot = false;    ///< The root entity of a loaded model file.
+    bool isPartOfAsset = false;  ///< Any other entity of a loaded model file.
+    bool hasLegacyFaces = false; ///< Made from a legacy map: contacts name the mesh that was touched.
+
+protected:
+    Entity();
+
+    /// Runs after every change of the local transform.
+    virtual void UpdateTransform();
+
+    /// Rebuilds the global matrix from the local values.
+    void UpdateMatrix(bool recursive);
+
+    /// Derives the local values from the global matrix.
+    void UpdateGlobals();
+
+    /// The entity's extent in its own space; that of the pick shape unless overridden.
+    virtual Aabb ComputeLocalBounds();
+
+    /// For overrides of UpdateBounds() that write the boxes themselves: has them sent with the next frame.
+    void QueueBoundsSync(int flags);
+
+    void InvalidateRecursiveBounds();
+    void RemoveFromOctree();
+
+    /// Tells the world that a navigation obstacle changed.
+    void UpdateNavigation();
+
+    /// Gives the entity a plain render mirror unless it has one.
+    void CreateRenderNode();
+
+    /// Changes the count of this entity and its ancestors.
+    void AddRenderableCount(int delta);
+    void AddLightCount(int delta);
+
+    /// The second half of Pick(), for overrides. `end` is the nearest hit so far.
+    bool PickChildren(const Vec3& start, Vec3 end, PickInfo& info, float radius, bool closest, const PickFilter& filter,
+                      const std::shared_ptr<Object>& extra);
+
+    /// CopyState(), then the children when `recursive`, then the target's `Start` when `start`.
+    void FinishCopy(const std::shared_ptr<Entity>& target, CopyMode mode, bool recursive, bool start);
+    void CopyState(const std::shared_ptr<Entity>& target, CopyMode mode);
+    void CopyChildren(const std::shared_ptr<Entity>& target, CopyMode mode, bool start);
+
+    /// Adds one mesh of this entity as GatherMeshes() describes.
+    void GatherMesh(const std::shared_ptr<Mesh>& mesh, std::vector<std::shared_ptr<Mesh>>& meshes,
+                    const std::shared_ptr<Entity>& space, bool separate) const;
+
+    Vec3 position;
+    Vec3 rotation;
+    Quat quaternion;
+    Vec3 scale = Vec3(1, 1, 1);
+    Mat4 matrix; ///< Global.
+    Vec4 color = Vec4(1, 1, 1, 1);
+    Aabb localBounds;
+    Aabb bounds; ///< Global.
+    Aabb recursiveBounds;
+    std::vector<std::shared_ptr<Entity>> kids;
+
+    // A subclass's constructor may write these directly.
+    std::shared_ptr<Render::RenderNode> renderNode;
+    int renderableCount = 0;
+    int lightCount = 0;
+    int collisionType = COLLISION_PROP;
+    int viewDistanceClass = VIEWDISTANCE_MAX;
+    PickMode pickMode = PICK_NONE;
+    bool rendersItself = false;
+    bool shadows = false;
+    bool navigationMode = false;
+    bool staysInOctreeRoot = false; ///< Cameras are never re-filed.
+
+private:
+    friend class ActorBase;
+    friend class World;
+    friend class Core::OctreeNode;
+
+    void UpdateTransformUnlessDeferred();
+    void UpdateChildren();
+    void PropagateMatrixChange();
+    void LeaveParent(Entity& oldParent);
+    void JoinParent(const std::shared_ptr<Entity>& newParent);
+    void UpdateGlobalBounds();
+    void UpdateRecursiveBounds();
+    void PlaceInOctree(World& home);
+    bool PickOwnBox(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest);
+    void QueueRenderChanges(uint8_t changes);
+    void SendRenderChanges();
+
+    std::weak_ptr<World> world;
+    std::weak_ptr<Entity> parent;
+    int updateDepth = 0;
+    bool isStatic = false;
+    bool hidden = false;
+    bool recursiveBoundsStale = true;
+
+    // Which of the world's pending lists hold this entity, so that each does once.
+    uint8_t renderChanges = 0;
+    bool placementQueued = false;
+    bool shadowRecordQueued = false;
+    bool navigationQueued = false;
+    bool inUpdateList = false;
+
+    std::shared_ptr<Core::OctreeNode> octreeNode;
+    int octreeSlot = -1;
+    int octreeLightSlot = -1;
+
+    bool staticSent = false;
+    bool occlusionCulling = false;
+    uint8_t cullingValue = 2;
+    unsigned renderMask = 1;
+    Vec2 textureOffset;
+    Vec2 textureScale;
+
+    float pickRadius = 0.5f;
+    Aabb pickBox;
+
+    PhysicsMode physicsMode = PHYSICS_DISABLED;
+    std::shared_ptr<Collider> collider;
+    float mass = 0;
+    Vec2 friction = Vec2(0.9f, 0.5f);
+    float elasticity = 0.4f;
+    bool continuousCollision = false;
+    bool collisionReporting = false;
+    bool collisionCallback = false;
+    uint64_t physicsStamp = 0; ///< Results of steps posted before this frame are ignored.
+
+    std::vector<WString> scriptPaths;
+    std::set<std::string> scriptMethods; ///< The script fields that hold functions.
+    std::weak_ptr<ActorBase> actor;
+    std::vector<Connection> connections;
+    std::weak_ptr<Bone> attachedBone;
+    std::set<WString> tags;
+    std::string uuid;
+    float floatValue = 0;
+};
+
+/// Conversions from the space of one entity to that of another; null stands for world space.
+Vec3 TransformPoint(const Vec3& point, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
+Vec3 TransformVector(const Vec3& vector, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
+Vec3 TransformNormal(const Vec3& normal, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
+Vec3 TransformRotation(const Vec3& angles, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
+Quat TransformRotation(const Quat& rotation, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
+Aabb TransformAABB(const Aabb& box, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
+
+} // namespace BrelkEngine

@@ -1,0 +1,81 @@
+#pragma once
+
+#include "Classes/Math/Aabb.h"
+#include "Classes/Scene/EntityTypes.h"
+#include "Classes/Scene/PickInfo.h"
+
+#include <array>
+#include <memory>
+#include <vector>
+
+namespace BrelkEngine {
+class World;
+namespace Render {
+class RenderOctreeNode;
+}
+} // namespace BrelkEngine
+
+namespace BrelkEngine::Core {
+
+/// A cell of a world's octree. A root entity sits in the deepest cell that holds its recursive bounds whole; cells are
+/// made when first needed. The culling thread walks a mirror of the tree. Main thread only.
+class OctreeNode : public std::enable_shared_from_this<OctreeNode> {
+public:
+    /// `depth` is the number of levels allowed below this cell.
+    OctreeNode(std::weak_ptr<World> world, const Aabb& bounds, int depth);
+
+    const Aabb& GetBounds() const { return bounds; }
+    int GetDepth() const { return depth; }
+    std::shared_ptr<OctreeNode> GetParent() const { return parent.lock(); }
+    const std::shared_ptr<Render::RenderOctreeNode>& GetMirror() const { return mirror; }
+
+    /// Entities of each view-distance class in this cell and below. The last also counts those that hold lights:
+    /// culling must visit both kinds at any distance.
+    const std::array<int, VIEWDISTANCE_CLASSES>& GetCounts() const { return counts; }
+
+    /// The deepest cell, from this one down, that contains `box`.
+    std::shared_ptr<OctreeNode> FindNode(const Aabb& box);
+
+    void AddEntity(Entity& entity);
+    void RemoveEntity(Entity& entity);
+
+    /// Has the contents sent to the mirror by the world's next flush.
+    void SetChanged();
+    void SendContents();
+
+    /// Appends the entities of this cell and below, of every class.
+    void CollectEntities(std::vector<std::shared_ptr<Entity>>& results) const;
+
+    /// Appends the entities whose recursive bounds touch `area`, except those of VIEWDISTANCE_INFINITE.
+    void GetEntitiesInArea(const Aabb& area, std::vector<std::shared_ptr<Entity>>& results) const;
+
+    /// Appends the entities that hold lights and whose recursive bounds touch `area`.
+    void GetLightsInArea(const Aabb& area, std::vector<std::shared_ptr<Entity>>& results) const;
+
+    /// See Entity::Pick().
+    bool Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest, const PickFilter& filter,
+              const std::shared_ptr<Object>& extra) const;
+
+private:
+    /// Not owning: an entity leaves its cell before it dies.
+    using EntityList = std::vector<Entity*>;
+
+    Aabb GetChildBounds(int index) const;
+    OctreeNode& GetChild(int index);
+    void AdjustCounts(const Entity& entity, int delta);
+    void GetEntitiesOnSegment(const Vec3& start, const Vec3& end, float radius,
+                              std::vector<std::shared_ptr<Entity>>& results) const;
+
+    std::weak_ptr<World> world;
+    std::weak_ptr<OctreeNode> parent;
+    std::array<std::shared_ptr<OctreeNode>, 8> children; ///< At x * 4 + y * 2 + z, where 1 is the upper half.
+    Aabb bounds;
+    int depth;
+    std::array<EntityList, VIEWDISTANCE_CLASSES> entities;
+    EntityList lights;
+    std::array<int, VIEWDISTANCE_CLASSES> counts{};
+    bool changed = false;
+    std::shared_ptr<Render::RenderOctreeNode> mirror;
+};
+
+} // namespace BrelkEngine::Core
