@@ -6,6 +6,7 @@ namespace BrelkEngine {
 
 /// Pixel formats. The values are Vulkan's format numbers, so they travel unchanged from a file to the GPU.
 enum TextureFormat : int {
+    TEXTURE_DEVICE_FLOAT = -1003, ///< stands for the floating-point format of windows, where the GPU has one
     TEXTURE_DEPTH = -1002,        ///< stands for the depth format that the GPU device chose
     TEXTURE_DEVICE_COLOR = -1001, ///< stands for the colour format that the GPU device chose
     TEXTURE_UNDEFINED = 0,
@@ -142,6 +143,7 @@ enum TextureFlags : int {
     TEXTURE_CLAMP_W = 16,
     TEXTURE_CLAMP_UV = TEXTURE_CLAMP_U | TEXTURE_CLAMP_V,
     TEXTURE_CLAMP_UVW = TEXTURE_CLAMP_UV | TEXTURE_CLAMP_W,
+    TEXTURE_SHADOW = 32,      ///< a depth texture that is sampled with comparison
     TEXTURE_STORAGE = 64,     ///< shaders may write to it
     TEXTURE_GENMIPMAPS = 128, ///< the levels below the supplied ones are generated
 };

@@ -1,0 +1,122 @@
+#pragma once
+
+#include "Classes/Core/Object.h"
+#include "Classes/Images/TextureFormat.h"
+#include "Classes/Math/Vector.h"
+#include "Classes/Rendering/Vulkan/TextureSlots.h"
+
+#include <array>
+#include <memory>
+#include <set>
+#include <vector>
+
+namespace BrelkEngine {
+class Buffer;
+class Pixmap;
+} // namespace BrelkEngine
+
+namespace BrelkEngine::Render {
+
+class GPUCommandBuffer;
+class RenderTextureCore;
+
+/// The rendering thread's side of a texture. It takes its bindless slot at once; the image is made and filled at the
+/// start of the next frame. A new image is cleared (colour to zero, depth to the far plane), so render targets need
+/// no pixels. May be constructed and destroyed on any thread.
+class RenderTexture : public Object {
+public:
+    ~RenderTexture() override;
+
+    /// Once per texture. `format` is a TextureFormat, `flags` holds TextureFlags and `filter` is a TextureFilter.
+    /// Only `samples` above 1 make it multisampled. `mipCount` 0 means the full chain when `mipmaps` is set.
+    /// Raises an error when the slots of its kind are used up.
+    bool Initialize(TextureType type, int format, int width, int height, int depth, int samples, bool mipmaps,
+                    int layers, int flags, int filter, int mipCount);
+
+    /// `clamp` is for u, v and w.
+    void SetSamplerState(std::array<bool, 3> clamp, int filter);
+
+    /// Queues one whole level of one layer. The buffer is read in the next frame, so it must not change meanwhile.
+    bool SetPixels(const std::shared_ptr<Buffer>& pixels, int level, int layer);
+
+    /// Queues a rectangle of the pixmap, which must have the texture's format, for position (x, y).
+    void SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int sourceX, int sourceY, int width, int height, int x,
+                      int y, int level, int layer);
+
+    /// Has the GPU derive the layer's lower levels from level 0, after the pixels queued so far.
+    void RequestMipmaps(int layer);
+
+    void FlagDescriptorsDirty();
+
+    /// True once every level of every layer was given to SetPixels.
+    bool IsComplete() const;
+
+    /// The index by which shaders find the texture in the array of its kind; -1 until initialised.
+    int GetSlot() const { return slot; }
+
+    TextureKind GetKind() const { return kind; }
+    TextureType GetType() const { return type; }
+    iVec2 GetSize() const { return iVec2(size.x, size.y); }
+    int GetLayerCount() const { return layers; }
+    int GetSamples() const { return samples; }
+    int GetFlags() const { return flags; }
+    int GetMipCount() const { return mipCount; }
+    int GetMipWidth(int level) const { return MipmapExtent(size.x, level); }
+    int GetMipHeight(int level) const { return MipmapExtent(size.y, level); }
+    int GetMipDepth(int level) const { return MipmapExtent(size.z, level); }
+    uint64_t GetMipByteSize(int level) const;
+
+    /// A Vulkan format number. Formats that stand for the device's choice are resolved once there is a device.
+    int GetFormat() const;
+
+    /// The image, made on first request. Null without a device, and when the GPU cannot hold such an image.
+    const std::shared_ptr<RenderTextureCore>& GetCore();
+
+    /// False while shaders would see nothing that was ever written.
+    bool HasContents() const { return hasContents; }
+
+    /// Records the work that waits: preparing the image, copying pixels and generating mipmaps.
+    void RecordUploads(GPUCommandBuffer& commands);
+
+    /// Stands for an image that a swapchain owns. Takes no slot.
+    void Wrap(std::shared_ptr<RenderTextureCore> image);
+
+private:
+    struct PendingPixels {
+        std::shared_ptr<Buffer> buffer;
+        int level = 0;
+        int layer = 0;
+        iVec3 offset;
+        iVec3 extent;
+        uint64_t firstByte = 0;
+        int rowLength = 0; ///< of the source in pixels; 0 when it holds just the extent
+    };
+
+    TextureKind ChooseKind() const;
+    void QueueUpload();
+    void RecordPixels(GPUCommandBuffer& commands, const PendingPixels& pixels);
+
+    TextureType type = TEXTURE_2D;
+    TextureKind kind = TEXTURE_KIND_2D;
+    int format = TEXTURE_UNDEFINED;
+    iVec3 size;
+    int samples = 1;
+    int layers = 1;
+    int mipCount = 1;
+    int flags = TEXTURE_DEFAULT;
+    int filter = TEXTUREFILTER_LINEAR;
+    int slot = -1;
+
+    std::shared_ptr<RenderTextureCore> core;
+    bool unsupported = false;
+    bool hasContents = false;
+    bool uploadQueued = false;
+    std::vector<PendingPixels> pendingPixels;
+    std::set<int> mipmapLayers;
+    std::vector<bool> loaded; ///< by layer, then level
+};
+
+/// A 2-D texture to render into, with clamped, linear sampling. `mipCount` is limited to what the size allows.
+std::shared_ptr<RenderTexture> CreateRenderTarget(iVec2 size, int format, int mipCount = 1, int samples = 1);
+
+} // namespace BrelkEngine::Render

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <vector>
+
+namespace BrelkEngine {
+class IDSystem;
+}
+
+namespace BrelkEngine::Render {
+
+class RenderTexture;
+
+/// Textures of one kind share an array of samplers, which shaders index by the texture's slot.
+enum TextureKind {
+    TEXTURE_KIND_2D,
+    TEXTURE_KIND_CUBE,
+    TEXTURE_KIND_SHADOW,
+    TEXTURE_KIND_INTEGER,
+    TEXTURE_KIND_UNSIGNED,
+    TEXTURE_KIND_VOLUME,
+    TEXTURE_KIND_CUBE_SHADOW,
+    TEXTURE_KIND_MULTISAMPLED,
+    TEXTURE_KIND_COUNT,
+};
+
+/// Hands out the slots of the bindless texture arrays and remembers who holds each.
+class TextureSlots {
+public:
+    TextureSlots();
+
+    /// The number of slots of a kind, from the project settings.
+    static int GetLimit(TextureKind kind);
+
+    /// The first of `count` consecutive slots. Raises an error when the kind has none left.
+    int Allocate(TextureKind kind, bool storage, int count, const std::shared_ptr<RenderTexture>& texture);
+
+    /// Any thread.
+    void Free(TextureKind kind, int slot);
+
+    /// The texture whose run of slots starts at `slot`, or null.
+    std::shared_ptr<RenderTexture> Find(TextureKind kind, int slot) const;
+
+private:
+    struct Pool {
+        std::shared_ptr<IDSystem> ids;
+        std::vector<std::weak_ptr<RenderTexture>> textures;
+    };
+
+    std::array<Pool, TEXTURE_KIND_COUNT> pools;
+};
+
+} // namespace BrelkEngine::Render
