@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Classes/Animation/AnimationMode.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace BrelkEngine::Animation {
+
+class AnimBone;
+
+/// The animations playing on one skeleton: a stack of layers, each fading in over those beneath it.
+/// Times are the world's clock in milliseconds.
+class AnimationManager {
+public:
+    /// Pushes a layer. Asking again for the loop that is already on top only changes its speed.
+    void Animate(int64_t time, int animation, float speed, int blendTime, AnimationMode mode);
+
+    /// Poses the bones and drops the layers that no longer show. False when nothing is playing.
+    bool Update(AnimBone& root, int64_t time);
+
+    size_t CountLayers() const { return layers.size(); }
+
+private:
+    struct Layer {
+        int64_t start;
+        int blendTime;
+        int animation;
+        float speed;
+        AnimationMode mode;
+        double loopClock; // starts at random, so that a crowd does not move in step
+        bool finished = false;
+
+        /// Steps the layer and returns the time within its animation.
+        double Advance(const AnimBone& root, int64_t time);
+        float GetWeight(int64_t time) const;
+    };
+
+    std::vector<Layer> layers; // oldest first
+};
+
+} // namespace BrelkEngine::Animation

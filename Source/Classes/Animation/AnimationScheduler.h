@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+namespace BrelkEngine::Animation {
+
+class AnimSkeleton;
+
+/// Runs one world's animation passes: a render dispatches a pass and the next update collects it. All worlds share
+/// the animation threads, so at most one pass is in flight. Main thread only.
+class AnimationScheduler {
+public:
+    static constexpr int MAX_THREADS = 64;
+
+    AnimationScheduler() = default;
+    AnimationScheduler(const AnimationScheduler&) = delete;
+    ~AnimationScheduler();
+
+    /// Chooses the skeletons of later passes by id: those the renderer saw. Unknown ids are skipped.
+    void SetVisibleSkeletons(const std::vector<int>& ids);
+
+    /// Starts a pass at the world's `time` in milliseconds, on as few threads as fit into a frame at `frequency` Hz.
+    void Dispatch(uint64_t time, int frequency);
+
+    /// Waits for this world's pass, if one is in flight, and copies its poses into the skeletons.
+    void Collect();
+
+    /// Of the last Collect(): the milliseconds spent, summed over the threads, and the number of threads.
+    int GetTime() const { return passTime; }
+    int CountThreads() const { return passThreads; }
+
+    /// How many threads `smoothedTime` milliseconds of work need to fit into a frame.
+    static int ChooseThreadCount(float smoothedTime, int frequency, int cores);
+
+    /// Queues a change to animation mirrors on the engine's deferred call list. It runs with no pass in flight.
+    static void Defer(std::function<void()> change);
+    /// Collects whichever world's pass is in flight.
+    static void FinishPass();
+
+private:
+    std::vector<std::shared_ptr<AnimSkeleton>> skeletons;
+    int busyThreads = 0;
+    int passThreads = 0;
+    int passTime = 0;
+    float smoothedTime = 0;
+};
+
+} // namespace BrelkEngine::Animation
