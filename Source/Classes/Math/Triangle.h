@@ -30,6 +30,12 @@ struct BasicTriangle {
     /// Reverses the winding by exchanging a and b.
     void Flip();
 
+    /// Cuts the triangle and writes the vertices of the pieces, which keep its winding. Returns 2 or -2 when it lies
+    /// whole in front or behind (nothing is written), 1 or -1 when `middle` is a second piece in front or behind, and 0
+    /// when the cut runs through a vertex (the pieces are `back` and `middle`, on either side).
+    int Slice(const BasicPlane<T>& cut, BasicTriangle& back, BasicTriangle& middle, BasicTriangle& front,
+              T epsilon) const;
+
     /// Whether the segment, or a sphere of `radius` moved along it, meets the triangle from the front. `out` is then
     /// the point of the segment where that happens.
     bool IntersectsLine(const Vector3& p0, const Vector3& p1, Vector3& out, T radius = 0) const;

@@ -1,0 +1,139 @@
+#include "Classes/Math/Mat4.h"
+
+namespace BrelkEngine {
+namespace {
+
+/// An auxiliary axis that is more nearly parallel to a direction than this makes a poor cross product with it.
+template <class T>
+constexpr T MAX_AUXILIARY_DOT = std::is_same_v<T, float> ? 0.5 : 0.7;
+
+} // namespace
+
+template <class T>
+Matrix4<T> Matrix4<T>::MakeRotationX(T degrees) {
+    const T c = Cos(degrees), s = Sin(degrees);
+    return {{1, 0, 0, 0}, {0, c, s, 0}, {0, -s, c, 0}, {0, 0, 0, 1}};
+}
+
+template <class T>
+Matrix4<T> Matrix4<T>::MakeRotationY(T degrees) {
+    const T c = Cos(degrees), s = Sin(degrees);
+    return {{c, 0, -s, 0}, {0, 1, 0, 0}, {s, 0, c, 0}, {0, 0, 0, 1}};
+}
+
+template <class T>
+Matrix4<T> Matrix4<T>::MakeRotationZ(T degrees) {
+    const T c = Cos(degrees), s = Sin(degrees);
+    return {{c, s, 0, 0}, {-s, c, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+}
+
+template <class T>
+Matrix4<T> Matrix4<T>::MakeScale(const Vector3& scale) {
+    return {{scale.x, 0, 0, 0}, {0, scale.y, 0, 0}, {0, 0, scale.z, 0}, {0, 0, 0, 1}};
+}
+
+template <class T>
+Matrix4<T> Matrix4<T>::Frustum(T left, T right, T bottom, T top, T near, T far) {
+    const T width = right - left, height = top - bottom, depth = far - near;
+    return {{2 * near / width, 0, 0, 0},
+            {0, 2 * near / height, 0, 0},
+            {(left + right) / width, (bottom + top) / height, -(near + far) / depth, -1},
+            {0, 0, -2 * far * near / depth, 0}};
+}
+
+template <class T>
+Matrix4<T> Matrix4<T>::Ortho(T left, T right, T bottom, T top, T near, T far) {
+    const Vector3 size(right - left, bottom - top, far - near);
+    Matrix4 result = MakeScale(2 / size);
+    result.SetPosition(-Vector3(left + right, bottom + top, near + far) / size);
+    return result;
+}
+
+template <class T>
+Matrix4<T> Matrix4<T>::operator*(const Matrix4& other) const {
+    return {*this * other.i, *this * other.j, *this * other.k, *this * other.t};
+}
+
+template <class T>
+void Matrix4<T>::SetTransform(const Vector3& position, const Quaternion<T>& rotation, const Vector3& scale) {
+    const auto [x, y, z, w] = rotation;
+    const T sx = scale.x, sy = scale.y, sz = scale.z;
+    i = {(1 - 2 * (y * y + z * z)) * sx, 2 * (x * y - z * w) * sx, 2 * (x * z + y * w) * sx, 0};
+    j = {2 * (x * y + z * w) * sy, (1 - 2 * (x * x + z * z)) * sy, 2 * (y * z - x * w) * sy, 0};
+    k = {2 * (x * z - y * w) * sz, 2 * (y * z + x * w) * sz, (1 - 2 * (x * x + y * y)) * sz, 0};
+    t = {position, 1};
+}
+
+template <class T>
+void Matrix4<T>::SetRotation(const Quaternion<T>& rotation) {
+    SetTransform({}, rotation, Vector3(1));
+}
+
+template <class T>
+void Matrix4<T>::SetRotation(T pitch, T yaw, T roll) {
+    const Row translation = t;
+    SetRotation(Quaternion<T>(Vector3(pitch, yaw, roll)));
+    t = translation;
+}
+
+template <class T>
+void Matrix4<T>::AlignToVector(const Vector3& direction, int axis) {
+    if (axis < 0 || axis > 2) Detail::IndexOutOfRange();
+    const Vector3 along = direction.Normalize();
+    if (along == Vector3()) return;
+
+    // Starting from the axis that follows makes a direction along the axis itself give the identity.
+    const int second = (axis + 1) % 3, third = (axis + 2) % 3;
+    Vector3 auxiliary;
+    auxiliary[second] = 1;
+    if (Abs(along[second]) > MAX_AUXILIARY_DOT<T>) {
+        auxiliary = {};
+        auxiliary[Abs(along[third]) < Abs(along[second]) ? third : axis] = 1;
+    }
+    const Vector3 across = along.Cross(auxiliary).Normalize();
+    (*this)[axis] = {along, 0};
+    (*this)[second] = {across.Cross(along), 0};
+    (*this)[third] = {across, 0};
+}
+
+template <class T>
+Vector<T, 3> Matrix4<T>::GetScale() const {
+    return {i.xyz().Length(), j.xyz().Length(), k.xyz().Length()};
+}
+
+template <class T>
+Quaternion<T> Matrix4<T>::GetQuaternion() const {
+    return Quaternion<T>::FromAxes(i.xyz().Normalize(), j.xyz().Normalize(), k.xyz().Normalize());
+}
+
+template <class T>
+T Matrix4<T>::GetDeterminant() const {
+    return i.xyz().Dot(j.xyz().Cross(k.xyz()));
+}
+
+template <class T>
+Matrix4<T> Matrix4<T>::Inverse() const {
+    const T determinant = GetDeterminant();
+    const T factor = determinant == 0 ? 0 : 1 / determinant;
+    const Vector3 x = j.xyz().Cross(k.xyz()) * factor;
+    const Vector3 y = k.xyz().Cross(i.xyz()) * factor;
+    const Vector3 z = i.xyz().Cross(j.xyz()) * factor;
+    Matrix4 inverse({x.x, y.x, z.x, 0}, {x.y, y.y, z.y, 0}, {x.z, y.z, z.z, 0}, {0, 0, 0, 1});
+    inverse.SetPosition(-inverse.TransformVector(GetPosition()));
+    return inverse;
+}
+
+template <class T>
+Matrix4<T> Matrix4<T>::Normalize() const {
+    return {{i.xyz().Normalize(), i.w}, {j.xyz().Normalize(), j.w}, {k.xyz().Normalize(), k.w}, t};
+}
+
+template <class T>
+std::string Matrix4<T>::ToString() const {
+    return i.ToString() + ", " + j.ToString() + ", " + k.ToString() + ", " + t.ToString();
+}
+
+template struct Matrix4<float>;
+template struct Matrix4<double>;
+
+} // namespace BrelkEngine

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Classes/Core/Json.h"
+#include "Classes/Scripting/ScriptFields.h"
+
+#include <functional>
+
+namespace BrelkEngine {
+
+/// Gives a scene's entity with that UUID, or null.
+using EntityFinder = std::function<std::shared_ptr<Object>(const std::string& uuid)>;
+
+/// Sets an entity's script fields from a JSON object, as LuaFieldsToJson writes it. Nested values and references that
+/// `findEntity` (which may be empty) cannot resolve are skipped. False when `data` is no object.
+bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity);
+
+/// Replaces `out` by the table as an array or object, `depth` levels deep. Keys that begin with "_" are left out.
+bool LuaTableToJson(Json& out, const Lua::Reference& table, int depth);
+
+/// Adds the fields to `out`, with entities as UUIDs and math values as tagged text such as "<Vec3>::1,2,3". Names that
+/// begin with "_" are left out.
+bool LuaFieldsToJson(Json& out, const Lua::Fields& fields);
+
+} // namespace BrelkEngine
