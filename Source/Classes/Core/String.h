@@ -78,16 +78,8 @@ public:
     template <PrintableNumber Number>
     explicit String(Number number) : BasicString(Format(number)) {}
 
-    friend String operator+(String a, const String& b) { return std::move(a += b); }
-    friend String operator+(String a, const std::string& b) { return std::move(a += b); }
-    friend String operator+(String a, const char* b) { return std::move(a += b); }
-    friend String operator+(String a, char b) { return std::move(a += b); }
-    friend String operator+(const char* a, String b) { return std::move(b.insert(0, a)); }
-
-    String& operator+=(const String& text) { return static_cast<String&>(append(text)); }
-    String& operator+=(const std::string& text) { return static_cast<String&>(append(text)); }
-    String& operator+=(const char* text) { return static_cast<String&>(append(text)); }
-    String& operator+=(char character) { return static_cast<String&>(append(1, character)); }
+    using Base::operator+=;
+    String& operator+=(const WString& text) { return static_cast<String&>(append(String(text))); }
 
 private:
     static std::string FormatFraction(double number);
@@ -124,16 +116,6 @@ public:
     WString& operator+=(const WString& text) { return static_cast<WString&>(append(text)); }
     WString& operator+=(char16_t character) { return static_cast<WString&>(append(1, character)); }
 
-    friend WString operator+(WString a, const WString& b) { return std::move(a += b); }
-    friend WString operator+(WString a, const String& b) { return std::move(a += b); }
-    friend WString operator+(WString a, const char* b) { return std::move(a += b); }
-    friend WString operator+(WString a, const char16_t* b) { return std::move(a += b); }
-    friend WString operator+(WString a, char16_t b) { return std::move(a += b); }
-    friend WString operator+(const String& a, const WString& b) { return WString(a) + b; }
-    friend WString operator+(const std::string& a, const WString& b) { return WString(a) + b; }
-    friend WString operator+(const char* a, const WString& b) { return WString(a) + b; }
-    friend WString operator+(const char16_t* a, const WString& b) { return WString(a) + b; }
-
     /// Compares with UTF-8 text. A template, so that it never competes with the comparisons of the base class.
     template <std::same_as<WString> Wide, std::convertible_to<std::string_view> Narrow>
     friend bool operator==(const Wide& a, const Narrow& b) {
@@ -142,6 +124,35 @@ public:
 
     friend std::ostream& operator<<(std::ostream& out, const WString& text);
 };
+
+template <class T>
+concept NarrowText = std::convertible_to<T, std::string_view> || std::same_as < std::remove_cvref_t<T>,
+char > ;
+template <class T>
+concept WideText = std::convertible_to<T, std::u16string_view> || std::same_as < std::remove_cvref_t<T>,
+char16_t > ;
+template <class T>
+concept EngineText = std::same_as<std::remove_cvref_t<T>, String> || std::same_as<std::remove_cvref_t<T>, WString>;
+
+template <class A, class B>
+concept JoinableTexts = (EngineText<A> || EngineText<B>)&&(NarrowText<A> || WideText<A>)&&(NarrowText<B> ||
+                                                                                           WideText<B>);
+
+/// Joins a String or WString with any text or character. The result is wide when either side is.
+template <class A, class B>
+requires JoinableTexts<A, B>
+auto operator+(A&& a, B&& b) {
+    std::conditional_t<WideText<A> || WideText<B>, WString, String> result;
+    if constexpr (std::is_integral_v<std::remove_cvref_t<A>>)
+        result += a;
+    else
+        result = decltype(result)(std::forward<A>(a));
+    if constexpr (std::is_integral_v<std::remove_cvref_t<B>> || std::same_as<std::remove_cvref_t<B>, decltype(result)>)
+        result += b;
+    else
+        result += decltype(result)(b);
+    return result;
+}
 
 extern template class BasicString<String, char>;
 extern template class BasicString<WString, char16_t>;

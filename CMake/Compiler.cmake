@@ -1,0 +1,35 @@
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_ARCHIVE_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
+
+# The same code generation everywhere lets all targets share the precompiled headers, and plug-ins the SDK library.
+add_compile_options(-Wall -Wextra -pthread -fPIC -fno-semantic-interposition -fno-math-errno)
+add_link_options(-pthread -Wl,--as-needed)
+include_directories(${PROJECT_SOURCE_DIR}/Source ${PROJECT_SOURCE_DIR})
+
+set(BRELK_SANITIZE "" CACHE STRING "Sanitizers to build with, as for -fsanitize=")
+if(BRELK_SANITIZE)
+    add_compile_options(-fsanitize=${BRELK_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=${BRELK_SANITIZE})
+endif()
+
+find_program(MOLD mold)
+if(MOLD)
+    add_link_options(-fuse-ld=mold)
+endif()
+
+find_program(CCACHE ccache)
+if(CCACHE)
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1
+        CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+    add_compile_options(-fpch-preprocess)
+endif()
+
+# A binding file can take a gigabyte or two to compile.
+cmake_host_system_information(RESULT memory QUERY TOTAL_PHYSICAL_MEMORY)
+math(EXPR bindingJobs "${memory} / 3000 + 1")
+set_property(GLOBAL PROPERTY JOB_POOLS bindings=${bindingJobs})

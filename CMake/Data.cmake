@@ -1,0 +1,23 @@
+# Puts Data/ beside the programs: shader stages are compiled to SPIR-V, everything else is copied.
+
+set(BRELK_SHADER_SOURCES ${PROJECT_SOURCE_DIR}/Data/Shaders)
+file(GLOB_RECURSE BRELK_SHADER_INCLUDES CONFIGURE_DEPENDS ${BRELK_SHADER_SOURCES}/*.glsl)
+file(GLOB_RECURSE dataFiles CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR}/Data ${PROJECT_SOURCE_DIR}/Data/*)
+
+set(dataOutputs "")
+foreach(file IN LISTS dataFiles)
+    set(source ${PROJECT_SOURCE_DIR}/Data/${file})
+    set(output ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${file})
+    if(file MATCHES "^Shaders/.*\\.(vert|frag|tesc|tese|geom|comp)$")
+        list(APPEND dataOutputs ${output}.spv)
+        add_custom_command(OUTPUT ${output}.spv DEPENDS ${source} ${BRELK_SHADER_INCLUDES} VERBATIM
+            COMMAND ${GLSLANG} --quiet --target-env vulkan1.3 -I${BRELK_SHADER_SOURCES}
+                    -I${BRELK_SHADER_SOURCES}/Include -o ${output}.spv ${source})
+    else()
+        list(APPEND dataOutputs ${output})
+        add_custom_command(OUTPUT ${output} DEPENDS ${source} VERBATIM
+            COMMAND ${CMAKE_COMMAND} -E copy ${source} ${output})
+    endif()
+endforeach()
+
+add_custom_target(Data ALL DEPENDS ${dataOutputs})

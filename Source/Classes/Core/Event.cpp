@@ -1,0 +1,211 @@
+#include "Classes/Core/Event.h"
+
+#include "Classes/Core/GameEngine.h"
+#include "Classes/Core/Semaphore.h"
+
+#include <algorithm>
+#include <atomic>
+#include <deque>
+#include <optional>
+#include <unordered_map>
+#include <utility>
+
+namespace BrelkEngine {
+
+namespace {
+
+constexpr size_t MAX_QUEUED_EVENTS = 1000;
+constexpr size_t MAX_THREAD_EVENTS = 65536;
+constexpr size_t MIN_SWEEP_INTERVAL = 64;
+
+struct Listener {
+    uint64_t order;
+    int id;
+    std::optional<std::weak_ptr<Object>> source;
+    std::optional<std::weak_ptr<Object>> owner;
+    EventListener call;
+
+    bool Expired() const { return (source && source->expired()) || (owner && owner->expired()); }
+};
+
+using ListenerList = std::vector<std::shared_ptr<Listener>>;
+
+struct ThreadEvent {
+    Event event;
+    bool queue;
+};
+
+// Whatever is removed from these containers is destroyed only after they are consistent again, because the destructor
+// of a source, an extra object or a captured value may emit or listen.
+struct Events {
+    // Creating the engine makes sure that ClearEvents runs on exit.
+    Events() { GetEngine(); }
+
+    std::unordered_map<const Object*, ListenerList> listeners; // by source; null holds those for any source
+    uint64_t registrations = 0;
+    size_t untilSweep = MIN_SWEEP_INTERVAL;
+    std::deque<Event> queue;
+
+    std::mutex threadMutex;
+    std::deque<ThreadEvent> threadEvents;
+    Semaphore threadEventArrived;
+};
+
+std::atomic<Core::EventPump*> eventPump;
+
+/// Drops the expired listeners and returns the number that remain.
+size_t Sweep(Events& events) {
+    ListenerList expired;
+    size_t alive = 0;
+    for (auto entry = events.listeners.begin(); entry != events.listeners.end();) {
+        std::erase_if(entry->second, [&](const auto& listener) {
+            if (!listener->Expired()) return false;
+            expired.push_back(listener);
+            return true;
+        });
+        alive += entry->second.size();
+        entry = entry->second.empty() ? events.listeners.erase(entry) : std::next(entry);
+    }
+    events.untilSweep = std::max(MIN_SWEEP_INTERVAL, alive);
+    return alive;
+}
+
+/// Sweeps once per as many steps as there are listeners, which keeps the cost of a step constant.
+void SweepWhenDue(Events& events) {
+    if (--events.untilSweep == 0) Sweep(events);
+}
+
+void AddListener(int id, const std::shared_ptr<Object>& source, const std::shared_ptr<Object>& owner,
+                 EventListener call) {
+    if (!call) return;
+    auto& events = Core::Global<Events>();
+    SweepWhenDue(events);
+    auto listener = std::make_shared<Listener>(Listener{events.registrations++, id, {}, {}, std::move(call)});
+    if (source) listener->source = source;
+    if (owner) listener->owner = owner;
+    events.listeners[source.get()].push_back(std::move(listener));
+}
+
+ListenerList FindListeners(const Events& events, const Event& event) {
+    ListenerList found;
+    const auto collect = [&](const Object* source) {
+        const auto entry = events.listeners.find(source);
+        if (entry == events.listeners.end()) return;
+        for (const auto& listener : entry->second)
+            if (listener->id == EVENT_NONE || listener->id == event.id) found.push_back(listener);
+    };
+    collect(nullptr);
+    const size_t forAnySource = found.size();
+    if (event.source) collect(event.source.get());
+    std::inplace_merge(found.begin(), found.begin() + forAnySource, found.end(),
+                       [](const auto& a, const auto& b) { return a->order < b->order; });
+    return found;
+}
+
+void HandToMainThread(Events& events, const Event& event, bool queue) {
+    {
+        std::scoped_lock lock(events.threadMutex);
+        if (events.threadEvents.size() == MAX_THREAD_EVENTS) return;
+        events.threadEvents.push_back({event, queue});
+    }
+    events.threadEventArrived.Signal();
+    if (auto* pump = eventPump.load()) pump->Wake();
+}
+
+Event TakeOldest(Events& events) {
+    Event event = std::move(events.queue.front());
+    events.queue.pop_front();
+    return event;
+}
+
+} // namespace
+
+Event::Event(int id, std::shared_ptr<Object> source, int data, int x, int y, int width, int height,
+             std::shared_ptr<Object> extra, WString text)
+    : id(id), source(std::move(source)), data(data), position(x, y), size(width, height), extra(std::move(extra)),
+      text(std::move(text)) {}
+
+void EmitEvent(const Event& event, bool queue) {
+    if (GetEngine()->IsShuttingDown()) return;
+    auto& events = Core::Global<Events>();
+    if (!Core::IsMainThread()) return HandToMainThread(events, event, queue);
+
+    SweepWhenDue(events);
+    for (const auto& listener : FindListeners(events, event)) {
+        const auto owner = listener->owner ? listener->owner->lock() : nullptr;
+        if (!listener->Expired() && !listener->call(event)) return;
+    }
+    if (!queue) return;
+    events.queue.push_back(event);
+    if (events.queue.size() > MAX_QUEUED_EVENTS) TakeOldest(events);
+}
+
+void EmitEvent(int id, std::shared_ptr<Object> source, int data, int x, int y, int width, int height,
+               std::shared_ptr<Object> extra, const WString& text) {
+    EmitEvent(Event(id, std::move(source), data, x, y, width, height, std::move(extra), text));
+}
+
+void ListenEvent(int id, const std::shared_ptr<Object>& source, EventListener listener) {
+    AddListener(id, source, nullptr, std::move(listener));
+}
+
+void ListenEvent(int id, const std::shared_ptr<Object>& source, EventCallback callback, std::shared_ptr<Object> extra) {
+    if (!callback) return;
+    AddListener(id, source, nullptr, [callback = std::move(callback), extra = std::move(extra)](const Event& event) {
+        return callback(event, extra);
+    });
+}
+
+void ListenEvent(int id, const std::shared_ptr<Object>& source, const std::shared_ptr<Object>& owner,
+                 EventListener listener) {
+    AddListener(id, source, owner, std::move(listener));
+}
+
+bool PeekEvent() {
+    if (auto* pump = eventPump.load()) pump->Poll();
+    Core::DispatchThreadEvents();
+    return !Core::Global<Events>().queue.empty();
+}
+
+Event WaitEvent() {
+    auto& events = Core::Global<Events>();
+    for (Core::DispatchThreadEvents(); events.queue.empty(); Core::DispatchThreadEvents()) {
+        if (auto* pump = eventPump.load())
+            pump->Wait();
+        else
+            events.threadEventArrived.Wait();
+    }
+    return TakeOldest(events);
+}
+
+namespace Core {
+
+void SetEventPump(EventPump* pump) {
+    eventPump = pump;
+}
+
+void DispatchThreadEvents() {
+    auto& events = Global<Events>();
+    std::unique_lock lock(events.threadMutex);
+    if (events.threadEvents.empty()) return;
+    const auto arrived = std::exchange(events.threadEvents, {});
+    lock.unlock();
+    for (const auto& [event, queue] : arrived) EmitEvent(event, queue);
+}
+
+size_t CountListeners() {
+    return Sweep(Global<Events>());
+}
+
+void ClearEvents() {
+    auto& events = Global<Events>();
+    const auto listeners = std::exchange(events.listeners, {});
+    const auto queue = std::exchange(events.queue, {});
+    std::unique_lock lock(events.threadMutex);
+    const auto threadEvents = std::exchange(events.threadEvents, {});
+    lock.unlock();
+}
+
+} // namespace Core
+
+} // namespace BrelkEngine

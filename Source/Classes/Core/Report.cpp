@@ -1,0 +1,159 @@
+#include "Classes/Core/Report.h"
+
+#include "Classes/Core/Event.h"
+#include "Classes/Core/GameEngine.h"
+#include "Classes/Files/Stream.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <set>
+#include <utility>
+
+namespace BrelkEngine {
+
+namespace {
+
+struct Reporting {
+    std::atomic<bool> enabled = true;
+    std::recursive_mutex mutex;
+    std::vector<std::shared_ptr<Stream>> streams;
+    std::set<WString> warnings;
+    Core::PrintHook debuggerHook;
+    Core::MessageBoxHandler messageBoxHandler;
+};
+
+/// The message of the RuntimeError being raised on this thread, which an unattended box need not print again.
+thread_local const WString* reportedMessage = nullptr;
+
+void WriteLine(const String& line, const WString& wideLine, bool immediate) {
+    auto& reporting = Core::Global<Reporting>();
+    std::scoped_lock lock(reporting.mutex);
+    for (const auto& stream : std::vector(reporting.streams)) {
+        stream->WriteWLine(wideLine);
+        stream->Flush();
+    }
+    const String output = line + '\n';
+    std::fwrite(output.data(), 1, output.size(), stdout);
+    std::fflush(stdout);
+    if (reporting.debuggerHook) reporting.debuggerHook(line, immediate && Core::IsMainThread());
+}
+
+void EmitPrintEvent(const WString& line) {
+    EmitEvent(EVENT_PRINT, nullptr, 0, 0, 0, 0, 0, nullptr, line);
+}
+
+Core::MessageAnswer ShowMessageBox(const Core::MessageBox& box) {
+    auto& reporting = Core::Global<Reporting>();
+    std::unique_lock lock(reporting.mutex);
+    const auto handler = reporting.messageBoxHandler;
+    lock.unlock();
+    return handler ? handler(box) : Core::AnswerUnattended(box);
+}
+
+} // namespace
+
+void Print(const std::string& text, bool immediate) {
+    const WString wideText(text);
+    EmitPrintEvent(wideText);
+    if (Core::Global<Reporting>().enabled) WriteLine(text, wideText, immediate);
+}
+
+void Print(const WString& text, bool) {
+    if (!Core::Global<Reporting>().enabled) return;
+    EmitPrintEvent(text);
+    WriteLine(text, text, false);
+}
+
+void Print(const char* text) {
+    Print(String(text));
+}
+
+void Print(const std::shared_ptr<StringObject>& text) {
+    if (text) Print(text->text);
+}
+
+void SetPrintEnabled(bool enabled) {
+    Core::Global<Reporting>().enabled = enabled;
+}
+
+void AddPrintStream(std::shared_ptr<Stream> stream) {
+    auto& reporting = Core::Global<Reporting>();
+    std::scoped_lock lock(reporting.mutex);
+    if (stream) reporting.streams.push_back(std::move(stream));
+}
+
+void Warn(const WString& text) {
+    auto& reporting = Core::Global<Reporting>();
+    std::unique_lock lock(reporting.mutex);
+    if (!reporting.warnings.insert(text).second) return;
+    lock.unlock();
+    Print(text);
+}
+
+void ClearWarnings() {
+    auto& reporting = Core::Global<Reporting>();
+    std::scoped_lock lock(reporting.mutex);
+    reporting.warnings.clear();
+}
+
+void RuntimeError(const WString& message) {
+    Print(message);
+    {
+        struct Scope {
+            const WString* outer;
+            ~Scope() { reportedMessage = outer; }
+        } scope{std::exchange(reportedMessage, &message)};
+        Notify(message, "Runtime Error", true);
+    }
+    throw ReportedError(message.ToUtf8());
+}
+
+void Notify(const WString& text, const WString& title, bool critical) {
+    ShowMessageBox({text, title, critical, Core::MessageButtons::Ok});
+}
+
+bool Confirm(const WString& text, const WString& title, bool critical) {
+    return ShowMessageBox({text, title, critical, Core::MessageButtons::OkCancel}) == Core::MessageAnswer::Yes;
+}
+
+int ConfirmOrCancel(const WString& text, const WString& title, bool critical) {
+    return static_cast<int>(ShowMessageBox({text, title, critical, Core::MessageButtons::YesNoCancel}));
+}
+
+namespace Core {
+
+MessageBoxHandler SetMessageBoxHandler(MessageBoxHandler handler) {
+    auto& reporting = Global<Reporting>();
+    std::scoped_lock lock(reporting.mutex);
+    return std::exchange(reporting.messageBoxHandler, std::move(handler));
+}
+
+MessageAnswer AnswerUnattended(const MessageBox& box) {
+    if (!reportedMessage || *reportedMessage != box.text) Print(box.text);
+    return MessageAnswer::Cancel;
+}
+
+bool IsUnattended() {
+    return String(std::getenv("BRELK_UNATTENDED")) == "1";
+}
+
+PrintHook SetDebuggerPrintHook(PrintHook hook) {
+    auto& reporting = Global<Reporting>();
+    std::scoped_lock lock(reporting.mutex);
+    return std::exchange(reporting.debuggerHook, std::move(hook));
+}
+
+void ReportExceptions(const std::function<void()>& work) {
+    try {
+        work();
+    } catch (const ReportedError&) {
+        // RuntimeError has printed it.
+    } catch (const std::exception& error) {
+        Print(String("Error: ") + error.what());
+    }
+}
+
+} // namespace Core
+
+} // namespace BrelkEngine
