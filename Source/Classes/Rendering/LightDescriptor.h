@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Classes/Math/Vector.h"
+#include "Classes/Rendering/RenderTypes.h"
+
+#include <array>
+
+namespace BrelkEngine::Core {
+
+/// The shape of a light, which travels whole from the main thread to the rendering and culling threads.
+struct LightDescriptor {
+    LightKind kind = LIGHT_PROBE;
+    Vec2 range{0.1f, 5};    ///< near and far; far is the radius of point and spot lights
+    Vec2 shape{45, 35};     ///< spot: outer and inner angle in degrees; box: width and height
+    Vec2 depthBias{400, 3}; ///< constant and slope factor of the shadow pass
+    std::array<float, 6> faceValues{1, 1, 0, 0, 1, 1}; ///< of a probe: two each for x, y and z
+    int renderMode = 1;
+    int shadowQuality = 3; ///< 1 to 4
+
+    /// Probes and point lights look in six directions.
+    bool IsCube() const { return kind == LIGHT_PROBE || kind == LIGHT_POINT; }
+    bool operator==(const LightDescriptor&) const = default;
+};
+
+} // namespace BrelkEngine::Core

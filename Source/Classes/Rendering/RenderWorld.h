@@ -1,0 +1,99 @@
+#pragma once
+
+#include "Classes/Rendering/GPURecords.h"
+#include "Classes/Rendering/Mirror.h"
+#include "Classes/Scene/Statistics.h"
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+namespace BrelkEngine::Culling {
+class CullingWorld;
+}
+
+namespace BrelkEngine::Render {
+
+class RenderMaterial;
+class RenderMesh;
+class RenderNode;
+class RenderOctreeNode;
+class RenderTexture;
+
+/// The rendering thread's mirror of a world: its environment, its statistics and the clock by which its nodes glide
+/// from one game update to the next. Made on the main thread, which afterwards only posts to it.
+class RenderWorld : public Mirror {
+public:
+    using EnvironmentMaps = std::array<std::shared_ptr<RenderTexture>, ENVIRONMENT_MAP_COUNT>;
+
+    RenderWorld();
+
+    /// Map 0 is the background, drawn with the sky mesh.
+    void SetEnvironmentMap(const std::shared_ptr<RenderTexture>& texture, int index);
+
+    /// The mesh's material receives the background as its first texture.
+    void SetSkyMesh(const std::shared_ptr<RenderMesh>& mesh);
+    void SetAmbientLight(const Vec3& color);
+    void SetRecordFactor(float value);
+
+    /// The other world's cameras draw into this world's frames.
+    void AddLinkedWorld(const std::shared_ptr<RenderWorld>& other);
+    void SetOctree(const std::shared_ptr<RenderOctreeNode>& root);
+    void RecordStats(bool value);
+
+    /// Ends the mirror: a linked world's nodes and the environment are let go on the rendering thread.
+    void Release();
+
+    const EnvironmentMaps& GetEnvironmentMaps() const { return environmentMaps; }
+    const std::shared_ptr<Culling::CullingWorld>& GetCullingWorld() const { return cullingWorld; }
+
+    /// Brings every moving node to its latest pose, from which the transforms of the next update start.
+    void FinishInterpolation();
+
+    /// Poses the moving nodes for a frame drawn at `now` milliseconds. `updated` tells that a game update arrived
+    /// since the frame before.
+    void UpdateInterpolation(double now, bool updated);
+
+    /// True while a later frame would show some node in another place.
+    bool IsInterpolating() const;
+
+    /// Writes the records of all nodes that asked for it.
+    void RefreshNodes();
+
+    /// The record of the frame being drawn.
+    WorldRecord GetShaderData();
+
+    bool IsRecordingStats() const { return recordStats; }
+    RenderStats& GetStats() { return stats; }
+
+    /// Samples the frame rate over periods of at least a second.
+    void CountFrame(double now);
+
+private:
+    friend class RenderNode;
+
+    void UpdateSky();
+
+    const std::shared_ptr<Culling::CullingWorld> cullingWorld;
+    std::vector<std::shared_ptr<RenderWorld>> linkedWorlds;
+
+    EnvironmentMaps environmentMaps;
+    std::shared_ptr<RenderMesh> skyMesh;
+    Vec3 ambientLight{0.25f, 0.25f, 0.25f};
+    float recordFactor = 1;
+    int recordCounter = 0;
+
+    std::vector<std::weak_ptr<RenderNode>> movingNodes;
+    std::vector<std::weak_ptr<RenderNode>> refreshNodes;
+    const double creationTime;
+    double renderTime;
+    std::optional<double> updateTime;
+    float interpolation = 1;
+
+    bool recordStats = false;
+    RenderStats stats;
+    std::optional<double> sampleTime;
+    int sampledFrames = 0;
+};
+
+} // namespace BrelkEngine::Render

@@ -1,0 +1,163 @@
+#pragma once
+
+#include "Classes/Core/Event.h"
+#include "Classes/Core/ThreadManager.h"
+#include "Classes/Scene/Statistics.h"
+
+#include <array>
+#include <optional>
+#include <set>
+
+namespace BrelkEngine {
+
+class Buffer;
+class IDSystem;
+class World;
+
+/// Emitted once. Data 1: the renderer runs, and the text names the GPU. Data 0: it could not start; the text says why.
+inline constexpr int EVENT_STARTRENDERER = 42;
+
+namespace Core {
+class Clock;
+}
+
+namespace Culling {
+class VisibilityList;
+}
+
+namespace Render {
+
+class RenderContext;
+class RenderMaterial;
+class RenderMesh;
+class RenderPostEffect;
+class RenderShader;
+class RenderTexture;
+class RenderWorld;
+
+/// What the rendering thread draws, again and again, until it is told otherwise. Empty stops the drawing.
+struct Frame {
+    std::weak_ptr<World> world; ///< only handed back in the results
+    std::shared_ptr<RenderWorld> renderWorld;
+    std::shared_ptr<RenderContext> target;
+    uint64_t number = 0;    ///< the world's count of renders
+    int frameRateLimit = 0; ///< 0 for none
+};
+
+/// What one pass hands back to the main thread, which takes it with GetResults().
+struct RenderThreadResult : Object {
+    std::weak_ptr<World> world;
+    RenderStats stats; ///< zero unless the world records them
+
+    /// Set when the pass took up a new visibility list, whose skeletons `visibleSkeletons` then names.
+    bool newVisibility = false;
+    std::set<uint16_t> visibleSkeletons;
+
+    std::vector<Event> events;                          ///< to be emitted
+    std::vector<std::shared_ptr<Object>> releaseOnMain; ///< to be let go
+};
+
+/// The rendering thread. Each pass runs the published commands, asks the culling thread for the next visibility list
+/// and draws the latest one. Apart from what ThreadManager offers and the allocators, it is for that thread only.
+class RenderingThreadManager : public Core::ThreadManager {
+public:
+    RenderingThreadManager();
+    ~RenderingThreadManager() override;
+
+    /// For Post(), like any other object of this thread.
+    Core::ThreadManager* GetThreadManager() { return this; }
+
+    bool Update(bool wait) override;
+
+    void SetFrame(Frame next);
+
+    /// Replaces the bones of all skeletons: SKELETON_ROW_SIZE bytes for each id. The buffer must not change afterwards.
+    void SetSkeletonBuffer(const std::shared_ptr<Buffer>& buffer);
+
+    /// The latest bones, or with `previous` those before them. Null until there are any.
+    const std::shared_ptr<RenderTexture>& GetSkeletonTexture(bool previous = false) const {
+        return skeletonTextures[previous ? 1 - skeletonIndex : skeletonIndex];
+    }
+
+    /// Draws every mesh that has no material, those made earlier included.
+    void SetDefaultMaterial(const std::shared_ptr<RenderMaterial>& material);
+    const std::shared_ptr<RenderMaterial>& GetDefaultMaterial() const { return defaultMaterial; }
+
+    /// Without it, cameras draw no refraction.
+    void SetRefractionEffect(const std::shared_ptr<RenderPostEffect>& effect) { refractionEffect = effect; }
+    const std::shared_ptr<RenderPostEffect>& GetRefractionEffect() const { return refractionEffect; }
+
+    /// Turns a probe's capture into its specular and diffuse cubes.
+    void SetEnvironmentFilter(const std::shared_ptr<RenderShader>& shader) { environmentFilter = shader; }
+    const std::shared_ptr<RenderShader>& GetEnvironmentFilter() const { return environmentFilter; }
+
+    /// The mesh or material is uploaded by a coming pass, if it still lives then.
+    void QueueUpload(const std::shared_ptr<RenderMesh>& mesh) { pendingMeshes.push_back(mesh); }
+    void QueueUpload(const std::shared_ptr<RenderMaterial>& material) { materialUploads.push_back(material); }
+
+    /// Keeps an object until no visibility list that was culled before now can be drawn any more.
+    void Retire(std::shared_ptr<Object> object);
+
+    /// Hands a reference to the main thread with the next result.
+    void ReleaseOnMain(std::shared_ptr<Object> object) { releaseOnMain.push_back(std::move(object)); }
+
+    /// Tells the main thread that the renderer cannot start. No frame is drawn afterwards.
+    void ReportFailure(const WString& message);
+
+    /// The number of the culling request that will be the first to see what is changed now.
+    uint64_t GetNextCullingSerial() const { return cullingSerial + 1; }
+
+    /// Allocators for any thread. None hands out node id, material index or primitive slot 0.
+    const std::shared_ptr<IDSystem> nodeIds, materialIds, vertexSlots, indexSlots, primitiveSlots;
+
+protected:
+    void BeginUpdate() override;
+    void EndUpdate() override;
+    void OnFinish() override;
+
+private:
+    struct RetiredObject {
+        uint64_t serial;
+        std::shared_ptr<Object> object;
+    };
+
+    bool CanDraw() const { return frame.renderWorld && frame.target && !failed; }
+    int GetIdleTime() const;
+    void RunPass(RenderThreadResult& result);
+    void UploadMeshes();
+    void SendCullingData();
+    bool TakeVisibilityList();
+    void DropVisibilityList();
+    void UploadVisibilityList();
+    void DrawFrame(bool resized);
+
+    Frame frame;
+    std::shared_ptr<Core::Clock> clock;
+    bool updated = false; // commands ran since the last pass
+    bool firstFrame = true;
+    bool failed = false;
+    double passDuration = 0;
+
+    std::shared_ptr<Culling::VisibilityList> visibilityList;
+    bool listDrawn = false;
+    uint64_t cullingSerial = 0; // of the latest request
+    uint64_t changedSerial = 0; // of the first request that sees the latest commands
+    uint64_t receivedSerial = 0;
+
+    std::array<std::shared_ptr<RenderTexture>, 2> skeletonTextures;
+    int skeletonIndex = 1;
+    std::shared_ptr<RenderMaterial> defaultMaterial;
+    std::shared_ptr<RenderPostEffect> refractionEffect;
+    std::shared_ptr<RenderShader> environmentFilter;
+
+    std::vector<std::weak_ptr<RenderMesh>> pendingMeshes;
+    std::vector<std::weak_ptr<RenderMaterial>> materialUploads;
+    std::deque<RetiredObject> retired;
+    std::vector<std::shared_ptr<Object>> releaseOnMain;
+};
+
+/// The one manager, made on first use and never destroyed. Any thread.
+const std::shared_ptr<RenderingThreadManager>& GetRenderingThreadManager();
+
+} // namespace Render
+} // namespace BrelkEngine
