@@ -435,6 +435,9 @@ private:
     friend class World;
     friend class Core::OctreeNode;
 
+    /// What the render mirror has yet to hear of. The lower bits are those of EntityBounds.
+    enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16 };
+
     void UpdateTransformUnlessDeferred();
     void UpdateChildren();
     void PropagateMatrixChange();
@@ -443,6 +446,8 @@ private:
     void UpdateGlobalBounds();
     void UpdateRecursiveBounds();
     void PlaceInOctree(World& home);
+    bool HoldsShadowCaster() const;
+    void ForgetTag(const WString& tag);
     bool PickOwnBox(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest);
     void QueueRenderChanges(uint8_t changes);
     void SendRenderChanges();
@@ -460,6 +465,7 @@ private:
     bool shadowRecordQueued = false;
     bool navigationQueued = false;
     bool inUpdateList = false;
+    bool wantsUpdates = false;
 
     std::shared_ptr<Core::OctreeNode> octreeNode;
     int octreeSlot = -1;

@@ -23,6 +23,7 @@ class OctreeNode : public std::enable_shared_from_this<OctreeNode> {
 public:
     /// `depth` is the number of levels allowed below this cell.
     OctreeNode(std::weak_ptr<World> world, const Aabb& bounds, int depth);
+    ~OctreeNode();
 
     const Aabb& GetBounds() const { return bounds; }
     int GetDepth() const { return depth; }

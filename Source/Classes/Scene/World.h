@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Classes/Animation/AnimationScheduler.h"
 #include "Classes/Core/Object.h"
 #include "Classes/Core/String.h"
 #include "Classes/Math/Aabb.h"
@@ -14,6 +15,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -27,9 +29,6 @@ class Interface;
 class Mesh;
 class Texture;
 
-namespace Animation {
-class AnimSkeleton;
-}
 namespace Core {
 class Clock;
 class OctreeNode;
@@ -178,8 +177,7 @@ private:
 
     /// Where a shadow caster was before it changed.
     struct ShadowRecord {
-        Aabb bounds;
-        std::weak_ptr<Core::OctreeNode> node;
+        std::optional<Aabb> bounds; ///< None for an entity that was not in the octree.
         std::weak_ptr<Entity> entity;
     };
 
@@ -190,6 +188,7 @@ private:
     /// Makes the sky's mesh and material on first use.
     void InitEnvironment();
 
+    void InvalidateShadowsIn(const Aabb& area);
     void UpdateEntities();
     void CollectAnimationResults();
 
@@ -225,11 +224,7 @@ private:
     int shadowQuality = 1;
     float renderParameter = 0.5f;
 
-    /// The skeletons that the last frame showed; each Render() shares them out among the animation threads.
-    std::vector<std::shared_ptr<Animation::AnimSkeleton>> animatedSkeletons;
-
-    /// Animation threads that Render() started and whose results have not been collected yet.
-    int animationThreadCount = 0;
+    Animation::AnimationScheduler animation;
 };
 
 std::shared_ptr<World> CreateWorld();
