@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Classes/Files/Asset.h"
+
+#include <memory>
+#include <vector>
+
+namespace BrelkEngine {
+
+class Material;
+class Model;
+class World;
+
+/// One model file, loaded into a template that is in no world. Instances share its meshes and keep it alive.
+/// Main thread only.
+class ModelBase : public Asset {
+public:
+    ~ModelBase() override;
+
+    // Filled by the loaders of Core::LoaderKind::Model.
+    std::shared_ptr<Model> root;
+    std::vector<std::shared_ptr<Material>> materials;
+    std::vector<std::shared_ptr<Object>> loaderObjects; ///< Anything else that must live as long as the asset.
+    bool occlusionCulling = false;                      ///< Given to every instance.
+
+    void Unload() override;
+    /// Also takes up to three coarser levels from the files "NAME_LOD1" to "NAME_LOD3" beside this one.
+    bool Reload(int flags = LOAD_DEFAULT) override;
+    bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
+
+    /// Null while nothing is loaded.
+    std::shared_ptr<Model> Instantiate(std::shared_ptr<World> world);
+
+private:
+    void LoadLodSiblings(int flags);
+};
+
+} // namespace BrelkEngine
