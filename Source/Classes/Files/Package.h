@@ -49,6 +49,7 @@ private:
     };
 
     void BuildIndex();
+    const Node* Find(const WString& path) const;
 
     mutable std::mutex mutex;
     std::unique_ptr<Archive> archive;
@@ -61,5 +62,13 @@ std::shared_ptr<Package> LoadPackage(const WString& path, int flags = LOAD_DEFAU
 
 /// In the order of mounting.
 std::vector<std::shared_ptr<Package>> GetPackages();
+
+struct PackageLocation {
+    std::shared_ptr<Package> package;
+    WString path; ///< Inside the package.
+};
+
+/// Where a path of the file system would lie in each package that is mounted over it, whether or not it exists there.
+std::vector<PackageLocation> LocateInPackages(const WString& path);
 
 } // namespace BrelkEngine

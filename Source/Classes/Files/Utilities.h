@@ -27,13 +27,4 @@ String Input(const char* prompt);
 void SetStringValue(const WString& key, const WString& value);
 WString GetStringValue(const WString& key, const WString& fallback = {});
 
-/// Combines each unit with the repeating key; doing so twice gives the text back. This is not encryption.
-WString Xor(const WString& text, const WString& key);
-
-/// One unit from a code, and the code of the first unit (0 for an empty text).
-String Chr(int code);
-WString ChrW(int code);
-int Asc(const String& text);
-int AscW(const WString& text);
-
 } // namespace BrelkEngine

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Classes/Core/String.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+// Shared by the file functions of this folder.
+
+namespace BrelkEngine {
+
+/// The path as the operating system takes it. Empty, which names nothing, when it holds a zero.
+std::string DiskPath(const WString& path);
+
+/// The disk path of the file that `path` names, exactly or else in another letter case.
+std::optional<std::string> FindDiskFile(const WString& path);
+
+/// The names between separators, without empty ones.
+std::vector<WString> SplitPath(const WString& path);
+
+/// `folder` and `name` with one separator between them; `name` alone when `folder` is empty.
+WString JoinPath(const WString& folder, const WString& name);
+
+/// The rest of `path` below `folder`, without a leading separator. Both are absolute.
+std::optional<WString> PathBelow(const WString& path, const WString& folder);
+
+} // namespace BrelkEngine

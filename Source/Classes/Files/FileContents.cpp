@@ -1,0 +1,124 @@
+#include "Classes/Files/Buffer.h"
+#include "Classes/Files/BuiltinFiles.h"
+#include "Classes/Files/DiskPath.h"
+#include "Classes/Files/FileStream.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Package.h"
+#include "Classes/Files/Web.h"
+#include "PluginSDK/MemReader.h"
+
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine {
+
+namespace {
+
+using Platform::FileAccess;
+
+constexpr uint16_t UTF16_MARK = 0xFEFF;
+constexpr std::string_view UTF8_MARK = "\xEF\xBB\xBF";
+
+std::shared_ptr<Stream> ReadFromDisk(const WString& file, const WString& streamPath) {
+    const auto found = FindDiskFile(file);
+    return found ? FileStream::Open(*found, FileAccess::Read, streamPath) : nullptr;
+}
+
+std::shared_ptr<Stream> ReadFromPackages(const WString& path) {
+    for (const auto& [package, inside] : LocateInPackages(path))
+        if (auto stream = package->ReadFile(inside)) return stream;
+    return nullptr;
+}
+
+std::shared_ptr<Stream> ReadBesideProgram(const WString& path) {
+    const auto relative = PathBelow(AbsolutePath(path), CurrentDir());
+    if (!relative) return nullptr;
+    const WString file = JoinPath(AppDir(), *relative);
+    return ReadFromDisk(file, file);
+}
+
+std::string_view AsText(const Buffer& buffer) {
+    return {reinterpret_cast<const char*>(buffer.Data()), buffer.GetSize()};
+}
+
+/// Copying and saving a document recurse, so one nested deeply enough would overflow the stack.
+bool IsNestedTooDeeply(std::string_view json) {
+    int depth = 0;
+    bool inString = false;
+    for (size_t i = 0; i < json.size(); ++i) {
+        const char c = json[i];
+        if (c == '\\') ++i;
+        if (c == '"') inString = !inString;
+        if (inString) continue;
+        depth += (c == '[' || c == '{') - (c == ']' || c == '}');
+        if (depth > 4 * MemReader::MAX_NESTING) return true;
+    }
+    return false;
+}
+
+std::string Serialize(const Json& value) {
+    return value.dump(1, '\t');
+}
+
+} // namespace
+
+std::shared_ptr<Stream> ReadFile(const WString& path, int flags) {
+    if (path.empty()) return nullptr;
+    if (IsUrl(path)) return FileStream::Open(DiskPath(CacheUrl(path, flags & LOAD_UNMANAGED)), FileAccess::Read, path);
+
+    std::shared_ptr<Stream> stream = ReadFromDisk(path, path);
+    if (!stream && !(flags & LOAD_SKIP_PACKAGES)) stream = ReadFromPackages(path);
+    if (!stream) stream = ReadBesideProgram(path);
+    return stream ? stream : OpenBuiltinFile(path);
+}
+
+std::shared_ptr<Stream> WriteFile(const WString& path) {
+    return FileStream::Open(DiskPath(path), FileAccess::Truncate, path);
+}
+
+std::shared_ptr<Stream> OpenFile(const WString& path) {
+    if (FileType(path) != FILE_FILE && !CreateFile(path)) return nullptr;
+    return FileStream::Open(FindDiskFile(path).value_or(""), FileAccess::Update, {});
+}
+
+String LoadString(const WString& path) {
+    const auto buffer = LoadBuffer(path);
+    return buffer ? std::string(AsText(*buffer)) : std::string();
+}
+
+WString LoadWString(const WString& path) {
+    const auto buffer = LoadBuffer(path);
+    if (!buffer) return {};
+    if (buffer->GetSize() >= sizeof UTF16_MARK && buffer->PeekShort(0) == UTF16_MARK)
+        return buffer->PeekWString(sizeof UTF16_MARK);
+    return buffer->PeekString(AsText(*buffer).starts_with(UTF8_MARK) ? UTF8_MARK.size() : 0);
+}
+
+Json LoadJson(const WString& path, int flags) {
+    return LoadJson(ReadFile(path, flags));
+}
+
+Json LoadJson(const std::shared_ptr<Stream>& stream) {
+    if (!stream) return nullptr;
+    const auto buffer = stream->ReadRemaining();
+    std::string_view text = AsText(*buffer);
+    if (text.starts_with(UTF8_MARK)) text.remove_prefix(UTF8_MARK.size());
+
+    const size_t start = text.find_first_not_of(" \t\n\v\f\r");
+    if (start == text.npos || (text[start] != '{' && text[start] != '[')) return false;
+    text = text.substr(start, text.find('\0') - start);
+    if (IsNestedTooDeeply(text)) return nullptr;
+    Json value = Json::parse(text, nullptr, false);
+    if (value.is_discarded()) return nullptr;
+    return value;
+}
+
+bool SaveJson(const Json& value, const WString& path) {
+    return SaveFile(path, Serialize(value));
+}
+
+bool SaveJson(const Json& value, const std::shared_ptr<Stream>& stream) {
+    const std::string text = Serialize(value);
+    return stream && stream->Write(text.data(), text.size()) == text.size();
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,235 @@
+#include "Classes/Files/FileSystem.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Files/DiskPath.h"
+#include "Classes/Files/Package.h"
+#include "Classes/Files/Stream.h"
+#include "Classes/Files/Web.h"
+#include "Platform/System/Disk.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <set>
+
+namespace BrelkEngine {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr uint64_t COPY_BLOCK_SIZE = 65536;
+
+std::optional<Platform::FileStatus> DiskStatus(const WString& path, bool anyCase) {
+    if (const auto status = Platform::GetFileStatus(DiskPath(path))) return status;
+    const auto file = anyCase ? FindDiskFile(path) : std::nullopt;
+    return file ? Platform::GetFileStatus(*file) : std::nullopt;
+}
+
+std::optional<PackageLocation> FindInPackages(const WString& path) {
+    for (const PackageLocation& location : LocateInPackages(path))
+        if (location.package->FileType(location.path) != FILE_NONE) return location;
+    return std::nullopt;
+}
+
+WString HiddenListPath(const WString& path) {
+    return AbsolutePath(path) + "/../.hidden";
+}
+
+std::vector<WString> LoadHiddenList(const WString& path) {
+    const WString list = AbsolutePath(HiddenListPath(path));
+    return FileType(list, false) == FILE_FILE ? LoadWString(list).Split("\n") : std::vector<WString>();
+}
+
+bool SetHidden(const WString& path, bool hidden) {
+    if (GetFileMode(path) < 0) return false;
+    if (FileHidden(path) == hidden) return true;
+    const WString name = StripDir(AbsolutePath(path));
+    if (name.starts_with(u'.') || name.find(u'\n') != WString::npos) return false;
+
+    std::vector<WString> names = LoadHiddenList(path);
+    std::erase(names, name);
+    if (hidden) names.push_back(name);
+    String text;
+    for (const WString& listed : names) text += String(listed) + "\n";
+    const WString list = AbsolutePath(HiddenListPath(path));
+    return names.empty() ? DeleteFile(list) : SaveFile(list, text);
+}
+
+bool CopyStream(Stream& source, Stream& destination) {
+    std::vector<char> block(COPY_BLOCK_SIZE);
+    while (!source.Eof()) {
+        const uint64_t count = source.Read(block.data(), std::min(COPY_BLOCK_SIZE, source.GetRemaining()));
+        if (count == 0 || destination.Write(block.data(), count) != count) return false;
+    }
+    return true;
+}
+
+/// With links resolved, as far as the path exists.
+WString RealPath(const WString& path) {
+    std::error_code error;
+    const std::string real = fs::weakly_canonical(DiskPath(path), error);
+    return error ? path : WString(real);
+}
+
+/// `ancestors` are the folders being copied, so that a link back to one of them is not followed for ever.
+bool CopyContents(const WString& source, const WString& destination, bool recursive, std::set<WString> ancestors) {
+    if (!ancestors.insert(RealPath(source)).second) return false;
+    if (recursive && IsInsideDir(RealPath(destination), RealPath(source))) return false;
+
+    for (const WString& name : LoadDir(source)) {
+        const WString from = JoinPath(source, name), to = JoinPath(destination, name);
+        const int type = FileType(from);
+        if (type == FILE_FILE && !CopyFile(from, to)) return false;
+        if (type == FILE_FOLDER && recursive && !(CreateDir(to) && CopyContents(from, to, true, ancestors)))
+            return false;
+    }
+    return true;
+}
+
+} // namespace
+
+int FileType(const WString& path, bool searchPackages) {
+    if (IsUrl(path)) return CacheUrl(path).empty() ? FILE_NONE : FILE_FILE;
+    if (path.empty()) return FILE_NONE;
+    if (const auto status = DiskStatus(path, searchPackages)) {
+        if (status->isFolder) return FILE_FOLDER;
+        if (status->isFile) return FILE_FILE;
+    }
+    const auto entry = searchPackages ? FindInPackages(path) : std::nullopt;
+    return entry ? entry->package->FileType(entry->path) : FILE_NONE;
+}
+
+int64_t FileSize(const WString& path, bool searchPackages) {
+    if (IsUrl(path)) return FileType(path) == FILE_FILE ? -1 : 0;
+    if (const auto status = DiskStatus(path, searchPackages); status && status->isFile) return status->size;
+    const auto entry = searchPackages ? FindInPackages(path) : std::nullopt;
+    return entry ? entry->package->FileSize(entry->path) : 0;
+}
+
+int64_t FileTime(const WString& path, bool searchPackages) {
+    if (const auto status = DiskStatus(path, searchPackages); status && status->isFile) return status->modified;
+    const auto entry = searchPackages ? FindInPackages(path) : std::nullopt;
+    if (!entry) return 0;
+    const int64_t time = FileTime(entry->package->GetPath(), false);
+    return time != 0 ? time : entry->package->GetFileTime();
+}
+
+bool SetFileTime(const WString& path, int64_t time) {
+    return Platform::SetModificationTime(DiskPath(path), time);
+}
+
+int GetFileMode(const WString& path) {
+    const auto status = DiskStatus(CleanPath(path), false);
+    return status ? status->mode : -1;
+}
+
+bool SetFileMode(const WString& path, int mode) {
+    if (mode < 0) return false;
+    std::error_code error;
+    fs::permissions(DiskPath(CleanPath(path)), static_cast<fs::perms>(mode) & fs::perms::mask, error);
+    return !error;
+}
+
+bool FileHidden(const WString& path) {
+    if (GetFileMode(path) < 0) return false;
+    const WString name = StripDir(AbsolutePath(path));
+    return name.starts_with(u'.') || std::ranges::count(LoadHiddenList(path), name) > 0;
+}
+
+bool HideFile(const WString& path) {
+    return SetHidden(path, true);
+}
+
+bool UnhideFile(const WString& path) {
+    return SetHidden(path, false);
+}
+
+bool CreateDir(const WString& path, bool recursive) {
+    if (IsUrl(path)) return false;
+    const std::string folder = DiskPath(CleanPath(path));
+    std::error_code error;
+    if (recursive)
+        fs::create_directories(folder, error);
+    else
+        fs::create_directory(folder, error);
+    return fs::is_directory(folder, error);
+}
+
+bool DeleteDir(const WString& path, bool recursive) {
+    if (path.empty()) return false;
+    const std::string folder = DiskPath(AbsolutePath(path));
+    std::error_code error;
+    if (!fs::is_directory(folder, error)) return false;
+    if (recursive)
+        fs::remove_all(folder, error);
+    else
+        fs::remove(folder, error);
+    return !error;
+}
+
+bool CopyDir(const WString& source, const WString& destination, bool recursive) {
+    const WString from = AbsolutePath(source), to = AbsolutePath(destination);
+    if (FileType(from) != FILE_FOLDER || FileType(to) != FILE_FOLDER) return false;
+    return CopyContents(from, to, recursive, {});
+}
+
+std::vector<WString> LoadDir(const WString& path, bool searchPackages) {
+    const WString folder = AbsolutePath(path);
+    std::vector<std::pair<std::u16string, std::u16string>> sorted;
+    const auto add = [&](const WString& name) { sorted.emplace_back(name.Lower(), name); };
+
+    std::error_code error;
+    for (fs::directory_iterator entry(DiskPath(folder), error), end; !error && entry != end; entry.increment(error))
+        add(entry->path().filename().string());
+    if (searchPackages && !folder.empty())
+        for (const auto& [package, inside] : LocateInPackages(folder))
+            for (const WString& name : package->LoadDir(inside)) add(name);
+
+    std::ranges::sort(sorted);
+    std::vector<WString> names;
+    for (auto& [key, name] : sorted) names.emplace_back(std::move(name));
+    return names;
+}
+
+bool CreateFile(const WString& path) {
+    return WriteFile(path) != nullptr;
+}
+
+bool DeleteFile(const WString& path) {
+    const std::string file = DiskPath(AbsolutePath(path));
+    std::error_code error;
+    return !fs::is_directory(fs::symlink_status(file, error)) && fs::remove(file, error);
+}
+
+bool CopyFile(const WString& source, const WString& destination) {
+    if (IsUrl(source)) return !IsUrl(destination) && DownloadFile(source, destination);
+
+    const WString from = CleanPath(source), to = CleanPath(destination);
+    std::error_code error;
+    if (AbsolutePath(from) == AbsolutePath(to) || fs::equivalent(DiskPath(from), DiskPath(to), error))
+        RuntimeError("CopyFile source and destination are the same.");
+
+    const auto input = ReadFile(from);
+    if (!input) {
+        Print("Error: Failed to read file \"" + from + "\".");
+        return false;
+    }
+    if (!SaveFile(to, [&](const std::shared_ptr<Stream>& output) { return CopyStream(*input, *output); })) {
+        Print("Error: Failed to write file \"" + to + "\".");
+        return false;
+    }
+    if (const int mode = GetFileMode(from); mode >= 0) SetFileMode(to, mode & static_cast<int>(fs::perms::all));
+    return true;
+}
+
+bool RenameFile(const WString& oldPath, const WString& newPath) {
+    std::error_code error;
+    fs::rename(DiskPath(CleanPath(oldPath)), DiskPath(CleanPath(newPath)), error);
+    return !error;
+}
+
+bool MoveFile(const WString& oldPath, const WString& newPath) {
+    return !oldPath.empty() && RenameFile(AbsolutePath(oldPath), AbsolutePath(newPath));
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,186 @@
+#include "Classes/Files/Path.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Files/DiskPath.h"
+#include "Classes/Files/FileSystem.h"
+#include "Platform/System/Environment.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <mutex>
+
+namespace BrelkEngine {
+
+namespace {
+
+constexpr const char16_t* SEPARATORS = u"/\\";
+
+/// Stands in for the working folder while it is not empty. Never destroyed: destructors at exit still resolve paths.
+struct WebBase {
+    static WebBase& Get() {
+        static auto& instance = *new WebBase;
+        return instance;
+    }
+
+    std::mutex mutex;
+    WString url;
+};
+
+WString WithSlashes(WString path) {
+    std::ranges::replace(path, u'\\', u'/');
+    return path;
+}
+
+/// The length of the part that ".." cannot remove: "/", or the scheme and host of a URL.
+size_t RootLength(const WString& absolute) {
+    if (!IsUrl(absolute)) return 1;
+    return std::min(absolute.find(u'/', absolute.find(u"://") + 3), absolute.size());
+}
+
+size_t FindExtensionDot(const WString& path) {
+    const size_t last = path.find_last_of(u"./\\");
+    return last != WString::npos && path[last] == u'.' ? last : WString::npos;
+}
+
+WString StoredName(const WString& folder, const WString& name) {
+    if (name == "." || name == ".." || FileType(JoinPath(folder, name), false) != FILE_NONE) return name;
+    const WString wanted = name.Lower();
+    for (const WString& stored : LoadDir(folder))
+        if (stored.Lower() == wanted) return stored;
+    return {};
+}
+
+} // namespace
+
+bool IsUrl(const WString& path) {
+    return path.starts_with(u"http://") || path.starts_with(u"https://") || path.starts_with(u"ftp://");
+}
+
+bool IsAbsolutePath(const WString& path) {
+    return path.find_first_of(SEPARATORS) == 0 || IsUrl(path);
+}
+
+WString AppPath() {
+    // Read once: the link changes when an update replaces the file.
+    static const auto& path = *new WString(Platform::GetExecutablePath());
+    return path;
+}
+
+WString AppDir() {
+    return ExtractDir(AppPath());
+}
+
+WString CurrentDir() {
+    {
+        WebBase& base = WebBase::Get();
+        const std::scoped_lock lock(base.mutex);
+        if (!base.url.empty()) return base.url;
+    }
+    std::error_code error;
+    const std::string folder = std::filesystem::current_path(error);
+    if (error) Print("Warning: Failed to get current directory.  Check directory permissions.");
+    return folder;
+}
+
+bool ChangeDir(const WString& path) {
+    const WString absolute = AbsolutePath(path);
+    {
+        WebBase& base = WebBase::Get();
+        const std::scoped_lock lock(base.mutex);
+        base.url = IsUrl(path) ? path : WString();
+    }
+    std::error_code error;
+    if (!IsUrl(path)) std::filesystem::current_path(DiskPath(absolute), error);
+    return !error;
+}
+
+WString GetPath(int kind) {
+    switch (kind) {
+    case PATH_DESKTOP: return CleanPath(Platform::GetDesktopFolder());
+    case PATH_DOCUMENTS: return CleanPath(Platform::GetDocumentsFolder());
+    case PATH_PROGRAMDATA: {
+        const WString folder = CleanPath(Platform::GetDataFolder());
+        return CreateDir(folder, true) ? folder : WString();
+    }
+    default: return {};
+    }
+}
+
+WString AbsolutePath(const WString& path) {
+    if (IsUrl(path)) return path;
+    const WString full = WithSlashes(IsAbsolutePath(path) ? path : JoinPath(CurrentDir(), path));
+    if (!IsAbsolutePath(full)) return {};
+
+    const size_t rootLength = RootLength(full);
+    std::vector<WString> names;
+    for (const WString& name : SplitPath(full.substr(rootLength))) {
+        if (name == "..") {
+            if (names.empty()) return {};
+            names.pop_back();
+        } else if (name != ".") {
+            names.push_back(name);
+        }
+    }
+
+    WString result = full.substr(0, rootLength);
+    for (const WString& name : names) result = JoinPath(result, name);
+    return result;
+}
+
+WString RelativePath(const WString& path, const WString& base) {
+    const WString absolute = AbsolutePath(path);
+    const auto rest = PathBelow(absolute, AbsolutePath(base));
+    if (!rest) return absolute;
+    if (base.empty()) return rest->empty() ? absolute : *rest;
+    return rest->empty() ? *rest : JoinPath("/", *rest);
+}
+
+bool IsInsideDir(const WString& path, const WString& folder) {
+    return PathBelow(AbsolutePath(path), AbsolutePath(folder)).has_value();
+}
+
+WString FixPathCase(const WString& path) {
+    if (IsUrl(path)) return path;
+    WString result = IsAbsolutePath(path) ? "/" : "";
+    for (const WString& name : SplitPath(path)) {
+        const WString stored = StoredName(result, name);
+        if (stored.empty()) return {};
+        result = JoinPath(result, stored);
+    }
+    return result;
+}
+
+WString FindProgramData(const WString& path) {
+    if (IsAbsolutePath(path) || FileType(path) != FILE_NONE) return AbsolutePath(path);
+    return AbsolutePath(JoinPath(AppDir(), path));
+}
+
+WString CleanPath(const WString& path) {
+    WString clean = WithSlashes(path);
+    if (clean.size() > 1 && clean.ends_with(u'/')) clean.pop_back();
+    return clean;
+}
+
+WString ExtractDir(const WString& path) {
+    const size_t last = path.find_last_of(SEPARATORS);
+    return last == WString::npos ? WString() : WithSlashes(path.substr(0, last));
+}
+
+WString ExtractExt(const WString& path) {
+    const size_t dot = FindExtensionDot(path);
+    return dot == WString::npos ? WString() : WString(path.substr(dot + 1));
+}
+
+WString StripDir(const WString& path) {
+    return path.substr(path.find_last_of(SEPARATORS) + 1);
+}
+
+WString StripExt(const WString& path) {
+    return path.substr(0, FindExtensionDot(path));
+}
+
+WString StripAll(const WString& path) {
+    return StripExt(StripDir(path));
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,99 @@
+#include "Platform/System/ChildProcess.h"
+
+#include <cerrno>
+#include <csignal>
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace BrelkEngine::Platform {
+
+namespace {
+
+constexpr int SIGNAL_EXIT_BASE = 128;
+
+struct PipeEnds {
+    bool Open() {
+        int ends[2];
+        if (pipe2(ends, O_CLOEXEC) != 0) return false;
+        read = Descriptor(ends[0]);
+        write = Descriptor(ends[1]);
+        return true;
+    }
+
+    Descriptor read, write;
+};
+
+/// The child gets the three streams, no other descriptor, and default signal handling.
+class SpawnOptions {
+public:
+    SpawnOptions(const Descriptor& input, const Descriptor& output, const Descriptor& error) {
+        posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_adddup2(&actions, input.Get(), STDIN_FILENO);
+        posix_spawn_file_actions_adddup2(&actions, output.Get(), STDOUT_FILENO);
+        posix_spawn_file_actions_adddup2(&actions, error.Get(), STDERR_FILENO);
+        posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
+
+        sigset_t signals;
+        posix_spawnattr_init(&attributes);
+        sigemptyset(&signals);
+        posix_spawnattr_setsigmask(&attributes, &signals);
+        sigaddset(&signals, SIGPIPE);
+        posix_spawnattr_setsigdefault(&attributes, &signals);
+        posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    }
+
+    ~SpawnOptions() {
+        posix_spawnattr_destroy(&attributes);
+        posix_spawn_file_actions_destroy(&actions);
+    }
+
+    posix_spawn_file_actions_t actions;
+    posix_spawnattr_t attributes;
+};
+
+} // namespace
+
+std::unique_ptr<ChildProcess> ChildProcess::Start(const std::string& path, std::vector<std::string> arguments) {
+    PipeEnds input, output, error;
+    if (!input.Open() || !output.Open() || !error.Open()) return nullptr;
+
+    arguments.insert(arguments.begin(), path);
+    std::vector<char*> argv;
+    for (std::string& argument : arguments) argv.push_back(argument.data());
+    argv.push_back(nullptr);
+
+    const SpawnOptions options(input.read, output.write, error.write);
+    pid_t id;
+    if (posix_spawn(&id, path.c_str(), &options.actions, &options.attributes, argv.data(), environ) != 0)
+        return nullptr;
+
+    std::unique_ptr<ChildProcess> child(new ChildProcess(id));
+    child->output = std::make_shared<Pipe>(std::move(output.read));
+    child->error = std::make_shared<Pipe>(std::move(error.read));
+    child->input = std::make_shared<Pipe>(std::move(input.write), std::vector{child->output, child->error});
+    return child;
+}
+
+ChildProcess::~ChildProcess() {
+    if (GetExitCode()) return;
+    kill(id, SIGKILL);
+    while (waitpid(id, nullptr, 0) < 0 && errno == EINTR) continue;
+}
+
+std::optional<int> ChildProcess::GetExitCode() {
+    int status = 0;
+    if (!exitCode && waitpid(id, &status, WNOHANG) != 0)
+        exitCode = WIFSIGNALED(status) ? SIGNAL_EXIT_BASE + WTERMSIG(status) : WEXITSTATUS(status);
+    return exitCode;
+}
+
+// The end of the pipes proves nothing: a grandchild may keep them open, and the child may close them early.
+int ChildProcess::Wait() {
+    const std::shared_ptr<Pipe> outputs[] = {output, error};
+    while (!GetExitCode()) Pipe::Drain(outputs);
+    return *exitCode;
+}
+
+} // namespace BrelkEngine::Platform

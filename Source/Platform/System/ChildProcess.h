@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Platform/System/Pipe.h"
+
+#include <optional>
+
+namespace BrelkEngine::Platform {
+
+/// A program started with piped standard streams. Destruction kills it if it still runs.
+class ChildProcess {
+public:
+    /// Null when it cannot be started. `arguments` does not include the program's name.
+    static std::unique_ptr<ChildProcess> Start(const std::string& path, std::vector<std::string> arguments);
+
+    ChildProcess(const ChildProcess&) = delete;
+    ChildProcess& operator=(const ChildProcess&) = delete;
+    ~ChildProcess();
+
+    int GetId() const { return id; }
+
+    /// Nothing while it runs; 128 plus the signal's number when one killed it.
+    std::optional<int> GetExitCode();
+
+    /// Keeps its outputs drained until it ends.
+    int Wait();
+
+    std::shared_ptr<Pipe> input, output, error;
+
+private:
+    explicit ChildProcess(int id) : id(id) {}
+
+    int id;
+    std::optional<int> exitCode;
+};
+
+} // namespace BrelkEngine::Platform

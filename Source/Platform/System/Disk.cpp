@@ -1,0 +1,45 @@
+#include "Platform/System/Disk.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace BrelkEngine::Platform {
+
+std::optional<FileStatus> GetFileStatus(const std::string& path) {
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0) return std::nullopt;
+    return FileStatus{S_ISREG(status.st_mode), S_ISDIR(status.st_mode), static_cast<int>(status.st_mode),
+                      status.st_size, status.st_mtime};
+}
+
+bool SetModificationTime(const std::string& path, int64_t seconds) {
+    const timespec accessAndModification[] = {{0, UTIME_OMIT}, {seconds, 0}};
+    return utimensat(AT_FDCWD, path.c_str(), accessAndModification, 0) == 0;
+}
+
+FileHandle OpenFileHandle(const std::string& path, FileAccess access) {
+    if (access == FileAccess::Read) {
+        // A folder would open too, and a named pipe would block.
+        const auto status = GetFileStatus(path);
+        if (!status || !status->isFile) return nullptr;
+    }
+    constexpr const char* MODES[] = {"rbe", "wbe", "r+be", "wbxe"};
+    return FileHandle(std::fopen(path.c_str(), MODES[static_cast<int>(access)]));
+}
+
+bool SyncFile(std::FILE* file) {
+    return std::fflush(file) == 0 && (fdatasync(fileno(file)) == 0 || errno == EINVAL);
+}
+
+bool IsWritable(const std::string& path) {
+    return access(path.c_str(), W_OK) == 0;
+}
+
+bool IsExecutableFile(const std::string& path) {
+    const auto status = GetFileStatus(path);
+    return status && status->isFile && access(path.c_str(), X_OK) == 0;
+}
+
+} // namespace BrelkEngine::Platform

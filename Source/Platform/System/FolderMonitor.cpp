@@ -1,0 +1,163 @@
+#include "Platform/System/FolderMonitor.h"
+
+#include <cstring>
+#include <filesystem>
+#include <poll.h>
+#include <set>
+#include <sys/eventfd.h>
+#include <sys/inotify.h>
+#include <unistd.h>
+
+namespace BrelkEngine::Platform {
+
+namespace {
+
+constexpr uint32_t WATCHED = IN_CREATE | IN_DELETE | IN_MOVE | IN_CLOSE_WRITE | IN_ATTRIB | IN_ONLYDIR;
+
+bool IsAtOrBelow(const std::string& path, const std::string& folder) {
+    return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
+}
+
+/// Removes and returns the entries below a folder. They sort between "folder/" and "folder0".
+std::map<std::string, bool> ExtractBelow(std::map<std::string, bool>& entries, const std::string& folder) {
+    const auto first = entries.lower_bound(folder + '/'), last = entries.lower_bound(folder + '0');
+    std::map<std::string, bool> below(first, last);
+    entries.erase(first, last);
+    return below;
+}
+
+} // namespace
+
+struct FolderMonitor::Notice {
+    int watch;
+    uint32_t mask;
+    uint32_t cookie;
+    std::string name;
+};
+
+std::unique_ptr<FolderMonitor> FolderMonitor::Open(const std::string& folder, bool subfolders, Filter ignore) {
+    std::unique_ptr<FolderMonitor> monitor(new FolderMonitor);
+    monitor->notifications = Descriptor(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+    monitor->interruption = Descriptor(eventfd(0, EFD_CLOEXEC));
+    monitor->root = folder;
+    monitor->subfolders = subfolders;
+    monitor->ignore = ignore;
+    if (!monitor->interruption || !monitor->Watch(folder)) return nullptr;
+    monitor->changes.clear();
+    return monitor;
+}
+
+bool FolderMonitor::Wait(int settleMilliseconds) {
+    pollfd requests[] = {{interruption.Get(), POLLIN, 0}, {notifications.Get(), POLLIN, 0}};
+    poll(requests, std::size(requests), -1);
+    return poll(requests, 1, settleMilliseconds) <= 0;
+}
+
+void FolderMonitor::Interrupt() {
+    eventfd_write(interruption.Get(), 1);
+}
+
+std::vector<FolderMonitor::Notice> FolderMonitor::ReadNotices() {
+    std::vector<Notice> notices;
+    char bytes[16384];
+    for (ssize_t size; (size = read(notifications.Get(), bytes, sizeof bytes)) > 0;) {
+        inotify_event event;
+        for (ssize_t at = 0; at < size; at += sizeof event + event.len) {
+            std::memcpy(&event, bytes + at, sizeof event);
+            Notice notice{event.wd, event.mask, event.cookie, event.len ? bytes + at + sizeof event : ""};
+            if (!ignore(notice.name)) notices.push_back(std::move(notice));
+        }
+    }
+    return notices;
+}
+
+std::vector<FolderChange> FolderMonitor::TakeChanges() {
+    const std::vector<Notice> notices = ReadNotices();
+    std::set<uint32_t> arrivals;
+    for (const Notice& notice : notices)
+        if (notice.mask & IN_MOVED_TO) arrivals.insert(notice.cookie);
+
+    std::map<uint32_t, std::string> departures;
+    for (const Notice& notice : notices) {
+        if (notice.mask & IN_Q_OVERFLOW) Rescan();
+        if (notice.mask & IN_IGNORED) folders.erase(notice.watch);
+        if (notice.name.empty() || !folders.contains(notice.watch)) continue;
+
+        const std::string path = std::filesystem::path(folders[notice.watch]) / notice.name;
+        const bool isFolder = notice.mask & IN_ISDIR;
+        if ((notice.mask & IN_MOVED_FROM) && arrivals.contains(notice.cookie))
+            departures[notice.cookie] = path;
+        else if (notice.mask & (IN_MOVED_FROM | IN_DELETE))
+            Remove(path);
+        else if (notice.mask & IN_MOVED_TO)
+            Move(departures[notice.cookie], path, isFolder);
+        else if (notice.mask & IN_CREATE)
+            Add(path, isFolder);
+        else if (!isFolder && entries.contains(path))
+            Report({FolderChange::Modified, path, {}});
+    }
+    return std::exchange(changes, {});
+}
+
+// Listing after the watch is set catches what was made in a new folder before anyone was looking.
+bool FolderMonitor::Watch(const std::string& folder) {
+    const int watch = inotify_add_watch(notifications.Get(), folder.c_str(), WATCHED);
+    if (watch < 0) return false;
+    folders[watch] = folder;
+
+    std::error_code error, ignored;
+    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        if (!ignore(entry->path().filename()))
+            Add(entry->path(), std::filesystem::is_directory(entry->symlink_status(ignored)));
+    return true;
+}
+
+void FolderMonitor::Add(const std::string& path, bool isFolder) {
+    if (entries.emplace(path, isFolder).second) Report({FolderChange::Created, path, {}});
+    if (isFolder && subfolders) Watch(path);
+}
+
+void FolderMonitor::Remove(const std::string& path) {
+    const auto entry = entries.extract(path);
+    if (!entry) return;
+    Report({FolderChange::Deleted, path, {}});
+    if (!entry.mapped()) return;
+
+    ExtractBelow(entries, path);
+    std::erase_if(folders, [&](const auto& watch) {
+        if (!IsAtOrBelow(watch.second, path)) return false;
+        inotify_rm_watch(notifications.Get(), watch.first);
+        return true;
+    });
+}
+
+void FolderMonitor::Move(const std::string& from, const std::string& to, bool isFolder) {
+    if (!isFolder && entries.contains(to)) {
+        Remove(from);
+        Report({FolderChange::Modified, to, {}});
+        return;
+    }
+    if (!entries.erase(from)) return Add(to, isFolder);
+
+    entries[to] = isFolder;
+    Report({FolderChange::Renamed, to, from});
+    if (!isFolder) return;
+    for (const auto& [path, kind] : ExtractBelow(entries, from)) entries[to + path.substr(from.size())] = kind;
+    for (auto& [watch, folder] : folders)
+        if (IsAtOrBelow(folder, from)) folder = to + folder.substr(from.size());
+    if (subfolders) Watch(to); // a folder renamed right after its creation has no watch yet
+}
+
+// The kernel dropped notices, so the disk is compared with what is known.
+void FolderMonitor::Rescan() {
+    std::error_code ignored;
+    for (const auto& [path, isFolder] : std::map(entries))
+        if (!std::filesystem::exists(std::filesystem::symlink_status(path, ignored))) Remove(path);
+    Watch(root);
+}
+
+void FolderMonitor::Report(FolderChange change) {
+    if (changes.empty() || changes.back() != change) changes.push_back(std::move(change));
+}
+
+} // namespace BrelkEngine::Platform

@@ -1,0 +1,113 @@
+#include "Platform/System/Http.h"
+
+#include <curl/curl.h>
+#include <exception>
+#include <memory>
+
+namespace BrelkEngine::Platform {
+
+namespace {
+
+constexpr long CONNECT_SECONDS = 15;
+constexpr long STALL_SECONDS = 60;
+constexpr long MAX_REDIRECTS = 10;
+constexpr const char* PROTOCOLS = "http,https,ftp";
+
+struct Transfer {
+    /// An exception must not unwind through libcurl, so it cancels the transfer and is thrown again afterwards.
+    bool Guard(const auto& callback) {
+        try {
+            return callback();
+        } catch (...) {
+            exception = std::current_exception();
+            return false;
+        }
+    }
+
+    const HttpRequest& request;
+    HttpResponse response;
+    std::exception_ptr exception;
+};
+
+size_t OnData(char* data, size_t, size_t size, void* user) {
+    auto& transfer = *static_cast<Transfer*>(user);
+    const bool accepted = transfer.Guard([&] {
+        if (transfer.request.receive) return transfer.request.receive({data, size});
+        transfer.response.body.append(data, size);
+        return true;
+    });
+    return accepted ? size : CURL_WRITEFUNC_ERROR;
+}
+
+int OnProgress(void* user, curl_off_t total, curl_off_t received, curl_off_t, curl_off_t) {
+    auto& transfer = *static_cast<Transfer*>(user);
+    return !transfer.Guard([&] { return transfer.request.progress(received, total); });
+}
+
+void Configure(CURL* curl, Transfer& transfer) {
+    const HttpRequest& request = transfer.request;
+    curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
+    curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, PROTOCOLS);
+    curl_easy_setopt(curl, CURLOPT_REDIR_PROTOCOLS_STR, request.url.starts_with("https:") ? "https" : PROTOCOLS);
+    curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, 1L);
+    curl_easy_setopt(curl, CURLOPT_MAXREDIRS, MAX_REDIRECTS);
+    curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, CONNECT_SECONDS);
+    curl_easy_setopt(curl, CURLOPT_TIMEOUT, static_cast<long>(request.timeoutSeconds));
+    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, 1L);
+    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, STALL_SECONDS);
+    curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, OnData);
+    curl_easy_setopt(curl, CURLOPT_WRITEDATA, &transfer);
+    if (request.body) {
+        curl_easy_setopt(curl, CURLOPT_POSTFIELDS, request.body->data());
+        curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body->size()));
+    }
+    if (request.progress) {
+        curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
+        curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, OnProgress);
+        curl_easy_setopt(curl, CURLOPT_XFERINFODATA, &transfer);
+    }
+}
+
+} // namespace
+
+HttpResponse SendHttpRequest(const HttpRequest& request) {
+    static const bool initialized = curl_global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK;
+    Transfer transfer{request, {}, {}};
+    HttpResponse& response = transfer.response;
+
+    std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers(nullptr, curl_slist_free_all);
+    for (const std::string& header : request.headers) {
+        if (header.find_first_of("\r\n") != std::string::npos) {
+            response.error = "A header holds a line break";
+            return response;
+        }
+        headers.reset(curl_slist_append(headers.release(), header.c_str()));
+    }
+
+    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl(initialized ? curl_easy_init() : nullptr,
+                                                                   curl_easy_cleanup);
+    CURLcode result = CURLE_FAILED_INIT;
+    if (curl) {
+        Configure(curl.get(), transfer);
+        curl_easy_setopt(curl.get(), CURLOPT_HTTPHEADER, headers.get());
+        result = curl_easy_perform(curl.get());
+        long status = 0;
+        curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &status);
+        response.status = static_cast<int>(status);
+    }
+    if (transfer.exception) std::rethrow_exception(transfer.exception);
+
+    response.complete = result == CURLE_OK;
+    if (!response.complete) response.error = curl_easy_strerror(result);
+    return std::move(response);
+}
+
+std::string EscapeUrlComponent(std::string_view text) {
+    if (text.empty()) return {};
+    const std::unique_ptr<char, decltype(&curl_free)> escaped(
+        curl_easy_escape(nullptr, text.data(), static_cast<int>(text.size())), curl_free);
+    return escaped ? escaped.get() : "";
+}
+
+} // namespace BrelkEngine::Platform
