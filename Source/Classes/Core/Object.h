@@ -9,6 +9,12 @@ namespace BrelkEngine {
 /// Root of the engine's classes. Objects are owned by shared pointers and made by Create… and Load… functions.
 class Object : public std::enable_shared_from_this<Object> {
 public:
+    Object() = default;
+
+    /// Script fields stay with the original.
+    Object(const Object&) : enable_shared_from_this() {}
+    Object& operator=(const Object&) { return *this; }
+
     virtual ~Object();
 
     /// The object's address in hexadecimal, unless a class has something better to say.
@@ -29,6 +35,9 @@ public:
 
     /// Keeps the object alive until the next World::Update or World::Render.
     void Retain();
+
+    /// Belongs to the scripting layer; see ScriptFields.h.
+    std::shared_ptr<void> scriptFields;
 };
 
 /// Null-safe form of Object::As.
