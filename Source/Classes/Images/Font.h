@@ -4,7 +4,6 @@
 
 #include <map>
 #include <memory>
-#include <vector>
 
 namespace BrelkEngine {
 
@@ -26,15 +25,14 @@ public:
         int height = 0;
         int atlasx = 0;
         int atlasy = 0;
-        std::vector<uint8_t> bitmap; ///< coverage, top row first; emptied once the atlas holds it
     };
     using GlyphMap = std::map<uint32_t, Glyph>;
 
     ~Font() override;
 
     void Unload() override;
-    bool Reload(LoadFlags flags = LOAD_DEFAULT) override;
-    bool Load(std::shared_ptr<Stream> stream, LoadFlags flags = LOAD_DEFAULT) override;
+    bool Reload(int flags = LOAD_DEFAULT) override;
+    bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
     /// Shares the face and the sizes prepared so far.
     std::shared_ptr<Asset> Copy() override;
 
@@ -70,12 +68,14 @@ private:
     };
 
     bool LoadGlyph(uint32_t charcode, Glyph& glyph) const;
+    void DrawGlyph(const Glyph& glyph, Pixmap& atlas) const;
+    std::shared_ptr<Pixmap> BuildAtlas(GlyphMap& glyphs) const;
 
     std::shared_ptr<FontFace> face;
     std::map<int, PreparedSize> sizes;
 };
 
-std::shared_ptr<Font> LoadFont(const WString& path, LoadFlags flags = LOAD_DEFAULT);
-std::shared_ptr<Font> LoadFont(const std::shared_ptr<Stream>& stream, LoadFlags flags = LOAD_DEFAULT);
+std::shared_ptr<Font> LoadFont(const WString& path, int flags = LOAD_DEFAULT);
+std::shared_ptr<Font> LoadFont(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT);
 
 } // namespace BrelkEngine

@@ -25,12 +25,12 @@ public:
 
     void Unload() override;
     /// Icons keep no path, so this always fails.
-    bool Reload(LoadFlags flags = LOAD_DEFAULT) override;
+    bool Reload(int flags = LOAD_DEFAULT) override;
     /// Reads from the stream's position, where "<?xml" or "<svg" must stand, and leaves the position unchanged.
-    bool Load(std::shared_ptr<Stream> stream, LoadFlags flags = LOAD_DEFAULT) override;
+    bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
     std::shared_ptr<Asset> Copy() override;
     /// Writes the text as it was read. The extension must be "svg".
-    bool Save(const WString& path, SaveFlags flags = SAVE_DEFAULT) override;
+    bool Save(const WString& path, int flags = SAVE_DEFAULT) override;
 
     /// Straight RGBA; null for an empty icon or a result below one pixel. With `cache`, callers that ask for the same
     /// scale share one pixmap.
@@ -46,7 +46,7 @@ private:
     std::map<float, std::weak_ptr<Pixmap>> pixmaps; // by scale
 };
 
-std::shared_ptr<Icon> LoadIcon(const WString& path, LoadFlags flags = LOAD_DEFAULT);
-std::shared_ptr<Icon> LoadIcon(const std::shared_ptr<Stream>& stream, LoadFlags flags = LOAD_DEFAULT);
+std::shared_ptr<Icon> LoadIcon(const WString& path, int flags = LOAD_DEFAULT);
+std::shared_ptr<Icon> LoadIcon(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT);
 
 } // namespace BrelkEngine

@@ -53,15 +53,18 @@ public:
 
     /// Drops the cached bitmap and textures; the pixels stay.
     void Unload() override;
-    bool Reload(LoadFlags flags = LOAD_DEFAULT) override;
-    bool Load(std::shared_ptr<Stream> stream, LoadFlags flags = LOAD_DEFAULT) override;
+    bool Reload(int flags = LOAD_DEFAULT) override;
+    bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
     std::shared_ptr<Asset> Copy() override;
+    /// Copy() as a pixmap; null when there are no pixels.
+    std::shared_ptr<Pixmap> Clone() const;
 
     /// The extension chooses the file format: "dds", or one that a plug-in writes.
-    bool Save(const WString& path, SaveFlags flags = SAVE_DEFAULT) override;
-    bool Save(const std::shared_ptr<Stream>& stream, SaveFlags flags = SAVE_DEFAULT);
+    bool Save(const WString& path, int flags = SAVE_DEFAULT) override;
+    bool Save(const std::shared_ptr<Stream>& stream, int flags = SAVE_DEFAULT);
 
-    /// For file readers: takes the size and format of `source` and shares its pixels.
+    /// For file readers: replaces the image, sharing the buffer. Unlike CreatePixmap it allows partial edge blocks.
+    void SetImage(int width, int height, TextureFormat format, std::shared_ptr<Buffer> buffer);
     void TakeImage(const Pixmap& source);
 
     /// The pixel bytes, or null. Raises an error when somebody has shrunk the buffer below the image's size.
@@ -84,11 +87,11 @@ public:
 
     /// The image in another format, or null when no conversion exists. A destination must have this size and that
     /// format; it saves an allocation on most paths, but only the returned pixmap is sure to hold the result.
-    std::shared_ptr<Pixmap> Convert(TextureFormat format, std::shared_ptr<Pixmap> destination = nullptr);
+    std::shared_ptr<Pixmap> Convert(TextureFormat format, std::shared_ptr<Pixmap> destination = nullptr) const;
 
     /// Box-filters into a pixmap of half the size. Each side must be even or 1.
     bool Downsample(const std::shared_ptr<Pixmap>& destination) const;
-    /// A scaled copy; null when the format cannot be filtered, as compressed ones cannot.
+    /// A scaled copy; null when the format cannot be filtered. A compressed image is decoded and encoded again.
     std::shared_ptr<Pixmap> Resize(int width, int height) const;
     /// Scales a rectangle onto a rectangle of the destination, clipped to both images.
     bool StretchRect(int x, int y, int width, int height, const std::shared_ptr<Pixmap>& destination, int dx, int dy,
@@ -109,13 +112,12 @@ public:
 
     /// The image as windows paint it, cached; null when the format cannot be converted.
     std::shared_ptr<Bitmap> GetBitmap();
-    /// Call after writing to `pixels` directly.
+    /// Call after writing to `pixels` directly, or through CopyRect or Convert.
     void InvalidateBitmap();
     /// A clamped texture of the image as it is now, shared for as long as somebody holds it. Null for RGB and BGR.
     std::shared_ptr<Texture> GetTexture(int filter);
 
 private:
-    friend std::shared_ptr<Pixmap> CreatePixmap(int, int, TextureFormat, std::shared_ptr<Buffer>);
     friend std::shared_ptr<Pixmap> CreateVirtualPixmap(const std::shared_ptr<Texture>&, int, int, TextureFormat);
 
     void Describe(int width, int height, TextureFormat format);
@@ -138,16 +140,16 @@ std::shared_ptr<Pixmap> CreateVirtualPixmap(const std::shared_ptr<Texture>& text
                                             TextureFormat format);
 
 /// Reads DDS, legacy textures, raw "r16" height maps and what plug-ins read. Level 0 of face 0 is cached.
-std::shared_ptr<Pixmap> LoadPixmap(const WString& path, int miplevel = 0, int face = 0, LoadFlags flags = LOAD_DEFAULT);
+std::shared_ptr<Pixmap> LoadPixmap(const WString& path, int miplevel = 0, int face = 0, int flags = LOAD_DEFAULT);
+/// For a single flag: a combination is an int, which the form above would take for a level.
 std::shared_ptr<Pixmap> LoadPixmap(const WString& path, LoadFlags flags);
 
 /// Reads DDS, square "r16", "r32" and "raw" height maps and what plug-ins read. A failure leaves the stream as it was.
 std::shared_ptr<Pixmap> LoadPixmap(const std::shared_ptr<Stream>& stream, int miplevel = 0, int face = 0,
-                                   LoadFlags flags = LOAD_DEFAULT);
+                                   int flags = LOAD_DEFAULT);
 
 /// Fills `pixmap` (see TakeImage) with the image that its `miplevel` and `face` select, or returns false.
-using PixmapReader = bool (*)(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Pixmap>& pixmap,
-                              LoadFlags flags);
+using PixmapReader = bool (*)(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Pixmap>& pixmap, int flags);
 
 /// Installed by the engine layer before main: the reader of legacy textures, tried after the DDS reader.
 void SetLegacyPixmapReader(PixmapReader reader);

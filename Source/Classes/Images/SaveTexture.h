@@ -17,10 +17,10 @@ class Stream;
 /// (`layers` slices) lists level after level, each with all its slices. With SAVE_BUILD_MIPMAPS only the top level is
 /// given, and its sides must be powers of two. A failure leaves an existing file as it was.
 bool SaveTexture(const WString& path, TextureType type, const std::vector<std::shared_ptr<Pixmap>>& mipchain,
-                 int layers = 1, SaveFlags flags = SAVE_DEFAULT);
+                 int layers = 1, int flags = SAVE_DEFAULT);
 
 /// The same into a stream, whose path gives the extension.
 bool SaveTexture(const std::shared_ptr<Stream>& stream, TextureType type,
-                 const std::vector<std::shared_ptr<Pixmap>>& mipchain, int layers = 1, SaveFlags flags = SAVE_DEFAULT);
+                 const std::vector<std::shared_ptr<Pixmap>>& mipchain, int layers = 1, int flags = SAVE_DEFAULT);
 
 } // namespace BrelkEngine
