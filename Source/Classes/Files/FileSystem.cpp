@@ -32,11 +32,11 @@ std::optional<PackageLocation> FindInPackages(const WString& path) {
 }
 
 WString HiddenListPath(const WString& path) {
-    return AbsolutePath(path) + "/../.hidden";
+    return ExtractDir(AbsolutePath(path)) + "/.hidden";
 }
 
 std::vector<WString> LoadHiddenList(const WString& path) {
-    const WString list = AbsolutePath(HiddenListPath(path));
+    const WString list = HiddenListPath(path);
     return FileType(list, false) == FILE_FILE ? LoadWString(list).Split("\n") : std::vector<WString>();
 }
 
@@ -51,7 +51,7 @@ bool SetHidden(const WString& path, bool hidden) {
     if (hidden) names.push_back(name);
     String text;
     for (const WString& listed : names) text += String(listed) + "\n";
-    const WString list = AbsolutePath(HiddenListPath(path));
+    const WString list = HiddenListPath(path);
     return names.empty() ? DeleteFile(list) : SaveFile(list, text);
 }
 

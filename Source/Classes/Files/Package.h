@@ -51,7 +51,7 @@ private:
     void BuildIndex();
     const Node* Find(const WString& path) const;
 
-    mutable std::mutex mutex;
+    mutable std::recursive_mutex mutex; // an archive may print, and a listener then read files
     std::unique_ptr<Archive> archive;
     std::map<std::u16string, Node> index; // by lower-case path
     String password;

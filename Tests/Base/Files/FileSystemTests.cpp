@@ -1,0 +1,149 @@
+#include "Tests/Base/Files/InTempFolder.h"
+#include "Tests/Support/PrintCapture.h"
+
+#include <csignal>
+#include <nlohmann/json.hpp>
+#include <sys/resource.h>
+
+using namespace BrelkEngine;
+using namespace BrelkEngine::Testing;
+using namespace testing;
+
+using namespace std::string_literals;
+using FileSystem = InTempFolder;
+
+TEST_F(FileSystem, ListsAndDescribesEntries) {
+    for (const char* name : {"c.txt", "b.txt", "B.txt", "日本/x"}) folder.Write(name, "12345");
+    EXPECT_THAT(LoadDir(""), ElementsAre("B.txt", "b.txt", "c.txt", "日本"));
+    EXPECT_EQ(FileType("日本"), FILE_FOLDER);
+    EXPECT_EQ(FileType(""), FILE_NONE);
+    EXPECT_EQ(FileType("c.txt\0.png"s), FILE_NONE);
+    EXPECT_EQ(FileSize("日本/x"), 5);
+    EXPECT_EQ(ReadFile("日本"), nullptr);
+
+    EXPECT_TRUE(SetFileTime("c.txt", 5000000000));
+    EXPECT_TRUE(MoveFile("c.txt", "日本/d.txt"));
+    EXPECT_EQ(FileTime("日本/d.txt"), 5000000000);
+    EXPECT_EQ(FileTime("c.txt"), 0);
+
+    EXPECT_TRUE(HideFile("b.txt"));
+    EXPECT_TRUE(FileHidden("b.txt"));
+    EXPECT_FALSE(FileHidden("B.txt"));
+    EXPECT_TRUE(UnhideFile("b.txt"));
+    EXPECT_FALSE(FileHidden("b.txt"));
+}
+
+TEST_F(FileSystem, DeletingNeverReachesBeyondWhatWasNamed) {
+    folder.Write("keep/file", "x");
+    ASSERT_TRUE(CreateDir("tree/a/b", true));
+    ASSERT_TRUE(Shell("ln -s ../keep tree/link && ln -s keep shortcut"));
+
+    EXPECT_FALSE(DeleteDir("", true));
+    EXPECT_FALSE(DeleteDir("tree"));
+    EXPECT_FALSE(DeleteDir("keep/file", true));
+    EXPECT_FALSE(DeleteFile("tree/a/b"));
+    EXPECT_TRUE(DeleteDir("tree", true));
+    EXPECT_TRUE(DeleteDir("shortcut//", true));
+    EXPECT_THAT(LoadDir(""), ElementsAre("keep"));
+    EXPECT_EQ(ReadBytes("keep/file"), "x");
+}
+
+TEST_F(FileSystem, CopiesFilesWithTheirMode) {
+    const std::string bytes(200001, 'z');
+    folder.Write("a", bytes);
+    SetFileMode("a", 0750);
+    EXPECT_TRUE(CopyFile("a", "b"));
+    EXPECT_EQ(ReadBytes("b"), bytes);
+    EXPECT_EQ(GetFileMode("b") & 07777, 0750);
+
+    EXPECT_TRUE(CopyFile("Fonts/arial.ttf", "font"));
+    EXPECT_EQ(GetFileMode("font") & 07111, 0);
+
+    ASSERT_TRUE(Shell("ln -s a alias"));
+    EXPECT_THAT([] { CopyFile("a", "alias"); }, Raises("CopyFile source and destination are the same."));
+    const PrintCapture printed;
+    EXPECT_FALSE(CopyFile("missing", "b"));
+    EXPECT_FALSE(CopyFile("a", "no/b"));
+    EXPECT_THAT(printed.Lines(),
+                ElementsAre("Error: Failed to read file \"missing\".", "Error: Failed to write file \"no/b\"."));
+}
+
+TEST_F(FileSystem, CopiesFoldersButNotIntoThemselves) {
+    folder.Write("from/sub/file", "x");
+    EXPECT_FALSE(CopyDir("from", "from2"));
+    CreateDir("from2");
+    EXPECT_TRUE(CopyDir("from", "from2"));
+    EXPECT_EQ(ReadBytes("from2/sub/file"), "x");
+
+    EXPECT_FALSE(CopyDir("from", "from/sub"));
+    EXPECT_THAT(LoadDir("from/sub"), ElementsAre("file"));
+    ASSERT_TRUE(Shell("ln -s .. from/sub/up"));
+    EXPECT_FALSE(CopyDir("from", "from2"));
+    EXPECT_THAT(LoadDir("from2/sub/up"), IsEmpty());
+}
+
+TEST_F(FileSystem, FindsFilesByName) {
+    folder.Write("textures/rock.png", "x");
+    ASSERT_TRUE(Shell("ln -s .. textures/loop"));
+    EXPECT_EQ(FindFile("Rock.png"), folder / "textures/rock.png");
+    MoveFile("textures/rock.png", "rock.png");
+    EXPECT_EQ(FindFile("rock.png"), "");
+    ClearFileIndex();
+    EXPECT_EQ(FindFile("rock.png"), folder / "rock.png");
+}
+
+TEST_F(FileSystem, AFailedSaveLeavesTheOldFileWhole) {
+    folder.Write("file", "old");
+    const auto thenThrow = [](const std::shared_ptr<Stream>& stream) -> bool {
+        stream->WriteInt(1);
+        throw std::runtime_error("broken");
+    };
+    EXPECT_THAT([&] { SaveFile("file", thenThrow); }, Raises("broken"));
+    EXPECT_ANY_THROW(SaveJson(Json("\xFF"), "file"));
+
+    // A size limit stands in for a full disk.
+    rlimit normal;
+    getrlimit(RLIMIT_FSIZE, &normal);
+    const rlimit tiny{10, normal.rlim_max};
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &tiny);
+    const bool saved = SaveFile("file", std::string(100, 'x'));
+    setrlimit(RLIMIT_FSIZE, &normal);
+
+    EXPECT_FALSE(saved);
+    EXPECT_EQ(ReadBytes("file"), "old");
+    EXPECT_THAT(LoadDir(""), ElementsAre("file"));
+}
+
+TEST_F(FileSystem, SavingKeepsLinksAndPermissions) {
+    folder.Write("secret", "old");
+    ASSERT_TRUE(Shell("chmod 600 secret && ln -s secret link"));
+    EXPECT_TRUE(SaveJson({{"b", "é"}, {"a", {1}}}, "link"));
+    EXPECT_EQ(ReadBytes("secret"), "{\n\t\"a\": [\n\t\t1\n\t],\n\t\"b\": \"é\"\n}");
+    EXPECT_EQ(GetFileMode("secret") & 0777, 0600);
+}
+
+TEST_F(FileSystem, JsonTellsDamagedFromForeign) {
+    const std::pair<std::string, Json> cases[] = {
+        {"  {\"a\":1}", {{"a", 1}}},
+        {"\xEF\xBB\xBF[2]", {2}},
+        {"[3]\0junk"s, {3}},
+        {" \n", false},
+        {"text", false},
+        {"{oops", nullptr},
+        {std::string(100000, '[') + std::string(100000, ']'), nullptr},
+        {"[\"\\\"" + std::string(5000, '[') + "\"]", {"\"" + std::string(5000, '[')}},
+    };
+    for (const auto& [text, value] : cases) EXPECT_EQ(LoadJson(folder.Write("f", text)), value) << text.substr(0, 20);
+    EXPECT_EQ(LoadJson("missing"), nullptr);
+
+    const auto stream = ReadFile(folder.Write("f", "head[4]"));
+    stream->Seek(4);
+    EXPECT_EQ(LoadJson(stream), Json({4}));
+}
+
+TEST_F(FileSystem, LoadsTextInEitherEncoding) {
+    EXPECT_EQ(LoadWString(folder.Write("f", "\xFF\xFE\xAC\x20x\0\0\0y\0"s)), "€x");
+    EXPECT_EQ(LoadWString(folder.Write("f", "€x\0y"s)), "€x");
+    EXPECT_EQ(LoadString("f"), "€x\0y"s);
+}

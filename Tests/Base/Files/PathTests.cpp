@@ -1,0 +1,83 @@
+#include "Tests/Base/Files/InTempFolder.h"
+
+using namespace BrelkEngine;
+using namespace BrelkEngine::Testing;
+using namespace testing;
+
+using Paths = InTempFolder;
+
+TEST_F(Paths, SplitIntoFolderNameAndExtension) {
+    const struct {
+        const char *path, *dir, *name, *extension, *withoutExtension;
+    } cases[] = {
+        {"a/b.tar.GZ", "a", "b.tar.GZ", "GZ", "a/b.tar"},
+        {"a\\b\\ü.txt", "a/b", "ü.txt", "txt", "a\\b\\ü"},
+        {"dir.old/file", "dir.old", "file", "", "dir.old/file"},
+        {"/file.", "", "file.", "", "/file"},
+        {".hidden", "", ".hidden", "hidden", ""},
+        {"a/", "a", "", "", "a/"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(ExtractDir(c.path), c.dir);
+        EXPECT_EQ(StripDir(c.path), c.name);
+        EXPECT_EQ(ExtractExt(c.path), c.extension);
+        EXPECT_EQ(StripExt(c.path), c.withoutExtension);
+    }
+}
+
+TEST_F(Paths, BecomeAbsolute) {
+    const std::pair<String, String> cases[] = {
+        {"", folder.Path()},
+        {"a/./b/../c:d", folder / "a/c:d"},
+        {"\\A\\b\\..\\c\\", "/A/c"},
+        {"/a//../b", "/b"},
+        {"/a/..", "/"},
+        {"/a/../..", ""},
+        {"http://h/a/../b", "http://h/a/../b"},
+    };
+    for (const auto& [path, absolute] : cases) EXPECT_EQ(AbsolutePath(path), absolute) << path;
+
+    ASSERT_TRUE(ChangeDir("http://host/assets"));
+    EXPECT_EQ(AbsolutePath("x/../a.png"), "http://host/assets/a.png");
+    EXPECT_FALSE(ChangeDir(folder / "missing"));
+    EXPECT_EQ(CurrentDir(), folder.Path());
+}
+
+TEST_F(Paths, AreRelativeByWholeNamesOnly) {
+    EXPECT_EQ(RelativePath("/game/data/a.png", "/game"), "/data/a.png");
+    EXPECT_EQ(RelativePath("/game2/a", "/game"), "/game2/a");
+    EXPECT_EQ(RelativePath(folder / "x/y"), "x/y");
+    EXPECT_TRUE(IsInsideDir("/a", "/"));
+    EXPECT_FALSE(IsInsideDir("/game/../etc", "/game"));
+}
+
+TEST_F(Paths, ReadingFindsAnotherLetterCase) {
+    folder.Write("Äpfel/Rock.PNG", "upper");
+    EXPECT_EQ(FixPathCase("äpfel\\rock.png"), "Äpfel/Rock.PNG");
+    EXPECT_EQ(FixPathCase(folder / "äpfel"), folder / "Äpfel");
+    EXPECT_EQ(FixPathCase("äpfel/missing"), "");
+    EXPECT_EQ(LoadString("äpfel\\rock.png"), "upper");
+    EXPECT_EQ(FileType("äpfel/rock.png", false), FILE_NONE);
+
+    folder.Write("Äpfel/rock.png", "lower");
+    EXPECT_EQ(LoadString("Äpfel/rock.png"), "lower");
+}
+
+TEST_F(Paths, ProgramDataIsFoundHereFirstThenBesideTheProgram) {
+    const WString name = StripDir(AppPath());
+    EXPECT_EQ(FindProgramData(name), BinFolder() + "/FilesTests");
+    EXPECT_EQ(ReadFile(AbsolutePath(name))->ReadString(4), "\177ELF");
+    folder.Write(name, "mine");
+    EXPECT_EQ(FindProgramData(name), folder / name);
+    EXPECT_EQ(LoadString(name), "mine");
+}
+
+TEST_F(Paths, UserFoldersFollowTheDesktopSettings) {
+    const std::string home = getenv("HOME"), config = getenv("XDG_CONFIG_HOME");
+    ASSERT_TRUE(CreateDir(config, true));
+    ASSERT_TRUE(SaveFile(config + "/user-dirs.dirs", "# x\nXDG_DESKTOP_DIR=\"$HOME/Mein Büro\"\n"));
+    EXPECT_EQ(GetPath(PATH_DESKTOP), home + "/Mein Büro");
+    EXPECT_EQ(GetPath(PATH_DOCUMENTS), home + "/Documents");
+    EXPECT_EQ(FileType(GetPath(PATH_PROGRAMDATA)), FILE_FOLDER);
+    EXPECT_EQ(GetPath(7), "");
+}

@@ -1,0 +1,86 @@
+#include "Classes/Files/Package.h"
+#include "Classes/Files/Plugin.h"
+#include "PluginSDK/GMFFile.h"
+#include "Tests/Base/Files/InTempFolder.h"
+#include "Tests/Support/PrintCapture.h"
+
+using namespace BrelkEngine;
+using namespace BrelkEngine::Testing;
+using namespace testing;
+
+using namespace std::string_literals;
+
+namespace {
+
+class Plugins : public InTempFolder {
+protected:
+    void SetUp() override { ASSERT_TRUE(plugin); }
+
+    const String path = BuildFolder() + "/TestPlugins/SamplePlugin";
+    std::shared_ptr<Plugin> plugin = LoadPlugin(path);
+};
+
+} // namespace
+
+TEST_F(Plugins, AreLoadedOnceAndServeWhileHeld) {
+    EXPECT_EQ(plugin->GetDescription(), "Toy formats");
+    EXPECT_TRUE(plugin->ListsExtension("saveModelExtensions", "tri"));
+    EXPECT_EQ(LoadPlugin(path + ".so"), plugin);
+    EXPECT_THAT(GetPlugins(), ElementsAre(plugin));
+    plugin.reset();
+    EXPECT_THAT(GetPlugins(), IsEmpty());
+}
+
+TEST_F(Plugins, DamagedLibrariesGiveNull) {
+    const std::string bytes = ReadBytes(path + ".so");
+    for (const size_t size : {0, 10, 100, 5000})
+        EXPECT_EQ(LoadPlugin(folder.Write("cut.so", bytes.substr(0, size))), nullptr) << size;
+    EXPECT_EQ(LoadPlugin(folder.Write("other.so", String(bytes).Replace("GetPluginInfo", "GetOtherStuff"))), nullptr);
+    EXPECT_EQ(LoadPlugin("missing"), nullptr);
+}
+
+TEST_F(Plugins, ExchangeTextures) {
+    const auto file = BufferOf("GREYabc");
+    const auto texture = plugin->LoadTexture(*file, "a.grey");
+    ASSERT_TRUE(texture);
+    EXPECT_EQ(texture->header.width, 3);
+    EXPECT_EQ(TextOf(CreateBuffer(texture->GetImage(0, 0).pixels, *texture->GetImage(0, 0).size)), "abc");
+    for (const char* refused : {"PNG", "VER?abc", "GREY"}) EXPECT_FALSE(plugin->LoadTexture(*BufferOf(refused), "a"));
+
+    const uint8_t level0[] = {'x', 'y'}, level1[] = {'z'};
+    const auto save = [&](const char* name, int format) {
+        const auto stream = CreateBufferStream(nullptr, name);
+        return plugin->SaveTexture(*stream, 1, 2, 1, format, {level0, level1}, 1, 0) ? TextOf(stream->GetBuffer()) : "";
+    };
+    EXPECT_EQ(save("a.Grey", 9), "GREYxy");
+    EXPECT_EQ(save("a.grey", 37), "");
+    EXPECT_EQ(save("a.png", 9), "");
+
+    uint8_t converted[2];
+    EXPECT_FALSE(plugin->ConvertPixmap(2, 1, 9, level0, 37, converted));
+    EXPECT_TRUE(plugin->ConvertPixmap(2, 1, 9, level0, 10, converted));
+    EXPECT_THAT(converted, ElementsAre(60, 60));
+}
+
+TEST_F(Plugins, ExchangeModelsAndMaterials) {
+    const auto container = plugin->LoadModel(*BufferOf("TRI"), "a.tri");
+    MemReader in(container->Bytes());
+    GMFFile model;
+    ASSERT_TRUE(model.Read(in));
+    EXPECT_THAT(model.meshes.at(0).vertices.at(1).position, ElementsAre(0, 1, 0));
+    EXPECT_EQ(plugin->LoadModel(*BufferOf("MTL"), "a"), nullptr);
+    EXPECT_THAT(TextOf(plugin->LoadMaterial(*BufferOf("MTL"), "a")), HasSubstr("material"));
+    EXPECT_EQ(TextOf(plugin->SaveModel("{}", BufferOf("bin")->Bytes(), "a.tri", 0)), "{}\0bin"s);
+}
+
+TEST_F(Plugins, APackageKeepsItsPluginLoaded) {
+    const auto package = LoadPackage(folder.Write("a.lines", "maps/one\nmaps/two\n"));
+    plugin.reset();
+    ASSERT_TRUE(package);
+    EXPECT_THAT(LoadDir("maps"), ElementsAre("one", "two"));
+    EXPECT_EQ(LoadString("maps/two"), "maps/two");
+
+    const PrintCapture printed;
+    EXPECT_FALSE(package->AddFile("x", BufferOf("x")));
+    EXPECT_TRUE(printed.Contains("Error: This plugin does not support writing files to packages"));
+}

@@ -1,0 +1,108 @@
+#include "Classes/Files/Web.h"
+#include "Platform/System/Http.h"
+#include "Tests/Base/Files/InTempFolder.h"
+
+#include <httplib.h>
+
+using namespace BrelkEngine;
+using namespace BrelkEngine::Testing;
+using namespace testing;
+
+namespace {
+
+class Web : public InTempFolder {
+protected:
+    Web() {
+        using httplib::Request, httplib::Response;
+        server.Get("/large", [&](const Request&, Response& reply) { reply.set_content(large, "text/plain"); });
+        server.Get("/count", [&](const Request&, Response& reply) { reply.body = std::to_string(++requests); });
+        server.Get("/echo.*", [](const Request& request, Response& reply) { reply.body = request.target; });
+        server.Get("/moved", [](const Request&, Response& reply) { reply.set_redirect("/echo"); });
+        server.Get("/gone", [](const Request&, Response& reply) {
+            reply.status = 410;
+            reply.body = "error page";
+        });
+        server.Get("/broken", [](const Request&, Response& reply) {
+            reply.set_content_provider(100, "text/plain", [](size_t offset, size_t, httplib::DataSink& sink) {
+                return offset == 0 && sink.write("half", 4);
+            });
+        });
+        server.Post("/post", [](const Request& request, Response& reply) {
+            reply.body = request.get_header_value("X-Name") + request.body;
+        });
+        base = "http://127.0.0.1:" + std::to_string(server.bind_to_any_port("127.0.0.1"));
+        thread = std::thread([this] { server.listen_after_bind(); });
+        while (!server.is_running()) std::this_thread::yield();
+    }
+
+    ~Web() override {
+        server.stop();
+        thread.join();
+    }
+
+    const std::string large = std::string(4 << 20, 'x');
+    std::atomic<int> requests = 0;
+    httplib::Server server;
+    std::thread thread;
+    String base;
+};
+
+} // namespace
+
+TEST_F(Web, FetchGivesWholeBodiesOnly) {
+    EXPECT_EQ(FetchUrl(base + "/moved"), "/echo");
+    EXPECT_EQ(FetchUrl(base + "/gone"), "error page");
+    EXPECT_EQ(FetchUrl(base + "/broken"), "");
+    EXPECT_EQ(FetchUrl("file://" + folder.Write("local", "private")), "");
+}
+
+TEST_F(Web, RequestsCarryHeadersAndABody) {
+    Platform::HttpRequest request;
+    request.url = base + "/post";
+    request.headers = {"X-Name: a="};
+    request.body = Platform::EscapeUrlComponent("é &");
+    EXPECT_EQ(Platform::SendHttpRequest(request).body, "a=%C3%A9%20%26");
+    request.headers = {"X-Name: a\r\nX-Injected: b"};
+    EXPECT_FALSE(Platform::SendHttpRequest(request).complete);
+}
+
+TEST_F(Web, DownloadsReportProgress) {
+    std::vector<float> progress;
+    const auto extra = std::make_shared<Object>();
+    const auto record = [&](float fraction, std::shared_ptr<Object> given) {
+        progress.push_back(fraction);
+        return given == extra;
+    };
+    ASSERT_TRUE(DownloadFile(base + "/large", "größe", record, extra));
+    EXPECT_TRUE(ReadBytes("größe") == large);
+    EXPECT_TRUE(std::ranges::is_sorted(progress));
+    EXPECT_THAT(progress, AllOf(Contains(AllOf(Gt(0), Lt(1))), Contains(1)));
+
+    EXPECT_TRUE(CopyFile(base + "/echo a+b", "escaped"));
+    EXPECT_EQ(ReadBytes("escaped"), "/echo%20a%2Bb");
+}
+
+TEST_F(Web, AFailedDownloadLeavesNothingBehind) {
+    folder.Write("old", "old");
+    EXPECT_FALSE(DownloadFile(base + "/large", "new", [](float fraction, auto) { return fraction == 0; }));
+    EXPECT_FALSE(DownloadFile(base + "/broken", "old"));
+    EXPECT_FALSE(DownloadFile(base + "/gone", "old"));
+    EXPECT_THAT(LoadDir(""), ElementsAre("old"));
+    EXPECT_EQ(ReadBytes("old"), "old");
+    EXPECT_EQ(FileType(base + "/broken"), FILE_NONE);
+    EXPECT_EQ(ReadFile(base + "/broken"), nullptr);
+}
+
+TEST_F(Web, UrlsAreReadThroughTheCache) {
+    const String url = base + "/count";
+    EXPECT_EQ(FileType(url), FILE_FILE);
+    EXPECT_EQ(LoadString(url), "1");
+    EXPECT_EQ(ReadFile(url, LOAD_UNMANAGED)->GetPath(), url);
+    EXPECT_EQ(LoadString(url), "2");
+    EXPECT_TRUE(ClearWebCache());
+    EXPECT_EQ(LoadString(url), "3");
+
+    const WString root = GetPath(PATH_PROGRAMDATA) + "/Brelk Engine/WebCache";
+    EXPECT_EQ(WebCachePath("https://host/a/b?c=d"), root + "/https/host/a/b?c=d");
+    EXPECT_TRUE(IsInsideDir(WebCachePath("http://host/../..\\..\\../x"), root + "/http/host"));
+}
