@@ -227,9 +227,6 @@ public:
     /// Shifts and scales the texture coordinates that the entity is drawn with.
     void SetTextureMapping(float offsetU, float offsetV, float scaleU, float scaleV);
 
-    /// Handed to the culling thread as a byte.
-    void SetCullingValue(int value);
-
     // Picking (EntityPick.cpp)
 
     /// Tests the segment, in world space and thickened by `radius`, against this entity. With `closest` the nearest
@@ -473,7 +470,6 @@ private:
 
     bool staticSent = false;
     bool occlusionCulling = false;
-    uint8_t cullingValue = 2;
     unsigned renderMask = 1;
     Vec2 textureOffset;
     Vec2 textureScale;
@@ -492,7 +488,6 @@ private:
     uint64_t physicsStamp = 0; ///< Results of steps posted before this frame are ignored.
 
     std::vector<WString> scriptPaths;
-    std::set<std::string> scriptMethods; ///< The script fields that hold functions.
     std::weak_ptr<ActorBase> actor;
     std::vector<Connection> connections;
     std::weak_ptr<Bone> attachedBone;

@@ -1,0 +1,39 @@
+#include "Classes/Rendering/RenderingThreadManager.h"
+#include "Classes/Scene/Pivot.h"
+#include "Classes/Scene/World.h"
+
+#include <benchmark/benchmark.h>
+
+namespace BrelkEngine {
+namespace {
+
+/// The main thread's share of a frame.
+void HandOver(World& world) {
+    world.FlushOctreeUpdates();
+    world.SyncRenderTransforms();
+    Render::GetRenderingThreadManager()->Publish();
+}
+
+/// The cost per entity should hardly depend on their number: compare `items_per_second` of the two sizes.
+void CreateMoveDestroy(benchmark::State& state) {
+    constexpr int ROW = 250, MOVES = 4;
+    const int count = static_cast<int>(state.range(0));
+    const auto world = CreateWorld();
+
+    for (auto _ : state) {
+        std::vector<std::shared_ptr<Pivot>> pivots;
+        for (int i = 0; i < count; ++i) pivots.push_back(CreatePivot(world));
+        for (int move = 0; move < MOVES; ++move) {
+            for (int i = 0; i < count; ++i) pivots[i]->SetPosition(i % ROW, move * 10, i / ROW);
+            HandOver(*world);
+        }
+        pivots.clear();
+        HandOver(*world);
+    }
+    state.SetItemsProcessed(state.iterations() * count);
+}
+
+BENCHMARK(CreateMoveDestroy)->Arg(6'000)->Arg(60'000)->Unit(benchmark::kMillisecond);
+
+} // namespace
+} // namespace BrelkEngine

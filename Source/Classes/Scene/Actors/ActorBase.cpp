@@ -1,0 +1,49 @@
+#include "Classes/Scene/Actors/ActorBase.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Scene/Actors/ComponentBase.h"
+#include "Classes/Scene/Entity.h"
+#include "Classes/Scene/World.h"
+
+namespace BrelkEngine {
+
+void ActorBase::SetEntity(std::shared_ptr<Entity> value) {
+    if (entity && entity->GetActor().get() == this) entity->actor.reset();
+    entity = std::move(value);
+    if (entity) entity->actor = Self<ActorBase>();
+}
+
+void ActorBase::AddComponent(std::shared_ptr<ComponentBase> component) {
+    Assert(component, "Component is NULL");
+    Assert(entity, "Entity must not be NULL");
+    components.push_back(std::move(component));
+    entity->SetCollisionReporting(true);
+
+    const auto world = entity->GetWorld();
+    if (!world || startQueued) return;
+    startQueued = true;
+    world->actorsToStart.Add(Self<ActorBase>());
+}
+
+void ActorBase::Start() {
+    for (size_t i = 0; i < components.size(); ++i) { // by index: starting may add components
+        const auto component = components[i];
+        if (component->started) continue;
+        component->started = true;
+        component->Start();
+    }
+}
+
+void ActorBase::SetPosition(float x, float y, float z, bool global) {
+    if (entity) entity->SetPosition(x, y, z, global);
+}
+
+void ActorBase::SetRotation(float pitch, float yaw, float roll, bool global) {
+    if (entity) entity->SetRotation(pitch, yaw, roll, global);
+}
+
+void ActorBase::SetScale(float x, float y, float z) {
+    if (entity) entity->SetScale(x, y, z);
+}
+
+} // namespace BrelkEngine

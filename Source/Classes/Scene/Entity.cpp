@@ -1,0 +1,102 @@
+#include "Classes/Scene/Entity.h"
+
+#include "Classes/Core/ThreadManager.h"
+#include "Classes/Files/Utilities.h"
+#include "Classes/Rendering/RenderNode.h"
+#include "Classes/Rendering/RenderWorld.h"
+#include "Classes/Scene/World.h"
+
+#include <utility>
+
+namespace BrelkEngine {
+
+using Render::RenderNode;
+
+Entity::Entity() = default;
+
+Entity::~Entity() {
+    if (const auto home = GetWorld(); home && octreeNode && !shadowRecordQueued && HoldsShadowCaster())
+        home->shadowRecords.push_back({recursiveBounds, {}});
+    RemoveFromOctree();
+    ClearTags();
+
+    // Children that have other owners live on as roots.
+    for (const auto& kid : kids) {
+        if (kid.use_count() == 1) continue;
+        Post(&RenderNode::SetParent, kid->renderNode, nullptr);
+        kid->UpdateOctree();
+    }
+
+    RenderNode::GetThreadManager()->Post(&RenderNode::Release, std::move(renderNode));
+}
+
+void Entity::JoinWorld(const std::shared_ptr<World>& home, bool listed) {
+    if (!home) return;
+    world = home;
+    if (listed) home->entities.Add(Self<Entity>());
+    CreateRenderNode();
+    Post(&RenderNode::Initialize, renderNode, home->GetRenderWorld());
+    QueueRenderChanges(int{BOUNDS_ALL} | CHANGE_TRANSFORM);
+    UpdateOctree();
+    RecordShadowBounds();
+}
+
+String Entity::GetUuid() {
+    if (uuid.empty()) uuid = CreateUuid();
+    return uuid;
+}
+
+void Entity::SetWorldReference() {
+    if (const auto home = GetWorld()) home->listener = Self<Entity>();
+}
+
+std::shared_ptr<Entity> Entity::GetAssetRoot() {
+    auto entity = Self<Entity>();
+    while (entity && !entity->isAssetRoot) entity = entity->isPartOfAsset ? entity->GetParent() : nullptr;
+    return entity;
+}
+
+void Entity::Sync() {
+    QueueRenderChanges(CHANGE_TRANSFORM | CHANGE_JUMP);
+    if (const auto home = GetWorld()) physicsStamp = home->GetFrameCount() + 1;
+}
+
+void Entity::CreateRenderNode() {
+    if (renderNode) return;
+    renderNode = std::make_shared<RenderNode>();
+    if (renderableCount != 0) Post(&RenderNode::SetRenderableCount, renderNode, renderableCount);
+}
+
+void Entity::QueueRenderSync() {
+    QueueRenderChanges(CHANGE_TRANSFORM);
+}
+
+void Entity::QueueBoundsSync(int flags) {
+    QueueRenderChanges(flags & BOUNDS_ALL);
+}
+
+void Entity::QueueRenderChanges(uint8_t changes) {
+    if (renderChanges == 0 && changes != 0) {
+        const auto home = GetWorld();
+        if (!home) return;
+        home->renderDirtyEntities.Add(Self<Entity>());
+    }
+    renderChanges |= changes;
+}
+
+void Entity::SendRenderChanges() {
+    const uint8_t changes = std::exchange(renderChanges, 0);
+    if (changes & BOUNDS_LOCAL) Post(&RenderNode::SetBounds, renderNode, localBounds, Render::BOUNDS_SLOT_LOCAL);
+    if (changes & BOUNDS_GLOBAL) Post(&RenderNode::SetBounds, renderNode, bounds, Render::BOUNDS_SLOT_GLOBAL);
+    if (changes & BOUNDS_RECURSIVE)
+        Post(&RenderNode::SetBounds, renderNode, recursiveBounds, Render::BOUNDS_SLOT_RECURSIVE);
+    if (changes & CHANGE_TRANSFORM)
+        Post(&RenderNode::SetTransform, renderNode, matrix, position, quaternion, scale, color);
+    if (changes & CHANGE_JUMP) Post(&RenderNode::SnapTransform, renderNode);
+    if (isStatic != staticSent) {
+        staticSent = isStatic;
+        Post(&RenderNode::SetStatic, renderNode, isStatic);
+    }
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,111 @@
+#include "Classes/Scene/Entity.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Math/Transform.h"
+#include "Classes/Scene/OctreeNode.h"
+#include "Classes/Scene/World.h"
+
+namespace BrelkEngine {
+
+Aabb Entity::GetBounds(int kind) {
+    switch (kind) {
+    case BOUNDS_LOCAL: return localBounds;
+    case BOUNDS_GLOBAL: return bounds;
+    case BOUNDS_RECURSIVE:
+        if (recursiveBoundsStale) UpdateBounds(BOUNDS_RECURSIVE);
+        return recursiveBounds;
+    default: RuntimeError("Invalid parameter.");
+    }
+}
+
+void Entity::UpdateBounds(int flags) {
+    if (flags & BOUNDS_LOCAL) localBounds = ComputeLocalBounds();
+    if (flags & BOUNDS_GLOBAL) UpdateGlobalBounds();
+    if (flags & BOUNDS_RECURSIVE) UpdateRecursiveBounds();
+    QueueBoundsSync(flags);
+    if (flags & (BOUNDS_LOCAL | BOUNDS_GLOBAL)) UpdateNavigation();
+}
+
+Aabb Entity::ComputeLocalBounds() {
+    if (pickMode == PICK_BOX) return pickBox;
+    if (pickMode != PICK_SPHERE) return {};
+    Aabb box(Vec3(-pickRadius), Vec3(pickRadius));
+    box.radius = pickRadius;
+    return box;
+}
+
+void Entity::UpdateGlobalBounds() {
+    InvalidateRecursiveBounds();
+    const Vec3 origin = matrix.GetPosition();
+    bounds = localBounds.radius > 0 ? TransformAABB(localBounds, matrix) : Aabb(origin, origin);
+    if (pickMode == PICK_SPHERE) bounds.Expand(Aabb(origin - pickRadius, origin + pickRadius));
+}
+
+void Entity::UpdateRecursiveBounds() {
+    if (!recursiveBoundsStale) return;
+    recursiveBoundsStale = false;
+    recursiveBounds = bounds;
+    for (const auto& kid : kids) recursiveBounds.Expand(kid->GetBounds(BOUNDS_RECURSIVE));
+}
+
+void Entity::InvalidateRecursiveBounds() {
+    if (recursiveBoundsStale) return;
+    recursiveBoundsStale = true;
+    if (const auto above = GetParent())
+        above->InvalidateRecursiveBounds();
+    else
+        UpdateOctree();
+}
+
+void Entity::UpdateOctree(bool immediate) {
+    if (!parent.expired()) return RemoveFromOctree();
+    if (placementQueued && !immediate) return;
+    const auto home = GetWorld();
+    if (!home) return;
+
+    if (immediate) return PlaceInOctree(*home);
+    placementQueued = true;
+    home->unplacedEntities.Add(Self<Entity>());
+}
+
+void Entity::PlaceInOctree(World& home) {
+    const Aabb box = GetBounds(BOUNDS_RECURSIVE);
+    if (hidden) return RemoveFromOctree();
+
+    const auto& start = octreeNode && octreeNode->GetBounds().Contains(box) ? octreeNode : home.octree;
+    const auto target = staysInOctreeRoot ? home.octree : start->FindNode(box);
+    const bool listedAsLight = octreeLightSlot >= 0;
+    if (target == octreeNode && listedAsLight == (lightCount > 0)) {
+        // Culling keeps a box around each cell's contents, which the move has outdated.
+        if (!staysInOctreeRoot || !kids.empty()) target->SetChanged();
+        return;
+    }
+    RemoveFromOctree();
+    target->AddEntity(*this);
+}
+
+void Entity::RemoveFromOctree() {
+    if (const auto node = octreeNode) node->RemoveEntity(*this);
+}
+
+bool Entity::HoldsShadowCaster() const {
+    if (renderableCount == 0) return false;
+    return shadows || std::ranges::any_of(kids, [](const auto& kid) { return kid->HoldsShadowCaster(); });
+}
+
+void Entity::RecordShadowBounds() {
+    if (isStatic || !HoldsShadowCaster()) return;
+
+    // The root records for its whole tree.
+    Entity* root = this;
+    while (const auto above = root->GetParent()) root = above.get();
+    if (root->shadowRecordQueued) return;
+    const auto home = GetWorld();
+    if (!home) return;
+
+    root->shadowRecordQueued = true;
+    auto& record = home->shadowRecords.emplace_back(std::nullopt, root->Self<Entity>());
+    if (root->octreeNode) record.bounds = root->GetBounds(BOUNDS_RECURSIVE);
+}
+
+} // namespace BrelkEngine

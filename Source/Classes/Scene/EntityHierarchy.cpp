@@ -1,0 +1,107 @@
+#include "Classes/Scene/Entity.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Core/ThreadManager.h"
+#include "Classes/Rendering/RenderNode.h"
+
+namespace BrelkEngine {
+namespace {
+
+void CheckParent(const Entity& child, const std::shared_ptr<Entity>& parent) {
+    if (parent.get() == &child) RuntimeError("Cannot parent an entity to itself.");
+    if (parent->GetWorld() != child.GetWorld()) RuntimeError("Entities must be in same world.");
+    for (auto ancestor = parent->GetParent(); ancestor; ancestor = ancestor->GetParent())
+        if (ancestor.get() == &child) RuntimeError("Cannot parent an entity to its own subhierarchy.");
+}
+
+WString Fold(const WString& text, bool caseSensitive) {
+    return caseSensitive ? text : text.Lower();
+}
+
+} // namespace
+
+void Entity::SetParent(const std::shared_ptr<Entity>& requested, bool keepGlobal) {
+    // The old parent's list may hold the last reference to this entity, and the very pointer that was passed.
+    const auto self = Self<Entity>();
+    const auto newParent = requested;
+    const auto oldParent = GetParent();
+    if (newParent == oldParent) return;
+    if (newParent) CheckParent(*this, newParent);
+
+    RecordShadowBounds();
+    if (oldParent) LeaveParent(*oldParent);
+    if (newParent) JoinParent(newParent);
+    Post(&Render::RenderNode::SetParent, renderNode, newParent ? newParent->renderNode : nullptr);
+    RecordShadowBounds();
+
+    if (keepGlobal)
+        UpdateGlobals();
+    else
+        UpdateMatrix(false);
+    // The old and new local values belong to different spaces, so the renderer must not blend them.
+    QueueRenderChanges(CHANGE_TRANSFORM | CHANGE_JUMP);
+    PropagateMatrixChange();
+}
+
+void Entity::LeaveParent(Entity& oldParent) {
+    oldParent.AddLightCount(-lightCount);
+    oldParent.AddRenderableCount(-renderableCount);
+    oldParent.InvalidateRecursiveBounds();
+    std::erase_if(oldParent.kids, [this](const auto& kid) { return kid.get() == this; });
+    parent.reset();
+}
+
+void Entity::JoinParent(const std::shared_ptr<Entity>& newParent) {
+    RemoveFromOctree();
+    parent = newParent;
+    newParent->kids.push_back(Self<Entity>());
+    newParent->CreateRenderNode();
+    newParent->AddLightCount(lightCount);
+    newParent->AddRenderableCount(renderableCount);
+    newParent->InvalidateRecursiveBounds();
+}
+
+void Entity::AddRenderableCount(int delta) {
+    if (delta == 0) return;
+    renderableCount += delta;
+    Post(&Render::RenderNode::SetRenderableCount, renderNode, renderableCount);
+    if (const auto above = GetParent()) above->AddRenderableCount(delta);
+    if (renderableCount < 0) RuntimeError("Renderable entity count error.");
+}
+
+void Entity::AddLightCount(int delta) {
+    if (delta == 0) return;
+    lightCount += delta;
+    if (const auto above = GetParent()) above->AddLightCount(delta);
+}
+
+std::shared_ptr<Entity> Entity::FindChild(const WString& childName, bool caseSensitive) const {
+    const WString wanted = Fold(childName, caseSensitive);
+    for (const auto& kid : kids) {
+        if (Fold(kid->name, caseSensitive) == wanted) return kid;
+        if (auto found = kid->FindChild(wanted, caseSensitive)) return found;
+    }
+    return nullptr;
+}
+
+int Entity::FindChildren(const WString& pattern, std::vector<std::shared_ptr<Entity>>& results,
+                         bool caseSensitive) const {
+    const WString wanted = Fold(pattern, caseSensitive);
+    const size_t before = results.size();
+    for (const auto& kid : kids) {
+        if (Fold(kid->name, caseSensitive).Match(wanted)) results.push_back(kid);
+        kid->FindChildren(wanted, results, caseSensitive);
+    }
+    return static_cast<int>(results.size() - before);
+}
+
+void Entity::Remove() {
+    const auto self = Self<Entity>(); // the parent or a connection may be the last owner
+    actor.reset();
+    SetParent(nullptr);
+    SetHidden(true);
+    SetPhysicsMode(PHYSICS_DISABLED);
+    connections.clear();
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,74 @@
+#include "Classes/Scene/Entity.h"
+
+#include "Classes/Physics/Sweep.h"
+
+namespace BrelkEngine {
+
+bool Entity::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest, bool recursive,
+                  const PickFilter& filter, const std::shared_ptr<Object>& extra) {
+    if (filter && !filter(Self<Entity>(), extra)) return false;
+
+    const bool hit = pickMode == PICK_BOX && PickOwnBox(start, end, info, radius, closest);
+    if (!recursive || (hit && !closest)) return hit;
+    return PickChildren(start, hit ? info.position : end, info, radius, closest, filter, extra) || hit;
+}
+
+bool Entity::PickOwnBox(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest) {
+    if (pickBox.size.x <= 0) return false;
+    const Mat4 toLocal = matrix.Inverse();
+    const Vec3 localStart = toLocal * start, localEnd = toLocal * end;
+
+    if (closest) {
+        const Sweep sweep{localStart, localEnd - localStart};
+        SweepHit hit;
+        if (!SweepBox(hit, sweep, radius, pickBox)) return false;
+        info.position = matrix * sweep.At(hit.t);
+        info.normal = matrix.TransformVector(hit.normal).Normalize();
+        info.distance = start.DistanceToPoint(info.position);
+    } else if (!pickBox.IntersectsLine(localStart, localEnd, radius)) {
+        return false;
+    }
+    info.entity = Self<Entity>();
+    info.matrix = matrix;
+    info.mesh = nullptr;
+    info.face = 0;
+    return true;
+}
+
+bool Entity::PickChildren(const Vec3& start, Vec3 end, PickInfo& info, float radius, bool closest,
+                          const PickFilter& filter, const std::shared_ptr<Object>& extra) {
+    bool hit = false;
+    for (size_t i = 0; i < kids.size(); ++i) { // by index: the filter may change the list
+        const auto kid = kids[i];
+        if (kid->hidden || !kid->GetBounds(BOUNDS_RECURSIVE).IntersectsLine(start, end, radius)) continue;
+        if (!kid->Pick(start, end, info, radius, closest, true, filter, extra)) continue;
+        if (!closest || info.position == start) return true;
+        hit = true;
+        end = info.position;
+    }
+    return hit;
+}
+
+void Entity::SetPickMode(PickMode mode, bool recursive) {
+    if (mode != pickMode) {
+        pickMode = mode;
+        UpdateBounds(BOUNDS_LOCAL | BOUNDS_GLOBAL);
+    }
+    if (recursive)
+        for (const auto& kid : kids) kid->SetPickMode(mode, true);
+}
+
+void Entity::SetPickRadius(float radius) {
+    if (radius == pickRadius) return;
+    pickRadius = radius;
+    UpdateBounds(BOUNDS_LOCAL | BOUNDS_GLOBAL);
+}
+
+void Entity::SetPickBox(float minX, float minY, float minZ, float maxX, float maxY, float maxZ) {
+    const Aabb box(minX, minY, minZ, maxX, maxY, maxZ);
+    if (box == pickBox) return;
+    pickBox = box;
+    UpdateBounds(BOUNDS_LOCAL | BOUNDS_GLOBAL);
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,250 @@
+#include "Classes/Scene/Entity.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Math/Transform.h"
+
+namespace BrelkEngine {
+namespace {
+
+constexpr int AXIS_X = 0, AXIS_Y = 1, AXIS_Z = 2;
+constexpr Vec3 RIGHT(1, 0, 0), UP(0, 1, 0), FORWARD(0, 0, 1);
+
+Mat4 SpaceOf(const std::shared_ptr<Entity>& entity) {
+    return entity ? entity->GetMatrix(true) : Mat4();
+}
+
+/// The pitch and yaw that turn +Z to `direction`.
+Vec3 AnglesTowards(const Vec3& direction, float roll) {
+    return {-ATan(direction.y, direction.xz().Length()), ATan(direction.x, direction.z), roll};
+}
+
+/// The rotation whose `axis` is the unit vector `direction`, as upright as that allows, then rolled about that axis.
+Quat AlignAxis(const Vec3& direction, int axis, float roll) {
+    if (axis == AXIS_Z) return Quat(AnglesTowards(direction, roll));
+
+    if (axis == AXIS_X) {
+        const Vec3 level = direction.Cross(UP).Normalize();
+        const Vec3 k = level == Vec3() ? FORWARD : level;
+        return Quat::FromAxisAngle(RIGHT, roll) * Quat::FromAxes(direction, k.Cross(direction), k);
+    }
+
+    Vec3 k = direction.Cross(Abs(direction.y) >= 0.5f ? RIGHT : UP).Normalize();
+    if (k.z < 0) k = -k;
+    return Quat::FromAxisAngle(UP, roll) * Quat::FromAxes(direction.Cross(k), direction, k);
+}
+
+} // namespace
+
+void Entity::SetPosition(const Vec3& value, bool global) {
+    if (isStatic || value == GetPosition(global)) return;
+    const auto space = global ? GetParent() : nullptr;
+    position = space ? TransformPoint(value, nullptr, space) : value;
+    UpdateTransformUnlessDeferred();
+}
+
+Vec3 Entity::GetPosition(bool global) const {
+    return global ? matrix.GetPosition() : position;
+}
+
+void Entity::SetRotation(const Vec3& angles, bool global) {
+    if (global && GetParent()) return SetRotation(Quat(angles), true);
+    if (isStatic || angles == rotation) return;
+    rotation = angles;
+    quaternion = Quat(angles);
+    UpdateTransformUnlessDeferred();
+}
+
+void Entity::SetRotation(const Quat& value, bool global) {
+    const auto space = global ? GetParent() : nullptr;
+    if (isStatic || (!space && value == quaternion)) return;
+    quaternion = space ? TransformRotation(value, nullptr, space) : value;
+    rotation = quaternion.ToEuler();
+    UpdateTransformUnlessDeferred();
+}
+
+Vec3 Entity::GetRotation(bool global) const {
+    return global && !parent.expired() ? matrix.GetRotation() : rotation;
+}
+
+Quat Entity::GetQuaternion(bool global) const {
+    return global ? matrix.GetQuaternion() : quaternion;
+}
+
+void Entity::SetScale(const Vec3& value) {
+    if (isStatic) return;
+    scale = value;
+    UpdateTransformUnlessDeferred();
+}
+
+Vec3 Entity::GetScale(bool global) const {
+    return global ? matrix.GetScale() : scale;
+}
+
+void Entity::SetMatrix(const Mat4& value, bool global) {
+    if (isStatic) return;
+    RecordShadowBounds();
+    if (global) {
+        matrix = value;
+        UpdateGlobals();
+        QueueRenderSync();
+    } else {
+        position = value.GetPosition();
+        quaternion = value.GetQuaternion();
+        rotation = quaternion.ToEuler();
+        scale = value.GetScale();
+        UpdateMatrix(false);
+    }
+    PropagateMatrixChange();
+}
+
+Mat4 Entity::GetMatrix(bool global) const {
+    return global ? matrix : Mat4(position, quaternion, scale);
+}
+
+void Entity::Translate(const Vec3& offset, bool global) {
+    if (offset != Vec3()) SetPosition(GetPosition(global) + offset, global);
+}
+
+void Entity::Move(const Vec3& offset) {
+    if (isStatic || offset == Vec3()) return;
+    const Vec3 target = matrix.GetPosition() + matrix.TransformVector(offset).Normalize() * offset.Length();
+    const auto space = GetParent();
+    position = space ? TransformPoint(target, nullptr, space) : target;
+    UpdateTransform();
+}
+
+void Entity::Turn(const Vec3& angles, bool global) {
+    if (angles == Vec3()) return;
+    if (!global) return SetRotation((Quat(angles) * quaternion).Normalize());
+
+    const Quat space = SpaceOf(GetParent()).GetQuaternion();
+    SetRotation((quaternion * space * Quat(angles) * space.Inverse()).Normalize());
+}
+
+void Entity::AlignToVector(const Vec3& direction, int axis, float rate, float roll) {
+    if (direction.Length() == 0 || axis < AXIS_X || axis > AXIS_Z) return;
+    Quat aligned = AlignAxis(direction.Normalize(), axis, roll);
+    if (rate != 1) aligned = matrix.GetQuaternion().Slerp(aligned, rate);
+    SetMatrix(Mat4(matrix.GetPosition(), aligned, matrix.GetScale()), true);
+}
+
+void Entity::Point(const Vec3& target, int axis, float rate, float roll) {
+    const Vec3 direction = target - matrix.GetPosition();
+    if (direction == Vec3()) return;
+    if (axis == AXIS_X || axis == AXIS_Y) return AlignToVector(direction, axis, rate, roll);
+
+    const Vec3 angles = AnglesTowards(direction, roll);
+    if (rate == 1)
+        SetRotation(angles, true);
+    else
+        SetRotation(matrix.GetQuaternion().Slerp(Quat(angles), rate), true);
+}
+
+void Entity::Point(const std::shared_ptr<Entity>& target) {
+    Assert(target, "Entity must not be NULL");
+    Point(target->GetPosition(true));
+}
+
+float Entity::GetDistance(const Vec3& point) const {
+    return matrix.GetPosition().DistanceToPoint(point);
+}
+
+float Entity::GetDistance(const std::shared_ptr<Entity>& other) const {
+    Assert(other, "Entity must not be NULL");
+    return GetDistance(other->GetPosition(true));
+}
+
+void Entity::ApplyScale() {
+    const Vec3 factor = GetScale(true);
+    for (const auto& kid : kids) {
+        kid->ApplyScale();
+        kid->SetPosition(kid->position * factor);
+    }
+    SetScale(1);
+}
+
+void Entity::MakeStatic() {
+    isStatic = true;
+    QueueRenderSync();
+    for (const auto& kid : kids) kid->MakeStatic();
+}
+
+void Entity::EndUpdate(UpdateKind kind) {
+    if (--updateDepth != 0) return;
+    if (kind == UPDATE_TRANSFORM) UpdateTransform();
+    if (kind == UPDATE_MATRICES) UpdateMatrix(true);
+}
+
+void Entity::UpdateTransformUnlessDeferred() {
+    if (updateDepth == 0) UpdateTransform();
+}
+
+void Entity::UpdateTransform() {
+    if (isStatic) return;
+    RecordShadowBounds();
+    UpdateMatrix(false);
+    PropagateMatrixChange();
+}
+
+void Entity::UpdateMatrix(bool recursive) {
+    matrix.SetTransform(position, quaternion, scale);
+    if (const auto space = GetParent()) matrix = space->matrix * matrix;
+    QueueRenderSync();
+    if (recursive)
+        for (const auto& kid : kids) kid->UpdateMatrix(true);
+}
+
+void Entity::UpdateGlobals() {
+    if (isStatic) return;
+    position = matrix.GetPosition();
+    quaternion = matrix.GetQuaternion();
+    scale = matrix.GetScale();
+    if (const auto space = GetParent()) {
+        position = TransformPoint(position, nullptr, space);
+        quaternion = TransformRotation(quaternion, nullptr, space);
+        const Vec3 parentScale = space->GetScale(true);
+        for (int axis = AXIS_X; axis <= AXIS_Z; ++axis)
+            if (parentScale[axis] != 0) scale[axis] /= parentScale[axis];
+    }
+    rotation = quaternion.ToEuler();
+}
+
+void Entity::UpdateChildren() {
+    for (const auto& kid : kids)
+        if (kid->mass == 0) kid->UpdateTransform();
+}
+
+/// Brings everything that depends on the global matrix up to date.
+void Entity::PropagateMatrixChange() {
+    UpdateChildren();
+    UpdateBounds(BOUNDS_GLOBAL);
+    InvalidateRecursiveBounds();
+    UpdateOctree();
+    UpdateNavigation();
+}
+
+Vec3 TransformPoint(const Vec3& point, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {
+    return TransformPoint(point, SpaceOf(from), SpaceOf(to));
+}
+
+Vec3 TransformVector(const Vec3& vector, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {
+    return TransformVector(vector, SpaceOf(from), SpaceOf(to));
+}
+
+Vec3 TransformNormal(const Vec3& normal, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {
+    return TransformNormal(normal, SpaceOf(from), SpaceOf(to));
+}
+
+Vec3 TransformRotation(const Vec3& angles, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {
+    return TransformRotation(angles, SpaceOf(from), SpaceOf(to));
+}
+
+Quat TransformRotation(const Quat& rotation, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {
+    return TransformRotation(rotation, SpaceOf(from), SpaceOf(to));
+}
+
+Aabb TransformAABB(const Aabb& box, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {
+    return TransformAABB(box, SpaceOf(from), SpaceOf(to));
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,167 @@
+#include "Classes/Scene/OctreeNode.h"
+
+#include "Classes/Core/ThreadManager.h"
+#include "Classes/Rendering/RenderNode.h"
+#include "Classes/Rendering/RenderOctreeNode.h"
+#include "Classes/Scene/Entity.h"
+#include "Classes/Scene/World.h"
+
+namespace BrelkEngine::Core {
+namespace {
+
+using Render::RenderOctreeNode;
+
+iVec3 ChildPosition(int index) {
+    return {index >> 2 & 1, index >> 1 & 1, index & 1};
+}
+
+/// Each entity remembers its place in a list, in the member `slot`, so that it leaves in constant time.
+void Link(std::vector<Entity*>& list, Entity& entity, int Entity::*slot) {
+    entity.*slot = static_cast<int>(list.size());
+    list.push_back(&entity);
+}
+
+void Unlink(std::vector<Entity*>& list, Entity& entity, int Entity::*slot) {
+    list[entity.*slot] = list.back();
+    list.back()->*slot = entity.*slot;
+    list.pop_back();
+    entity.*slot = -1;
+}
+
+template <class Test>
+void AppendIf(const std::vector<Entity*>& list, std::vector<std::shared_ptr<Entity>>& results, Test test) {
+    for (Entity* entity : list) {
+        // An entity stays listed while the destructors of its subclasses run.
+        const auto alive = std::static_pointer_cast<Entity>(entity->weak_from_this().lock());
+        if (alive && test(alive->GetBounds(BOUNDS_RECURSIVE))) results.push_back(alive);
+    }
+}
+
+} // namespace
+
+OctreeNode::OctreeNode(std::weak_ptr<World> world, const Aabb& bounds, int depth)
+    : world(std::move(world)), bounds(bounds), depth(depth), mirror(std::make_shared<RenderOctreeNode>()) {
+    Post(&RenderOctreeNode::SetBounds, mirror, bounds);
+}
+
+OctreeNode::~OctreeNode() {
+    RenderOctreeNode::GetThreadManager()->Release(std::move(mirror));
+}
+
+Aabb OctreeNode::GetChildBounds(int index) const {
+    Vec3 min = bounds.min, max = bounds.max;
+    const iVec3 position = ChildPosition(index);
+    for (int axis = 0; axis < 3; ++axis) (position[axis] ? min : max)[axis] = bounds.center[axis];
+    return {min, max};
+}
+
+OctreeNode& OctreeNode::GetChild(int index) {
+    auto& child = children[index];
+    if (!child) {
+        child = std::make_shared<OctreeNode>(world, GetChildBounds(index), depth - 1);
+        child->parent = weak_from_this();
+        const iVec3 position = ChildPosition(index);
+        Post(&RenderOctreeNode::SetChild, mirror, position.x, position.y, position.z, child->mirror);
+    }
+    return *child;
+}
+
+std::shared_ptr<OctreeNode> OctreeNode::FindNode(const Aabb& box) {
+    if (depth <= 0 || !bounds.Contains(box)) return shared_from_this();
+
+    int index = 0;
+    for (int axis = 0; axis < 3; ++axis) {
+        const bool upper = box.max[axis] > bounds.center[axis];
+        if (upper && box.min[axis] < bounds.center[axis]) return shared_from_this();
+        index = index * 2 + upper;
+    }
+    return GetChild(index).FindNode(box);
+}
+
+void OctreeNode::AddEntity(Entity& entity) {
+    entity.octreeNode = shared_from_this();
+    Link(entities[entity.viewDistanceClass], entity, &Entity::octreeSlot);
+    if (entity.lightCount > 0) Link(lights, entity, &Entity::octreeLightSlot);
+    AdjustCounts(entity, 1);
+}
+
+void OctreeNode::RemoveEntity(Entity& entity) {
+    AdjustCounts(entity, -1);
+    if (entity.octreeLightSlot >= 0) Unlink(lights, entity, &Entity::octreeLightSlot);
+    Unlink(entities[entity.viewDistanceClass], entity, &Entity::octreeSlot);
+    entity.octreeNode.reset();
+}
+
+void OctreeNode::AdjustCounts(const Entity& entity, int delta) {
+    SetChanged();
+    counts[entity.viewDistanceClass] += delta;
+    if (entity.octreeLightSlot >= 0 && entity.viewDistanceClass != VIEWDISTANCE_INFINITE)
+        counts[VIEWDISTANCE_INFINITE] += delta;
+    if (const auto above = parent.lock()) above->AdjustCounts(entity, delta);
+}
+
+void OctreeNode::SetChanged() {
+    if (changed) return;
+    const auto home = world.lock();
+    if (!home) return;
+    changed = true;
+    home->changedNodes.push_back(shared_from_this());
+}
+
+void OctreeNode::SendContents() {
+    changed = false;
+    Render::CellContents contents;
+    for (int kind = 0; kind < VIEWDISTANCE_CLASSES; ++kind) {
+        contents[kind].reserve(entities[kind].size());
+        for (const Entity* entity : entities[kind]) contents[kind].push_back(entity->renderNode->GetCullingNode());
+    }
+    Post(&RenderOctreeNode::SetContents, mirror, counts, std::move(contents));
+}
+
+void OctreeNode::CollectEntities(std::vector<std::shared_ptr<Entity>>& results) const {
+    for (const auto& child : children)
+        if (child) child->CollectEntities(results);
+    for (const auto& list : entities) AppendIf(list, results, [](const Aabb&) { return true; });
+}
+
+void OctreeNode::GetEntitiesInArea(const Aabb& area, std::vector<std::shared_ptr<Entity>>& results) const {
+    for (const auto& child : children)
+        if (child && child->bounds.IntersectsAabb(area)) child->GetEntitiesInArea(area, results);
+    for (int kind = 0; kind < VIEWDISTANCE_INFINITE; ++kind)
+        AppendIf(entities[kind], results, [&](const Aabb& box) { return box.IntersectsAabb(area); });
+}
+
+void OctreeNode::GetLightsInArea(const Aabb& area, std::vector<std::shared_ptr<Entity>>& results) const {
+    for (const auto& child : children)
+        if (child && child->counts[VIEWDISTANCE_INFINITE] > 0 && child->bounds.IntersectsAabb(area))
+            child->GetLightsInArea(area, results);
+    AppendIf(lights, results, [&](const Aabb& box) { return box.IntersectsAabb(area); });
+}
+
+void OctreeNode::GetEntitiesOnSegment(const Vec3& start, const Vec3& end, float radius,
+                                      std::vector<std::shared_ptr<Entity>>& results) const {
+    const auto touches = [&](const Aabb& box) { return box.IntersectsLine(start, end, radius); };
+    for (const auto& child : children)
+        if (child && touches(child->bounds)) child->GetEntitiesOnSegment(start, end, radius, results);
+    for (const auto& list : entities) AppendIf(list, results, touches);
+}
+
+bool OctreeNode::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest,
+                      const PickFilter& filter, const std::shared_ptr<Object>& extra) const {
+    // The candidates are gathered first, because the filter may change the tree.
+    std::vector<std::shared_ptr<Entity>> candidates;
+    GetEntitiesOnSegment(start, end, radius, candidates);
+
+    bool hit = false;
+    Vec3 nearest = end;
+    for (const auto& entity : candidates) {
+        if (hit && !entity->GetBounds(BOUNDS_RECURSIVE).IntersectsLine(start, nearest, radius)) continue;
+        if (!entity->Pick(start, nearest, info, radius, closest, true, filter, extra)) continue;
+        if (!closest || info.position == start) return true;
+        hit = true;
+        nearest = info.position;
+    }
+    return hit;
+}
+
+} // namespace BrelkEngine::Core

@@ -1,0 +1,33 @@
+#include "Classes/Scene/PickInfo.h"
+
+#include "Classes/Models/Mesh.h"
+#include "Classes/Scene/Entity.h"
+
+namespace BrelkEngine {
+
+void PickInfo::CalculateTexCoords() {
+    if (!mesh || mesh->polygonPoints < MESH_TRIANGLES) return;
+    if (face < 0 || static_cast<uint32_t>(face) >= mesh->CountPrimitives()) return;
+
+    const uint32_t a = mesh->GetPolygonVertex(face, 0);
+    const uint32_t b = mesh->GetPolygonVertex(face, 1);
+    const uint32_t c = mesh->GetPolygonVertex(face, 2);
+    const Vec3 origin = mesh->GetVertexPosition(a);
+    const Vec3 ab = mesh->GetVertexPosition(b) - origin;
+    const Vec3 ac = mesh->GetVertexPosition(c) - origin;
+    const Vec3 normal = ab.Cross(ac);
+    if (normal.LengthSquared() == 0) return;
+
+    // Barycentric weights of the hit, projected onto the polygon's plane.
+    const Vec3 offset = TransformPoint(position, nullptr, entity) - origin;
+    const float weightB = offset.Cross(ac).Dot(normal) / normal.LengthSquared();
+    const float weightC = ab.Cross(offset).Dot(normal) / normal.LengthSquared();
+
+    for (uint32_t set = 0; set < texcoords.size(); ++set) {
+        const Vec2 first = mesh->GetVertexTexCoords(a, set);
+        texcoords[set] = first + (mesh->GetVertexTexCoords(b, set) - first) * weightB +
+                         (mesh->GetVertexTexCoords(c, set) - first) * weightC;
+    }
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,110 @@
+#include "Classes/Scene/World.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Files/Clock.h"
+#include "Classes/Scene/Actors/ActorBase.h"
+#include "Classes/Scene/Entity.h"
+#include "Classes/Scene/OctreeNode.h"
+#include "Classes/Scripting/Lua.h"
+
+#include <utility>
+
+namespace BrelkEngine {
+namespace {
+
+/// A caster that moved less than this has its old and new places searched for lights as one.
+constexpr float SHADOW_MERGE_DISTANCE = 8;
+
+void CheckUpdateArguments(int frequency, int threads, int iterations, int substeps) {
+    Assert(threads >= 0, "Threads must be zero or greater.");
+    Assert(iterations >= 0, "Iterations must be zero or greater.");
+    Assert(substeps >= 1, "Substeps must be one or greater.");
+    Assert(frequency >= 1, "Frequency must be greater than zero.");
+}
+
+void InvalidateLightsUnder(Entity& entity, const Aabb& area) {
+    if (entity.ShadowsReach(area.center, area.radius)) entity.InvalidateShadows();
+    for (const auto& kid : entity.GetKids())
+        if (kid->GetLightCount() > 0) InvalidateLightsUnder(*kid, area);
+}
+
+} // namespace
+
+void World::Update(int frequency, int threads, int iterations, int substeps) {
+    const auto self = Self<World>(); // a script may let go of the world
+    ReleaseRetained();
+    StartActors();
+    Lua::FlushDebuggerPrints();
+    CheckUpdateArguments(frequency, threads, iterations, substeps);
+    if (clock->GetPaused()) return;
+
+    UpdateEntities();
+    CollectAnimationResults();
+    clock->Update(frequency);
+}
+
+void World::StartActors() {
+    const auto actors = actorsToStart.Take();
+    for (const auto& actor : actors) actor->startQueued = false;
+    for (const auto& actor : actors) actor->Start();
+}
+
+void World::UpdateEntities() {
+    for (const auto& entity : updatedEntities.Lock()) {
+        const bool scripted = entity->CallScriptMethod("Update");
+        const auto actor = entity->GetActor();
+        entity->wantsUpdates = (actor && actor->Update()) || scripted;
+    }
+    updatedEntities.RemoveIf([](Entity& entity) {
+        entity.inUpdateList = entity.wantsUpdates;
+        return !entity.inUpdateList;
+    });
+}
+
+void World::CollectAnimationResults() {
+    animation.Collect();
+    animationstats.Reset();
+    animationstats.time = animation.GetTime();
+    if (recordStats) animationstats.threads = animation.CountThreads();
+    animationstats.Smooth();
+}
+
+void World::PlacePendingEntities() {
+    for (const auto& entity : unplacedEntities.Take()) {
+        entity->placementQueued = false;
+        entity->UpdateOctree(true);
+    }
+}
+
+void World::FlushOctreeUpdates() {
+    PlacePendingEntities();
+    for (const auto& node : std::exchange(changedNodes, {})) node->SendContents();
+}
+
+void World::InvalidateShadows() {
+    for (auto& [oldArea, weakEntity] : std::exchange(shadowRecords, {})) {
+        if (const auto entity = weakEntity.lock()) {
+            entity->shadowRecordQueued = false;
+            if (!entity->GetHidden(true)) {
+                const Aabb newArea = entity->GetBounds(BOUNDS_RECURSIVE);
+                if (oldArea && oldArea->center.DistanceToPoint(newArea.center) < SHADOW_MERGE_DISTANCE)
+                    oldArea->Expand(newArea);
+                else
+                    InvalidateShadowsIn(newArea);
+            }
+        }
+        if (oldArea) InvalidateShadowsIn(*oldArea);
+    }
+}
+
+void World::InvalidateShadowsIn(const Aabb& area) {
+    std::vector<std::shared_ptr<Entity>> holders;
+    octree->GetLightsInArea(area, holders);
+    for (const auto& entity : holders) InvalidateLightsUnder(*entity, area);
+}
+
+void World::SyncRenderTransforms() {
+    for (const auto& entity : renderDirtyEntities.Take()) entity->SendRenderChanges();
+}
+
+} // namespace BrelkEngine
