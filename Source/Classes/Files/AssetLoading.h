@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Classes/Core/Report.h"
+#include "Classes/Files/Asset.h"
+#include "Classes/Files/Path.h"
+
+namespace BrelkEngine {
+
+/// A path as messages show it: in quotes, and relative when it lies below the current folder.
+inline WString ShownPath(const WString& path) {
+    return "\"" + RelativePath(path) + "\"";
+}
+
+/// The usual body of a Load function. Gives the cached asset (null when that is of another kind), or has
+/// `read(asset)` fill a new one that carries the absolute path, and caches it. Null when `read` returns false.
+template <class T, class Read>
+std::shared_ptr<T> LoadCachedAsset(const WString& path, int flags, Read read) {
+    if (path.empty()) return nullptr;
+    const bool managed = !(flags & LOAD_UNMANAGED);
+    if (const auto cached = managed ? FindCachedAsset(path) : nullptr) return Cast<T>(cached);
+
+    auto asset = std::make_shared<T>();
+    asset->SetPath(AbsolutePath(path));
+    if (!read(*asset)) {
+        asset->SetPath({}); // so that its destructor announces nothing
+        return nullptr;
+    }
+    if (managed) asset->AddToCache();
+    return asset;
+}
+
+} // namespace BrelkEngine

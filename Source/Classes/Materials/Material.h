@@ -1,0 +1,168 @@
+#pragma once
+
+#include "Classes/Files/Asset.h"
+#include "Classes/Math/Vector.h"
+
+#include <array>
+
+namespace BrelkEngine {
+
+class ShaderFamily;
+class Texture;
+
+namespace Render {
+class RenderMaterial;
+}
+
+/// The texture slots that the standard shaders read. Slots up to TEXTURE_SLOT_COUNT are free for other families.
+enum TextureSlot : int {
+    TEXTURE_BASE,
+    TEXTURE_NORMAL,
+    TEXTURE_METALLIC_ROUGHNESS,
+    TEXTURE_DISPLACEMENT,
+    TEXTURE_EMISSION,
+    TEXTURE_BRDF,
+    TEXTURE_OCCLUSION,
+};
+inline constexpr int TEXTURE_SLOT_COUNT = 16;
+
+inline constexpr const char* DEFAULT_SHADER_FAMILY = "Shaders/PBR.json";
+
+/// How a surface is shaded. Main thread only.
+class Material : public Asset {
+public:
+    /// Use CreateMaterial(), which also gives it a shader family.
+    Material();
+    ~Material() override;
+
+    /// Resets textures, colour, emission, metalness, roughness, transparency, shadow and family.
+    void Unload() override;
+    bool Reload(int flags = LOAD_DEFAULT) override;
+    bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
+
+    /// Copies textures, family, colour, emission, metalness and roughness only.
+    std::shared_ptr<Asset> Copy() override;
+    bool Save(const WString& path, int flags = SAVE_DEFAULT) override;
+
+    /// Read and write the "material" object of a material file. Paths are relative to the file at `path`.
+    bool Load(const Json& material, int flags, const WString& path);
+    void Save(Json& material, const WString& path) const;
+
+    void SetColor(const Vec4& value);
+    void SetColor(float r, float g, float b, float a) { SetColor(Vec4(r, g, b, a)); }
+
+    /// Keeps the alpha.
+    void SetColor(float r, float g, float b) { SetColor(r, g, b, color.w); }
+    Vec4 GetColor() const { return color; }
+
+    void SetSpecularColor(const Vec3& value);
+    Vec3 GetSpecularColor() const { return specularColor; }
+
+    /// Negative values count as 0. Until this is called, an emission texture sets the emission to white.
+    void SetEmission(const Vec3& value);
+    void SetEmission(float r, float g, float b) { SetEmission(Vec3(r, g, b)); }
+    Vec3 GetEmission() const { return emission; }
+
+    void SetMetalness(float value);
+    float GetMetalness() const { return metalness; }
+    void SetRoughness(float value);
+    float GetRoughness() const { return roughness; }
+
+    /// The opposite of roughness, clamped to 0..1.
+    void SetGlossiness(float value);
+
+    /// Raises an error for an index outside the slots.
+    void SetTexture(std::shared_ptr<Texture> texture, int index = TEXTURE_BASE);
+    const std::shared_ptr<Texture>& GetTexture(int index = TEXTURE_BASE) const;
+    const std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT>& GetTextures() const { return textures; }
+
+    /// That of the first texture; 1024 by 1024 without any.
+    iVec3 GetTextureSize() const;
+
+    /// Scales, then shifts, the texture coordinates of one slot.
+    void SetTextureMapping(int index, const Vec2& scale, const Vec2& offset);
+
+    /// How many times larger the textures are drawn. No component may be 0.
+    void SetMappingScale(float x, float y, float z);
+    void SetMappingScale(float x, float y) { SetMappingScale(x, y, mappingScale.z); }
+    Vec3 GetMappingScale() const { return mappingScale; }
+
+    void SetShaderFamily(std::shared_ptr<ShaderFamily> family);
+    const std::shared_ptr<ShaderFamily>& GetShaderFamily() const { return shaderFamily; }
+
+    /// A transparent material casts no shadow unless SetShadow(true) follows.
+    void SetTransparent(bool value);
+    bool GetTransparent() const { return transparent; }
+
+    /// Discards pixels whose alpha is below one half.
+    void SetAlphaMask(bool value);
+    bool GetAlphaMask() const { return alphaMask; }
+
+    void SetShadow(bool value);
+    bool GetShadow() const { return shadow; }
+    void SetBackfaceCulling(bool value);
+    bool GetBackfaceCulling() const { return backfaceCulling; }
+    void SetDepthTest(bool value);
+    bool GetDepthTest() const { return depthTest; }
+    void SetDepthWrite(bool value);
+    void SetTessellation(bool value);
+    bool GetTessellation() const { return tessellation; }
+
+    /// In metres along the normal: how far a white displacement texel moves the surface, and where black lies.
+    void SetDisplacement(float amount, float offset = 0);
+    Vec2 GetDisplacement() const { return displacement; }
+
+    /// Negative values count as 0.
+    void SetRefractionStrength(float value);
+
+    /// With false, picks pass through surfaces of this material.
+    void SetPickMode(bool value) { pickable = value; }
+    bool GetPickMode() const { return pickable; }
+
+    /// Only for handing to commands: the mirror belongs to the rendering thread.
+    const std::shared_ptr<Render::RenderMaterial>& GetRenderMaterial() const { return renderMaterial; }
+
+    /// The `extras` of a glTF or material file; null when there are none.
+    std::shared_ptr<Json> extras;
+
+private:
+    friend class Texture;
+
+    /// Stores a value and, when that changes it, tells the mirror.
+    template <class Value, class Setter>
+    void Change(Value& field, const Value& value, Setter setter);
+
+    /// Has the mirror use the texture's present mirror in every slot that holds it. False when none does.
+    bool RebindTexture(const Texture& texture);
+    bool LoadDocument(const Json& document, int flags, const WString& filePath);
+    bool LoadWithPlugins(const std::shared_ptr<Stream>& stream, int flags);
+
+    Vec4 color{1, 1, 1, 1};
+    Vec3 specularColor{1, 1, 1};
+    Vec3 emission;
+    float metalness = 0;
+    float roughness = 1;
+    float refractionStrength = 0.1f;
+    Vec2 displacement{0.1f, 0};
+    Vec3 mappingScale{1, 1, 1};
+    bool emissionChosen = false;
+    bool transparent = false;
+    bool alphaMask = false;
+    bool shadow = true;
+    bool backfaceCulling = true;
+    bool depthTest = true;
+    bool depthWrite = true;
+    bool tessellation = false;
+    bool pickable = true;
+    std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT> textures;
+    std::shared_ptr<ShaderFamily> shaderFamily;
+    const std::shared_ptr<Render::RenderMaterial> renderMaterial;
+};
+
+std::shared_ptr<Material> CreateMaterial();
+
+/// Reads JSON materials, legacy materials and what plug-ins read.
+std::shared_ptr<Material> LoadMaterial(const WString& path, int flags = LOAD_DEFAULT);
+std::shared_ptr<Material> LoadMaterial(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT);
+
+} // namespace BrelkEngine

@@ -1,0 +1,125 @@
+#pragma once
+
+#include "Classes/Files/Asset.h"
+#include "Classes/Images/TextureTarget.h"
+#include "Classes/Math/Vector.h"
+
+#include <set>
+#include <vector>
+
+namespace BrelkEngine {
+
+class Material;
+struct PluginTexture;
+
+namespace Render {
+class RenderTexture;
+}
+
+/// An image that shaders sample: 2-D (with one or more layers), a volume or a cube map. The pixels live on the GPU;
+/// this side keeps only their description. Main thread only.
+class Texture : public Asset, public TextureTarget {
+public:
+    Texture();
+    ~Texture() override;
+
+    /// Starts over with a new, empty mirror.
+    void Unload() override;
+
+    /// Reads the file again and has the materials that use the texture show the new image.
+    bool Reload(int flags = LOAD_DEFAULT) override;
+    bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
+
+    /// A texture of the same description with all pixels zero.
+    std::shared_ptr<Asset> Copy() override;
+
+    /// Describes the image; once per mirror, before any pixels. 0 mipmaps derives the count from size and flags.
+    void Initialize(const TextureDescription& description);
+
+    /// Replaces one level of one layer with a copy of the data, which must have exactly that size. A level of a volume
+    /// holds all its slices and counts as layer 0.
+    void SetPixels(const std::shared_ptr<Buffer>& pixels, int level = 0, int layer = 0);
+    void SetPixels(const std::shared_ptr<Pixmap>& pixmap, int level = 0, int layer = 0);
+
+    /// Copies a rectangle of the pixmap to (dstx, dsty), clipped to both images; in whole blocks when compressed.
+    void SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int x, int y, int width, int height, int dstx, int dsty,
+                      int level = 0, int layer = 0);
+
+    /// Has the GPU derive the lower levels. Does nothing unless both sides are powers of two.
+    void BuildMipmaps(int face);
+    void BuildMipmaps();
+
+    void SetFilter(TextureFilter value);
+    TextureFilter GetFilter() const { return filter; }
+
+    TextureType GetType() const { return type; }
+    TextureFormat GetFormat() const { return format; }
+    TextureFlags GetFlags() const { return flags; }
+    int GetSamples() const { return 0; }
+
+    /// The array size: 6 for a cube map, 1 for a volume.
+    int CountFaces() const { return faces; }
+
+    /// 1 for a 2-D texture, 6 for a cube map, the slices of the level for a volume.
+    int CountLayers(int level = 0) const;
+    int CountMipmaps() const { return mipmapCount; }
+
+    /// In pixels; the depth is 1 except for volumes.
+    iVec3 GetSize() const { return size; }
+    iVec3 GetMipmapSize(int level) const { return {GetWidth(level), GetHeight(level), GetDepth(level)}; }
+    int GetWidth(int level = 0) const;
+    int GetHeight(int level = 0) const;
+    int GetDepth(int level = 0) const;
+
+    /// Of one layer of the level.
+    uint64_t GetMipmapBytes(int level) const;
+
+    /// The file's images, layer after layer with all their levels. Empty unless loaded with LOAD_KEEP_PIXMAPS.
+    const std::vector<std::shared_ptr<Pixmap>>& GetPixmaps() const { return pixmaps; }
+    void SetPixmaps(std::vector<std::shared_ptr<Pixmap>> images) { pixmaps = std::move(images); }
+
+    /// A small level of the image, where its reader offered one.
+    const std::shared_ptr<Pixmap>& GetPreview() const { return preview; }
+
+    /// Only for handing to commands: the mirror belongs to the rendering thread.
+    const std::shared_ptr<Render::RenderTexture>& GetRenderTexture() const { return renderTexture; }
+
+    void BeginImage(const TextureDescription& description) override { Initialize(description); }
+    void ReceivePixels(const std::shared_ptr<Buffer>& pixels, int level, int layer) override;
+    void KeepPixmap(std::shared_ptr<Pixmap> pixmap) override { pixmaps.push_back(std::move(pixmap)); }
+    void SetPreview(std::shared_ptr<Pixmap> pixmap) override { preview = std::move(pixmap); }
+
+private:
+    friend class Material;
+
+    void CheckImage(int level, int layer) const;
+    bool LoadWithPlugins(const std::shared_ptr<Stream>& stream, int loadFlags);
+    bool ReadPluginRecord(const PluginTexture& record, const WString& filePath, int loadFlags);
+    bool GenerateLevelsBelow(std::shared_ptr<Pixmap> pixmap, int level, int layer);
+
+    TextureType type = TEXTURE_2D;
+    TextureFormat format = TEXTURE_RGBA;
+    TextureFlags flags = TEXTURE_DEFAULT;
+    TextureFilter filter = TEXTUREFILTER_NEAREST;
+    iVec3 size{0, 0, 1};
+    int faces = 1;
+    int mipmapCount = 1;
+    std::vector<std::shared_ptr<Pixmap>> pixmaps;
+    std::shared_ptr<Pixmap> preview;
+    std::set<std::weak_ptr<Material>, std::owner_less<>> users;
+    std::shared_ptr<Render::RenderTexture> renderTexture;
+};
+
+/// `mipchain` holds `layers` runs of equal length, each with level 0 first; null entries are skipped, and without a
+/// chain the pixels are zero. For a volume, `layers` is the depth and each run belongs to one slice. Null for sizes
+/// below 1 and for the formats TEXTURE_RGB and TEXTURE_BGR, which GPUs lack. `samples` must be 0.
+std::shared_ptr<Texture> CreateTexture(TextureType type, int width, int height, TextureFormat format = TEXTURE_RGBA,
+                                       const std::vector<std::shared_ptr<Pixmap>>& mipchain = {}, int layers = 1,
+                                       TextureFlags flags = TEXTURE_DEFAULT,
+                                       TextureFilter filter = TEXTUREFILTER_DEFAULT, int samples = 0);
+
+/// Reads DDS, legacy textures and what plug-ins read.
+std::shared_ptr<Texture> LoadTexture(const WString& path, int flags = LOAD_DEFAULT);
+std::shared_ptr<Texture> LoadTexture(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT);
+
+} // namespace BrelkEngine
