@@ -5,6 +5,10 @@
 #include <memory>
 #include <vector>
 
+namespace BrelkEngine {
+class Skeleton;
+}
+
 namespace BrelkEngine::Animation {
 
 class AnimSkeleton;
@@ -20,7 +24,7 @@ public:
     ~AnimationScheduler();
 
     /// Chooses the skeletons of later passes by id: those the renderer saw. Unknown ids are skipped.
-    void SetVisibleSkeletons(const std::vector<int>& ids);
+    void SetVisibleSkeletons(std::vector<int> ids);
 
     /// Starts a pass at the world's `time` in milliseconds, on as few threads as fit into a frame at `frequency` Hz.
     void Dispatch(uint64_t time, int frequency);
@@ -35,12 +39,14 @@ public:
     /// How many threads `smoothedTime` milliseconds of work need to fit into a frame.
     static int ChooseThreadCount(float smoothedTime, int frequency, int cores);
 
-    /// Queues a change to animation mirrors on the engine's deferred call list. It runs with no pass in flight.
+    /// Makes a change to animation mirrors: at once, or after the pass in flight. Changes keep their order.
     static void Defer(std::function<void()> change);
-    /// Collects whichever world's pass is in flight.
-    static void FinishPass();
 
 private:
+    /// Ends the pass in flight and returns the skeletons whose mirrors it posed.
+    std::vector<std::shared_ptr<Skeleton>> WaitForWorkers();
+    static void RunDeferred();
+
     std::vector<std::shared_ptr<AnimSkeleton>> skeletons;
     int busyThreads = 0;
     int passThreads = 0;

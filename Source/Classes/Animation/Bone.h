@@ -5,6 +5,7 @@
 #include "Classes/Math/Mat4.h"
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace BrelkEngine {
@@ -56,7 +57,7 @@ public:
     float GetScale() const { return pose.scale; }
     const Mat4& GetInverseBindMatrix() const { return inverseBindMatrix; }
 
-    /// Appends a track. The animation threads receive it at the end of the next world render.
+    /// Appends a track. The animation threads have it from their next pass on.
     void AddAnimation(std::shared_ptr<Sequence> sequence);
     /// Blends the local position and rotation towards a fractional keyframe of a track. Follow with UpdateGlobal().
     void Animate(double frame, float weight, int animation, bool recursive);
@@ -76,12 +77,9 @@ public:
 
 private:
     void ComputeGlobal(bool recursive);
-    void UpdateLocal();
-    void UpdateKids();
-    void SetGlobalRotation(const Quat& quaternion);
+    void SetPose(const KeyFrame& localPose);
     void LocalPoseChanged();
-    void GlobalMatrixChanged();
-    void NotifyUsers() const;
+    void WriteSubtree();
     /// Takes over what the last animation pass left in the mirrors of this bone and its descendants.
     void TakeAnimatedPose();
 
@@ -89,8 +87,7 @@ private:
     std::weak_ptr<Bone> parent;
     std::shared_ptr<Animation::AnimBone> animBone;
     KeyFrame pose;
-    Vec3 eulerAngles; // as last set, so that angles past 180 degrees read back unchanged
-    Quat eulerSource; // the rotation that eulerAngles describes
+    std::optional<Vec3> eulerAngles; // as last set, so that angles past 180 degrees read back unchanged
     Mat4 matrix;
     Mat4 inverseBindMatrix;
 };

@@ -2,8 +2,7 @@
 
 #include "Classes/Core/Object.h"
 #include "Classes/Core/String.h"
-#include "Classes/Math/Quat.h"
-#include "Classes/Math/Vector.h"
+#include "Classes/Math/Mat4.h"
 
 #include <vector>
 
@@ -17,6 +16,7 @@ struct KeyFrame {
 
     /// The pose `amount` (0 to 1) of the way towards `target`.
     KeyFrame Blend(const KeyFrame& target, float amount) const;
+    Mat4 ToMatrix() const { return Mat4(position, rotation, Vec3(scale)); }
 };
 
 /// One bone's track of one animation: keyframes at even intervals. Copies of a skeleton share their tracks, and the

@@ -2,6 +2,7 @@
 
 #include "Classes/Animation/Bone.h"
 #include "Classes/Animation/BoneRecord.h"
+#include "Classes/Scene/WeakList.h"
 
 #include <memory>
 #include <vector>
@@ -56,7 +57,7 @@ public:
     Mat4 GetBoneMatrix(int index) const;
     std::shared_ptr<Bone> FindBone(const WString& name, bool caseSensitive = false) const;
 
-    /// A skeleton in the same pose that shares the tracks and plays nothing. Needs bone data.
+    /// A skeleton in the same pose that shares the tracks and plays nothing.
     std::shared_ptr<Skeleton> Copy() const;
 
     /// Rebuilds every global matrix and record from the local poses, and writes them to the SkeletonBuffer.
@@ -69,16 +70,17 @@ public:
     static void WriteChanged();
 
     /// Users have their shadows redrawn whenever a bone moves.
-    void AddUser(const std::shared_ptr<Entity>& entity);
-    void RemoveUser(const Entity& entity);
+    void AddUser(const std::shared_ptr<Entity>& entity) { users.AddOnce(entity); }
+    void RemoveUser(const std::shared_ptr<Entity>& entity) { users.Remove(entity); }
 
 private:
     void AcquireId();
+    void ResizeSlots(size_t count);
     void CopyBone(const Bone& source, const std::shared_ptr<Bone>& parent);
     void SetBoneRecord(int boneId, const BoneRecord& record);
     void NotifyUsers() const;
 
-    std::vector<std::weak_ptr<Entity>> users;
+    WeakList<Entity> users;
     std::vector<BoneRecord> boneData;
     int id = -1;
     bool changed = false;

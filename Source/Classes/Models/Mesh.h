@@ -49,6 +49,7 @@ class Mesh : public Object {
         Aabb bounds;
         std::shared_ptr<Material> material;
     } data;
+    std::shared_ptr<Render::RenderMesh> mirror;
 
 public:
     /// What AddPrimitive() returns for a refused polygon.
@@ -70,7 +71,7 @@ public:
     const std::shared_ptr<Material>& material = data.material;
 
     /// The mirror; only commands posted to the rendering thread may touch it.
-    const std::shared_ptr<Render::RenderMesh> renderMesh;
+    const std::shared_ptr<Render::RenderMesh>& renderMesh = mirror;
 
     uint32_t CountVertices() const { return static_cast<uint32_t>(data.vertices.size()); }
     /// The number of polygons; a mesh without indices counts its vertices as corners.
@@ -209,8 +210,8 @@ private:
     /// The corners of one polygon. Needs an index array.
     std::span<const uint32_t> GetCorners(uint32_t polygon) const;
     uint32_t AddPolygon(std::initializer_list<uint32_t> corners, int flags);
-    /// Appends to `target` and returns the appended vertices, for the caller to move and then enclose.
-    std::span<Vertex> AppendGeometry(Mesh& target) const;
+    template <class T>
+    void AppendTo(Mesh& target, const Matrix4<T>& matrix) const;
     /// Widens the bounds over the vertices from `first` on; with 0 it starts afresh.
     void EncloseVertices(size_t first);
     /// Call after positions or indices changed.

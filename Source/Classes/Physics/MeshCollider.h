@@ -39,6 +39,10 @@ public:
 private:
     struct Box {
         Vec3 min, max;
+
+        static Box Around(const std::array<Vec3, 3>& corners);
+        Box Join(const Box& other) const;
+        bool Overlaps(const Box& other) const;
     };
 
     /// Nodes are stored depth first, so an inner node's left child follows it.
@@ -54,6 +58,7 @@ private:
 
     Corners GetCorners(uint32_t triangle) const;
     Box BuildNode(std::span<Centroid> centroids);
+    void Read(BinaryReader& in, bool flip);
     void LoadNode(BinaryReader& in, bool flip, int depth);
     bool Visit(uint32_t node, Query& query) const;
     bool Pierces(uint32_t node, const Box& bounds, const Corners& triangle) const;
