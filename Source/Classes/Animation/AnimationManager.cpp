@@ -1,0 +1,62 @@
+#include "Classes/Animation/AnimationManager.h"
+
+#include "Classes/Animation/AnimBone.h"
+
+#include <algorithm>
+
+namespace BrelkEngine::Animation {
+
+namespace {
+
+/// Loops advance by this many milliseconds per pass, however much time has gone by.
+constexpr double LOOP_STEP = 1000.0 / 60;
+constexpr float MAX_LOOP_OFFSET = 10000;
+
+} // namespace
+
+void AnimationManager::Animate(int64_t time, int animation, float speed, int blendTime, AnimationMode mode) {
+    if (mode == ANIMATION_LOOP && !layers.empty() && layers.back().mode == ANIMATION_LOOP &&
+        layers.back().animation == animation) {
+        layers.back().speed = speed;
+        return;
+    }
+    layers.push_back({time, blendTime, animation, speed, mode, Random(0, MAX_LOOP_OFFSET)});
+}
+
+double AnimationManager::Layer::Advance(const AnimBone& root, int64_t time) {
+    if (mode == ANIMATION_LOOP) return loopClock += speed * LOOP_STEP;
+    if (mode != ANIMATION_ONCE) return speed;
+
+    // One millisecond short of the length, where the track would wrap to its first key.
+    const double end = Max(root.GetLength(animation) - 1, 0);
+    const double elapsed = static_cast<double>(time - start) * speed;
+    finished = Abs(elapsed) >= end;
+    const double progress = Min(Abs(elapsed), end);
+    return speed < 0 ? end - progress : progress;
+}
+
+float AnimationManager::Layer::GetWeight(int64_t time) const {
+    if (finished || blendTime <= 0) return 1;
+    return Clamp(static_cast<float>(time - start) / static_cast<float>(blendTime), 0, 1);
+}
+
+bool AnimationManager::Update(AnimBone& root, int64_t time) {
+    if (layers.empty()) return false;
+
+    size_t covered = 0; // the layers below this one have nothing more to add
+    for (size_t i = 0; i < layers.size(); ++i) {
+        Layer& layer = layers[i];
+        const double frame = layer.Advance(root, time);
+        const float weight = layer.GetWeight(time);
+        root.Animate(frame, weight, layer.animation);
+        if (weight >= 1) covered = layer.finished ? i + 1 : i;
+    }
+
+    const auto coveredEnd = layers.begin() + covered;
+    layers.erase(std::remove_if(layers.begin(), coveredEnd,
+                                [](const Layer& layer) { return layer.mode == ANIMATION_LOOP || layer.finished; }),
+                 coveredEnd);
+    return true;
+}
+
+} // namespace BrelkEngine::Animation

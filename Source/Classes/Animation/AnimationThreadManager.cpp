@@ -1,0 +1,22 @@
+#include "Classes/Animation/AnimationThreadManager.h"
+
+#include "Classes/Animation/AnimSkeleton.h"
+
+#include <chrono>
+
+namespace BrelkEngine::Animation {
+
+void AnimationThreadManager::StartPass(std::vector<std::shared_ptr<AnimSkeleton>> skeletons, int64_t time) {
+    AddCommand([this, skeletons = std::move(skeletons), time] {
+        using namespace std::chrono;
+        const auto start = steady_clock::now();
+        auto result = std::make_shared<AnimationThreadResult>();
+        for (const auto& mirror : skeletons)
+            if (mirror->Update(time)) result->skeletons.push_back(mirror->skeleton);
+        result->time = static_cast<int>(round<milliseconds>(steady_clock::now() - start).count());
+        PostResult(std::move(result));
+    });
+    Publish();
+}
+
+} // namespace BrelkEngine::Animation

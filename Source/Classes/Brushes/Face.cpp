@@ -1,0 +1,184 @@
+#include "Classes/Brushes/Face.h"
+
+#include "Classes/Brushes/ConvexHull.h"
+#include "Classes/Core/Report.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Math/Transform.h"
+#include "Classes/Models/Mesh.h"
+
+#include <algorithm>
+
+namespace BrelkEngine {
+
+namespace {
+
+constexpr double ORIENT_TOLERANCE = 0.001;
+
+/// A texture of this size repeats once per unit.
+constexpr float TEXELS_PER_UNIT = 1024;
+
+void CheckTexCoordSet(int set) {
+    if (set != 0 && set != 1) RuntimeError("Index out of range.");
+}
+
+template <class Range, class Value>
+int IndexOf(const Range& range, const Value& value) {
+    const auto found = std::ranges::find(range, value);
+    return found == range.end() ? -1 : static_cast<int>(found - range.begin());
+}
+
+} // namespace
+
+int Face::AddVertex(int hullIndex) {
+    const auto owner = hull.lock();
+    Assert(owner && static_cast<size_t>(hullIndex) < owner->vertices.size());
+    indices.push_back(hullIndex);
+    return CountVertices();
+}
+
+int Face::FindVertex(int hullIndex) const {
+    return IndexOf(indices, hullIndex);
+}
+
+int Face::GetIndex() const {
+    const auto owner = hull.lock();
+    return owner ? IndexOf(owner->faces, shared_from_this()) : -1;
+}
+
+void Face::UpdatePlane() {
+    const auto owner = hull.lock();
+    plane = owner && indices.size() >= 3
+                ? Plane(owner->GetVertex(indices[0]), owner->GetVertex(indices[1]), owner->GetVertex(indices[2]))
+                : Plane();
+}
+
+void Face::Orient() {
+    const auto owner = hull.lock();
+    if (!owner) return;
+    for (int i = 0; i < std::ssize(owner->vertices); ++i)
+        if (plane.DistanceToPoint(owner->vertices[i]) > ORIENT_TOLERANCE && FindVertex(i) < 0) return Flip();
+}
+
+void Face::Flip() {
+    plane = -plane;
+    std::ranges::reverse(indices);
+}
+
+void Face::SetMaterial(std::shared_ptr<Material> value) {
+    if (value == material) return;
+    material = std::move(value);
+    if (mesh) mesh->SetMaterial(material);
+    if (const auto owner = hull.lock()) owner->ClearSurfaces();
+}
+
+void Face::SetTextureAxis(const Plane& axis, int index) {
+    if (index != 0 && index != 1) RuntimeError("Index out of range");
+    textureAxes[index] = axis;
+}
+
+Face::TextureAxes Face::ChooseTextureAxes(const Vec3& normal) {
+    const Vec3 size = Abs(normal);
+    const Plane down(0, -1, 0, 0);
+    if (size.x > size.y && size.x > size.z) return {Plane(0, 0, Sign(normal.x), 0), down};
+    if (size.y > size.z) return {Plane(Sign(normal.y), 0, 0, 0), Plane(0, 0, -1, 0)};
+    return {Plane(-Sign(normal.z), 0, 0, 0), down};
+}
+
+Face::TextureAxes Face::RotateTextureAxes(const TextureAxes& axes, float degrees) {
+    const float cos = Cos(degrees), sin = Sin(degrees);
+    const Vec3 u = axes[0].GetNormal() * cos + axes[1].GetNormal() * sin;
+    const Vec3 v = axes[1].GetNormal() * cos - axes[0].GetNormal() * sin;
+    return {Plane(u.x, u.y, u.z, axes[0].w), Plane(v.x, v.y, v.z, axes[1].w)};
+}
+
+void Face::BuildMesh(const Mat4& matrix) {
+    const auto owner = hull.lock();
+    Assert(owner != nullptr);
+    mesh = CreateMesh();
+    for (const int index : indices) {
+        const uint32_t vertex = mesh->AddVertex(owner->GetVertex(index), plane.GetNormal());
+        if (vertex >= 2) mesh->AddPrimitive(0, vertex, vertex - 1, 0);
+    }
+    mesh->SetMaterial(material);
+    UpdateTexCoords(matrix);
+}
+
+void Face::UpdateTextureAxes(const Mat4& matrix) {
+    if (!axesInitialized) baseAxes = ChooseTextureAxes(TransformPlane(plane, matrix, Mat4()).GetNormal());
+    axesInitialized = true;
+    rotatedAxes = RotateTextureAxes(baseAxes, textureRotation);
+
+    Vec2 repeat = textureScale;
+    if (material) {
+        // A material without a texture has no size to map by.
+        const Vec2 size = Vec2(material->GetTextureSize().xy()) * material->GetMappingScale().xy();
+        if (size.x != 0 && size.y != 0) repeat *= size / TEXELS_PER_UNIT;
+    }
+    for (int axis = 0; axis < 2; ++axis) {
+        for (int i = 0; i < 4; ++i) scaledAxes[axis][i] = rotatedAxes[axis][i] / repeat[axis];
+        textureAxes[axis] = scaledAxes[axis];
+        textureAxes[axis].w += textureOffset[axis];
+    }
+}
+
+void Face::UpdateTexCoords(const Mat4& matrix) {
+    UpdateTextureAxes(matrix);
+    if (!mesh) return;
+
+    const auto surface = GetSurface();
+    for (uint32_t i = 0; i < mesh->CountVertices(); ++i) {
+        const Vec3 point = matrix * mesh->GetVertexPosition(i);
+        const Vec2 texcoords(textureAxes[0].DistanceToPoint(point), textureAxes[1].DistanceToPoint(point));
+        mesh->SetVertexTexCoords(i, texcoords);
+        if (!surface) continue;
+        surface->SetVertexTexCoords(surfaceBase + i, texcoords);
+        surface->EditVertices()[surfaceBase + i].tangent = scaledAxes[0].GetNormal();
+    }
+    mesh->UpdateTangents();
+}
+
+std::shared_ptr<Mesh> Face::GetSurface() const {
+    const auto owner = hull.lock();
+    return owner && static_cast<size_t>(surfaceIndex) < owner->surfaces.size() ? owner->surfaces[surfaceIndex]
+                                                                               : nullptr;
+}
+
+template <class Edit>
+void Face::EditCorner(int position, Edit edit) {
+    Assert(mesh != nullptr);
+    edit(*mesh, position);
+    if (const auto owner = hull.lock(); owner && owner->solidMesh && solidBase >= 0)
+        edit(*owner->solidMesh, solidBase + position);
+    if (const auto surface = GetSurface()) edit(*surface, surfaceBase + position);
+}
+
+void Face::SetCornerPosition(int position, const Vec3& point) {
+    if (!mesh || static_cast<uint32_t>(position) >= mesh->CountVertices()) return;
+    EditCorner(position, [&](Mesh& target, uint32_t vertex) { target.SetVertexPosition(vertex, point); });
+}
+
+Vec2 Face::GetTexCoords(int position, int set) const {
+    CheckTexCoordSet(set);
+    Assert(mesh != nullptr);
+    return mesh->GetVertexTexCoords(position, set);
+}
+
+void Face::SetTexCoords(int position, float u, float v, int set) {
+    CheckTexCoordSet(set);
+    EditCorner(position, [&](Mesh& target, uint32_t vertex) { target.SetVertexTexCoords(vertex, u, v, set); });
+}
+
+void Face::SetVertexNormal(int position, float x, float y, float z) {
+    EditCorner(position, [&](Mesh& target, uint32_t vertex) { target.SetVertexNormal(vertex, x, y, z); });
+}
+
+std::shared_ptr<Face> Face::Copy() const {
+    auto copy = std::make_shared<Face>(*this);
+    if (mesh) copy->mesh = mesh->Copy();
+    copy->rotatedAxes = copy->scaledAxes = {};
+    copy->legacyTexCoords.clear();
+    copy->flagged = false;
+    return copy;
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,132 @@
+#include "Classes/Models/MeshUpload.h"
+
+#include "Classes/Core/GameEngine.h"
+#include "Classes/Core/ThreadManager.h"
+#include "Classes/Math/Mat3.h"
+#include "Classes/Models/Mesh.h"
+#include "Classes/Rendering/RenderMesh.h"
+#include "Classes/Scene/WeakList.h"
+
+#include <meshoptimizer.h>
+
+#include <algorithm>
+
+namespace BrelkEngine {
+
+namespace {
+
+struct UploadQueue : WeakList<Mesh> {};
+
+constexpr float MIN_BONE_WEIGHT = 0.01f;
+
+uint8_t ToByte(float value) {
+    return static_cast<uint8_t>(Clamp(value, 0.0f, 1.0f) * 255 + 0.5f);
+}
+
+int8_t ToSignedByte(float value) {
+    return static_cast<int8_t>(Clamp(Round(value * 127.5f), -128, 127));
+}
+
+void PackBones(const Vertex& vertex, Render::GPUVertex& packed) {
+    const Vec4 weights = Max(vertex.boneweights, Vec4());
+    const float sum = weights.x + weights.y + weights.z + weights.w;
+    std::array<std::pair<float, uint8_t>, 4> influences;
+    for (int i = 0; i < 4; ++i) {
+        const float weight = weights[i] / sum;
+        influences[i] = {weight >= MIN_BONE_WEIGHT ? weight : 0, vertex.boneindices[i]};
+    }
+    std::sort(influences.begin(), influences.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
+    for (int i = 0; i < 4; ++i) packed.bonesOrColor[i] = influences[i].second;
+    for (int i = 0; i < 3; ++i) packed.weights[i] = ToByte(influences[i].first);
+}
+
+Render::GPUVertex PackVertex(const Vertex& vertex, bool skinned) {
+    Render::GPUVertex packed;
+    packed.position = vertex.position;
+    packed.texCoords = vertex.texcoords.xy();
+    packed.displacement = ToByte(vertex.displacement);
+
+    Mat3 frame;
+    if (vertex.normal != Vec3()) frame.AlignToVector(vertex.normal);
+    const Quat rotation = frame.GetQuaternion();
+    for (int i = 0; i < 4; ++i) packed.frame[i] = ToSignedByte(rotation[i]);
+
+    if (skinned)
+        PackBones(vertex, packed);
+    else
+        for (int i = 0; i < 4; ++i) packed.bonesOrColor[i] = ToByte(vertex.color[i]);
+    return packed;
+}
+
+/// Creases on every edge are what the shaders assume without records.
+std::vector<Render::GPUPrimitive> PackPrimitives(const Mesh& mesh) {
+    if (mesh.primitives.empty()) return {};
+    std::vector<Render::GPUPrimitive> packed(mesh.CountPrimitives());
+    for (size_t i = 0; i < std::min(packed.size(), mesh.primitives.size()); ++i) {
+        packed[i].flags = mesh.primitives[i].flags;
+        for (int k = 0; k < 4; ++k) packed[i].param[k] = ToByte(Mod(mesh.primitives[i].param[k], 1.0f));
+    }
+    if (std::ranges::all_of(packed, [](const auto& record) { return record.flags == PRIMITIVE_ALL_CREASES; }))
+        return {};
+    return packed;
+}
+
+/// The triangles' numbers, ordered by their corners.
+std::vector<uint32_t> SortTriangles(const std::vector<uint32_t>& indices) {
+    std::vector<std::array<uint32_t, 4>> keyed(indices.size() / 3);
+    for (uint32_t i = 0; i < keyed.size(); ++i) keyed[i] = {indices[3 * i], indices[3 * i + 1], indices[3 * i + 2], i};
+    std::sort(keyed.begin(), keyed.end());
+    std::vector<uint32_t> order(keyed.size());
+    std::ranges::transform(keyed, order.begin(), [](const auto& key) { return key[3]; });
+    return order;
+}
+
+void OptimizeTriangleOrder(const Mesh& mesh, PackedMesh& packed) {
+    meshopt_optimizeVertexCache(packed.indices.data(), mesh.indices.data(), packed.indices.size(),
+                                mesh.vertices.size());
+
+    auto& records = packed.primitives;
+    const auto differ = [](const auto& a, const auto& b) { return a.flags != b.flags || a.param != b.param; };
+    if (std::ranges::adjacent_find(records, differ) == records.end()) return;
+
+    // The optimiser does not say where each triangle went, but it keeps their corners in order.
+    const auto before = SortTriangles(mesh.indices), after = SortTriangles(packed.indices);
+    const auto original = records;
+    for (size_t i = 0; i < after.size(); ++i) records[after[i]] = original[before[i]];
+}
+
+} // namespace
+
+PackedMesh PackMesh(const Mesh& mesh) {
+    PackedMesh packed;
+    packed.vertices.reserve(mesh.vertices.size());
+    for (const Vertex& vertex : mesh.vertices) packed.vertices.push_back(PackVertex(vertex, mesh.GetSkinned()));
+    packed.primitives = PackPrimitives(mesh);
+    packed.indices.assign(mesh.indices.begin(), mesh.indices.end() - mesh.indices.size() % mesh.polygonPoints);
+    if (mesh.polygonPoints == MESH_TRIANGLES && !packed.indices.empty()) OptimizeTriangleOrder(mesh, packed);
+    return packed;
+}
+
+void Mesh::Finalize() {
+    if (!std::exchange(queued, true)) Core::Global<UploadQueue>().Add(Self<Mesh>());
+}
+
+void Mesh::Upload() {
+    uploaded = true;
+    EncloseVertices(0);
+    for (Vertex& vertex : data.vertices) vertex.boneweights = Max(vertex.boneweights, Vec4());
+    if (!primitives.empty() && primitives.size() < CountPrimitives()) data.primitives.resize(CountPrimitives());
+
+    PackedMesh packed = PackMesh(*this);
+    Post(&Render::RenderMesh::SetVertices, renderMesh, std::move(packed.vertices), std::move(packed.indices),
+         bounds.min, bounds.max, std::move(packed.primitives));
+}
+
+void Mesh::UploadPending() {
+    for (const auto& mesh : Core::Global<UploadQueue>().Take()) {
+        mesh->queued = false;
+        mesh->Upload();
+    }
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,345 @@
+#include "Classes/Models/Model.h"
+
+#include "Classes/Animation/AnimSkeleton.h"
+#include "Classes/Animation/AnimationScheduler.h"
+#include "Classes/Animation/Skeleton.h"
+#include "Classes/Core/Report.h"
+#include "Classes/Core/ThreadManager.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Rendering/RenderModel.h"
+#include "Classes/Scene/World.h"
+
+#include <algorithm>
+
+namespace BrelkEngine {
+
+namespace {
+
+/// Keeps rounding from hiding a mesh whose bounds are flat.
+constexpr float PICK_BOUNDS_MARGIN = 0.001f;
+
+} // namespace
+
+std::shared_ptr<Model> CreateModel(std::shared_ptr<World> world) {
+    auto model = std::make_shared<Model>();
+    model->JoinWorld(world);
+    return model;
+}
+
+Model::Model() : Model(std::make_shared<Render::RenderModel>()) {}
+
+Model::Model(std::shared_ptr<Render::RenderModel> mirror) {
+    renderNode = std::move(mirror);
+    shadows = true;
+    pickMode = PICK_MESH;
+    navigationMode = true;
+    rendersItself = true;
+    renderableCount = 1;
+    AddLod();
+}
+
+std::shared_ptr<Render::RenderModel> Model::GetRenderModel() const {
+    return std::static_pointer_cast<Render::RenderModel>(renderNode);
+}
+
+void Model::ForEachMesh(const std::function<void(Mesh&)>& visit) const {
+    for (const auto& level : lods)
+        for (const auto& mesh : level->meshes) visit(*mesh);
+}
+
+void Model::ForEachChildModel(const std::function<void(Model&)>& visit) const {
+    for (const auto& kid : kids)
+        if (const auto model = kid->As<Model>()) visit(*model);
+}
+
+int Model::AddLod() {
+    levels.push_back(std::make_shared<Lod>());
+    return static_cast<int>(levels.size()) - 1;
+}
+
+int Model::AddLod(const std::shared_ptr<Model>& lodModel) {
+    if (!lodModel) {
+        Print("Error: Lod model contains no LODs.");
+        return -1;
+    }
+    if (kids.size() != lodModel->kids.size()) {
+        Print("Error: Lod model hierarchy does not match base level.");
+        return -1;
+    }
+    for (size_t i = 0; i < kids.size(); ++i) {
+        const auto kid = kids[i]->As<Model>(), lodKid = lodModel->kids[i]->As<Model>();
+        if (kid && lodKid && kid->AddLod(lodKid) < 0) return -1;
+    }
+    const int level = AddLod();
+    for (const auto& mesh : lodModel->lods[0]->meshes) AddMesh(mesh, level);
+    return level;
+}
+
+void Model::SetLodDistance(float distance) {
+    if (distance == lodDistance) return;
+    lodDistance = distance;
+    Post(&Render::RenderModel::SetLodDistance, GetRenderModel(), 0, distance);
+    ForEachChildModel([&](Model& kid) { kid.SetLodDistance(distance); });
+}
+
+void Model::AddMesh(std::shared_ptr<Mesh> mesh, int lod) {
+    if (lod < 0) return;
+    Assert(mesh);
+    while (std::ssize(levels) <= lod) AddLod();
+    Post(&Render::RenderModel::AddMesh, GetRenderModel(), mesh->renderMesh, lod);
+    levels[lod]->meshList.push_back(std::move(mesh));
+}
+
+std::shared_ptr<Mesh> Model::AddMesh(MeshPrimitives polygonPoints, int lod) {
+    auto mesh = lod < 0 ? nullptr : CreateMesh(polygonPoints);
+    if (mesh) AddMesh(mesh, lod);
+    return mesh;
+}
+
+std::shared_ptr<Mesh> Model::FindMesh(const std::shared_ptr<Material>& material, int lod, MeshPrimitives polygonPoints,
+                                      bool skinned) const {
+    if (lod < 0 || lod >= std::ssize(lods)) return nullptr;
+    for (const auto& mesh : lods[lod]->meshes)
+        if (mesh->material == material && mesh->polygonPoints == polygonPoints && mesh->GetSkinned() == skinned)
+            return mesh;
+    return nullptr;
+}
+
+std::vector<std::shared_ptr<Lod>> Model::TakeLevels() {
+    auto old = std::exchange(levels, {});
+    Post(&Render::RenderModel::ClearMeshes, GetRenderModel());
+    AddLod();
+    return old;
+}
+
+void Model::Clear() {
+    TakeLevels();
+}
+
+Aabb Model::ComputeLocalBounds() {
+    const auto& meshes = lods[0]->meshes;
+    if (meshes.empty()) return Entity::ComputeLocalBounds();
+    Aabb box = meshes[0]->bounds;
+    for (const auto& mesh : meshes) box.Expand(mesh->bounds);
+    return box;
+}
+
+void Model::SetMaterial(std::shared_ptr<Material> material, bool recursive) {
+    ForEachMesh([&](Mesh& mesh) { mesh.SetMaterial(material); });
+    Entity::SetMaterial(std::move(material), recursive);
+}
+
+void Model::EditMeshes(bool recursive, const std::function<void(Mesh&)>& edit) {
+    ForEachMesh([&](Mesh& mesh) {
+        edit(mesh);
+        mesh.Finalize();
+    });
+    if (recursive) ForEachChildModel([&](Model& kid) { kid.EditMeshes(true, edit); });
+}
+
+void Model::UpdateNormals(bool recursive) {
+    EditMeshes(recursive, &Mesh::UpdateNormals);
+}
+
+void Model::UpdateTangents(bool recursive) {
+    EditMeshes(recursive, &Mesh::UpdateTangents);
+}
+
+void Model::UpdateCreases(bool recursive) {
+    EditMeshes(recursive, [](Mesh& mesh) { mesh.UpdateCreases(); });
+}
+
+void Model::FlipNormals() {
+    EditMeshes(false, &Mesh::FlipNormals);
+}
+
+void Model::ConvertPolygons(MeshPrimitives polygonPoints, bool recursive) {
+    // Converted before anything is cleared, so that an error leaves the model whole.
+    std::vector<std::pair<std::shared_ptr<Mesh>, int>> replacements;
+    for (int lod = 0; lod < std::ssize(lods); ++lod)
+        for (const auto& mesh : lods[lod]->meshes) {
+            const auto converted = mesh->ConvertPolygons(polygonPoints);
+            if (converted) {
+                converted->name = mesh->name;
+                converted->SetMaterial(mesh->material);
+                converted->SetSkinned(mesh->GetSkinned());
+            }
+            replacements.emplace_back(converted ? converted : mesh, lod);
+        }
+
+    Clear();
+    for (const auto& [mesh, lod] : replacements) AddMesh(mesh, lod);
+    if (recursive) ForEachChildModel([&](Model& kid) { kid.ConvertPolygons(polygonPoints, true); });
+}
+
+void Model::ReshapeMeshes(const std::function<void(Mesh&)>& edit) {
+    RecordShadowBounds();
+    ForEachMesh(edit);
+    UpdateBounds();
+    UpdateOctree();
+}
+
+void Model::TranslateMeshes(float x, float y, float z) {
+    ReshapeMeshes([&](Mesh& mesh) { mesh.Translate(x, y, z); });
+}
+
+void Model::RotateMeshes(float pitch, float yaw, float roll) {
+    ReshapeMeshes([&](Mesh& mesh) { mesh.Rotate(pitch, yaw, roll); });
+}
+
+void Model::ScaleMeshes(float x, float y, float z) {
+    ReshapeMeshes([&](Mesh& mesh) { mesh.Scale(x, y, z); });
+}
+
+void Model::ApplyScale() {
+    ReshapeMeshes([&](Mesh& mesh) {
+        for (Vertex& vertex : mesh.EditVertices()) vertex.position *= scale;
+        mesh.UpdateBounds();
+    });
+    Entity::ApplyScale();
+}
+
+std::shared_ptr<Mesh> Model::GetMergeTarget(const Mesh& source, int lod) {
+    if (auto mesh = FindMesh(source.material, lod, source.polygonPoints, source.GetSkinned())) return mesh;
+    auto mesh = AddMesh(source.polygonPoints, lod);
+    mesh->SetMaterial(source.material);
+    mesh->SetSkinned(source.GetSkinned());
+    return mesh;
+}
+
+void Model::Collapse() {
+    const auto oldLevels = TakeLevels();
+    for (int lod = 0; lod < std::ssize(oldLevels); ++lod)
+        for (const auto& mesh : oldLevels[lod]->meshes) mesh->AddTo(GetMergeTarget(*mesh, lod));
+
+    Entity::CollapseInto(Self<Model>());
+    for (const auto& kid : std::vector(kids)) kid->SetParent(nullptr);
+    UpdateBounds();
+    UpdateOctree();
+}
+
+void Model::CollapseInto(std::shared_ptr<Model> target) {
+    Assert(target && target.get() != this);
+    for (int lod = 0; lod < std::ssize(lods); ++lod)
+        for (const auto& mesh : lods[lod]->meshes)
+            mesh->AddTo(target->GetMergeTarget(*mesh, lod), matrix, target->matrix);
+    Entity::CollapseInto(std::move(target));
+}
+
+void Model::GatherMeshes(std::vector<std::shared_ptr<Mesh>>& meshes, const std::shared_ptr<Entity>& space,
+                         bool separate, bool recursive) {
+    for (const auto& mesh : lods[0]->meshes) GatherMesh(mesh, meshes, space, separate);
+    Entity::GatherMeshes(meshes, space, separate, recursive);
+}
+
+void Model::DetachFromBones() {
+    std::vector<std::shared_ptr<Entity>> attached;
+    for (const auto& bone : skeleton->bones) {
+        if (!bone) continue;
+        for (const BoneAttachment& link : bone->attachments)
+            if (const auto entity = link.entity.lock(); entity && link.model.lock().get() == this)
+                attached.push_back(entity);
+    }
+    for (const auto& entity : attached) entity->Detach();
+}
+
+void Model::SetSkeleton(std::shared_ptr<Skeleton> value) {
+    if (value == skeleton) return;
+    if (skeleton) {
+        DetachFromBones();
+        skeleton->RemoveUser(Self<Entity>());
+    }
+    ownSkeleton = std::move(value);
+    if (skeleton) skeleton->AddUser(Self<Entity>());
+    Post(&Render::RenderNode::SetSkeleton, renderNode, skeleton ? skeleton->renderSkeleton : nullptr);
+}
+
+int Model::CountAnimations() const {
+    return skeleton && skeleton->root ? static_cast<int>(skeleton->root->animations.size()) : 0;
+}
+
+int Model::FindAnimation(const WString& animationName) const {
+    const WString wanted = animationName.Lower();
+    for (int i = 0; i < CountAnimations(); ++i)
+        if (const auto& track = skeleton->root->animations[i]; track && track->name.Lower() == wanted) return i;
+    return -1;
+}
+
+void Model::Animate(int sequence, float speed, int blendTime, AnimationMode mode) {
+    const auto home = GetWorld();
+    if (!home || sequence < 0 || sequence >= CountAnimations()) return;
+    if (const auto& track = skeleton->root->animations[sequence]) speed *= track->speed;
+    Animation::AnimationScheduler::Defer([=, mirror = skeleton->animSkeleton, time = home->GetTime()] {
+        mirror->manager.Animate(static_cast<int64_t>(time), sequence, speed, blendTime, mode);
+    });
+}
+
+bool Model::Animate(const WString& animationName, float speed, int blendTime, AnimationMode mode) {
+    const int sequence = FindAnimation(animationName);
+    Animate(sequence, speed, blendTime, mode);
+    return sequence >= 0;
+}
+
+bool Model::PickMeshes(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest) {
+    const Mat4 toLocal = matrix.Inverse();
+    const Vec3 localStart = toLocal * start, size = matrix.GetScale();
+    const float localRadius = radius == 0 ? 0 : radius / std::min({size.x, size.y, size.z});
+    if (!std::isfinite(localRadius)) return false;
+
+    Vec3 localEnd = toLocal * end;
+    bool hit = false;
+    for (const auto& mesh : lods[0]->meshes) {
+        if (mesh->material && !mesh->material->GetPickMode()) continue;
+        if (!mesh->bounds.IntersectsLine(localStart, localEnd, localRadius + PICK_BOUNDS_MARGIN)) continue;
+        if (!mesh->Pick(localStart, localEnd, info, localRadius, closest)) continue;
+        hit = true;
+        localEnd = info.position;
+        if (!closest) break;
+    }
+    if (!hit) return false;
+
+    // By the inverse transpose, which keeps the normal square to the surface under an uneven scale.
+    const Vec3 normal = info.normal;
+    info.normal =
+        Vec3(toLocal.i.xyz().Dot(normal), toLocal.j.xyz().Dot(normal), toLocal.k.xyz().Dot(normal)).Normalize();
+    info.position = matrix * info.position;
+    info.entity = Self<Entity>();
+    info.matrix = matrix;
+    info.extra.reset();
+    return true;
+}
+
+bool Model::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest, bool recursive,
+                 const PickFilter& filter, const std::shared_ptr<Object>& extra) {
+    if (pickMode != PICK_MESH) return Entity::Pick(start, end, info, radius, closest, recursive, filter, extra);
+    if (filter && !filter(Self<Entity>(), extra)) return false;
+
+    const bool hit = PickMeshes(start, end, info, radius, closest);
+    if (!recursive || (hit && !closest)) return hit;
+    return PickChildren(start, hit ? info.position : end, info, radius, closest, filter, extra) || hit;
+}
+
+void Model::CopyModelState(Model& target, CopyMode mode) const {
+    if (mode == CopyMode::Instance) target.modelBase = modelBase;
+    for (int lod = 0; lod < std::ssize(lods); ++lod)
+        for (const auto& mesh : lods[lod]->meshes) target.AddMesh(mode == CopyMode::Copy ? mesh->Copy() : mesh, lod);
+    target.SetLodDistance(lodDistance);
+    if (skeleton) target.SetSkeleton(skeleton->Copy());
+}
+
+std::shared_ptr<Entity> Model::CopyInto(std::shared_ptr<World> world, bool recursive, bool start) {
+    const auto copy = CreateModel(std::move(world));
+    CopyModelState(*copy, CopyMode::Copy);
+    FinishCopy(copy, CopyMode::Copy, recursive, start);
+    return copy;
+}
+
+std::shared_ptr<Entity> Model::InstantiateInto(std::shared_ptr<World> world, bool recursive, bool start) {
+    const auto instance = CreateModel(std::move(world));
+    CopyModelState(*instance, CopyMode::Instance);
+    FinishCopy(instance, CopyMode::Instance, recursive, start);
+    instance->RecordShadowBounds();
+    return instance;
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,114 @@
+#include "Classes/Models/ModelBase.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Loader.h"
+#include "Classes/Files/Stream.h"
+#include "Classes/Models/Model.h"
+
+namespace BrelkEngine {
+
+namespace {
+
+/// Marks the load of a level-of-detail sibling, which has no siblings of its own.
+constexpr int LOAD_LOD_SIBLING = 0x80;
+constexpr int MAX_LOD_SIBLINGS = 3;
+
+void PrintPath(const char* text, const WString& path) {
+    Print(WString(text) + " \"" + path.Replace(CurrentDir() + "/", "") + "\"");
+}
+
+/// Loaders may change into the model's folder to find its textures.
+class CurrentDirGuard {
+public:
+    ~CurrentDirGuard() {
+        if (CurrentDir() != saved) ChangeDir(saved);
+    }
+
+private:
+    WString saved = CurrentDir();
+};
+
+/// Runs `load` on a new asset; null when it fails.
+template <class Load>
+std::shared_ptr<ModelBase> LoadAsset(const WString& path, int flags, Load load) {
+    auto asset = std::make_shared<ModelBase>();
+    asset->SetPath(path);
+    if (CurrentDirGuard guard; load(*asset)) return asset;
+
+    asset->SetPath({});
+    if (!(flags & LOAD_QUIET) && !path.empty()) PrintPath("Error: Failed to load model", path);
+    return nullptr;
+}
+
+} // namespace
+
+ModelBase::~ModelBase() {
+    if (!path.empty()) PrintPath("Deleting model", path);
+}
+
+void ModelBase::Unload() {
+    root.reset();
+    materials.clear();
+    loaderObjects.clear();
+    occlusionCulling = false;
+}
+
+bool ModelBase::Reload(int flags) {
+    Unload();
+    const auto stream = OpenSource(flags);
+    if (!stream || !Load(stream, flags)) return false;
+    if (!(flags & LOAD_LOD_SIBLING)) LoadLodSiblings(flags);
+    return true;
+}
+
+bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
+    Unload();
+    if (!(flags & LOAD_QUIET)) PrintPath("Loading model", stream->GetPath());
+    if (!RunLoaders(Core::LoaderKind::Model, stream, flags) || !root) {
+        Unload();
+        return false;
+    }
+    SetSource(*stream);
+    if (!stream->GetPath().empty()) path = stream->GetPath();
+    return true;
+}
+
+void ModelBase::LoadLodSiblings(int flags) {
+    for (int level = 1; level <= MAX_LOD_SIBLINGS; ++level) {
+        const WString siblingPath = StripExt(path) + "_LOD" + WString(level) + "." + ExtractExt(path);
+        if (FileType(siblingPath) != FILE_FILE) return;
+        const auto sibling = LoadModel(nullptr, siblingPath, flags | LOAD_LOD_SIBLING);
+        if (!sibling || root->AddLod(sibling) < 0) return;
+    }
+}
+
+std::shared_ptr<Model> ModelBase::Instantiate(std::shared_ptr<World> world) {
+    if (!root) return nullptr;
+    auto instance = root->InstantiateInto(std::move(world))->Self<Model>();
+    instance->modelBase = Self<ModelBase>();
+    instance->SetOcclusionCulling(occlusionCulling);
+    return instance;
+}
+
+std::shared_ptr<Model> LoadModel(std::shared_ptr<World> world, const WString& path, int flags) {
+    const bool managed = !(flags & LOAD_UNMANAGED);
+    if (const auto cached = managed ? FindCachedAsset(path) : nullptr) {
+        const auto asset = cached->As<ModelBase>();
+        return asset ? asset->Instantiate(std::move(world)) : nullptr;
+    }
+
+    const auto asset = LoadAsset(path, flags, [&](ModelBase& target) { return target.Reload(flags); });
+    if (!asset) return nullptr;
+    if (managed) asset->AddToCache(path);
+    return asset->Instantiate(std::move(world));
+}
+
+std::shared_ptr<Model> LoadModel(std::shared_ptr<World> world, const std::shared_ptr<Stream>& stream, int flags) {
+    if (!stream) return nullptr;
+    const auto asset =
+        LoadAsset(stream->GetPath(), flags, [&](ModelBase& target) { return target.Load(stream, flags); });
+    return asset ? asset->Instantiate(std::move(world)) : nullptr;
+}
+
+} // namespace BrelkEngine
