@@ -28,8 +28,3 @@ if(CCACHE)
         CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
     add_compile_options(-fpch-preprocess)
 endif()
-
-# A binding file can take a gigabyte or two to compile.
-cmake_host_system_information(RESULT memory QUERY TOTAL_PHYSICAL_MEMORY)
-math(EXPR bindingJobs "${memory} / 3000 + 1")
-set_property(GLOBAL PROPERTY JOB_POOLS bindings=${bindingJobs})

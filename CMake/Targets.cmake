@@ -14,8 +14,6 @@ function(brelk_precompiled_header name)
 endfunction()
 
 brelk_precompiled_header(CommonHeaders)
-brelk_precompiled_header(ScriptHeaders <sol/sol.hpp>)
-target_link_libraries(ScriptHeaders PRIVATE PkgConfig::Lua)
 
 # Collects the .cpp files under the given folders. A path may also name a single file.
 function(brelk_glob result)
@@ -54,16 +52,6 @@ function(brelk_library name)
         target_link_libraries(${name} INTERFACE $<TARGET_OBJECTS:${name}Installer>)
         add_dependencies(${name} ${name}Installer)
     endif()
-endfunction()
-
-# Adds sources that use sol2 to a library, with their own precompiled header and job pool.
-function(brelk_script_sources library folder)
-    brelk_glob(sources ${folder})
-    add_library(${library}Scripting OBJECT ${sources} ${CMAKE_BINARY_DIR}/Empty.cpp)
-    target_link_libraries(${library}Scripting PRIVATE PkgConfig::Lua)
-    target_precompile_headers(${library}Scripting REUSE_FROM ScriptHeaders)
-    set_property(TARGET ${library}Scripting PROPERTY JOB_POOL_COMPILE bindings)
-    target_sources(${library} PRIVATE $<TARGET_OBJECTS:${library}Scripting>)
 endfunction()
 
 # An executable in bin/, with the data and plug-ins beside it.

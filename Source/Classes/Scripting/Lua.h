@@ -16,6 +16,9 @@ class Object;
 /// Runs a ".lua" file; any other text is run as code. Errors are reported as Lua::SetErrorsFatal describes.
 bool RunScript(const WString& path);
 
+/// Runs every script in a folder and its sub-folders, in the order of their names.
+void RunScripts(const WString& folder);
+
 /// Runs a script file unless it has run before. Raises a runtime error when it cannot be run.
 bool import(const String& path);
 

@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 namespace BrelkEngine::Platform {
@@ -28,11 +29,11 @@ struct PipeEnds {
 /// The child gets the three streams, no other descriptor, and default signal handling.
 class SpawnOptions {
 public:
-    SpawnOptions(const Descriptor& input, const Descriptor& output, const Descriptor& error) {
+    SpawnOptions(int input, int output, int error) {
         posix_spawn_file_actions_init(&actions);
-        posix_spawn_file_actions_adddup2(&actions, input.Get(), STDIN_FILENO);
-        posix_spawn_file_actions_adddup2(&actions, output.Get(), STDOUT_FILENO);
-        posix_spawn_file_actions_adddup2(&actions, error.Get(), STDERR_FILENO);
+        posix_spawn_file_actions_adddup2(&actions, input, STDIN_FILENO);
+        posix_spawn_file_actions_adddup2(&actions, output, STDOUT_FILENO);
+        posix_spawn_file_actions_adddup2(&actions, error, STDERR_FILENO);
         posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
 
         sigset_t signals;
@@ -53,33 +54,48 @@ public:
     posix_spawnattr_t attributes;
 };
 
+std::optional<pid_t> Spawn(const std::string& path, std::vector<std::string> arguments, const SpawnOptions& options) {
+    arguments.insert(arguments.begin(), path);
+    std::vector<char*> argv;
+    for (std::string& argument : arguments) argv.push_back(argument.data());
+    argv.push_back(nullptr);
+
+    pid_t id;
+    if (posix_spawn(&id, path.c_str(), &options.actions, &options.attributes, argv.data(), environ) != 0)
+        return std::nullopt;
+    return id;
+}
+
+void Reap(pid_t id) {
+    while (waitpid(id, nullptr, 0) < 0 && errno == EINTR) continue;
+}
+
 } // namespace
 
 std::unique_ptr<ChildProcess> ChildProcess::Start(const std::string& path, std::vector<std::string> arguments) {
     PipeEnds input, output, error;
     if (!input.Open() || !output.Open() || !error.Open()) return nullptr;
 
-    arguments.insert(arguments.begin(), path);
-    std::vector<char*> argv;
-    for (std::string& argument : arguments) argv.push_back(argument.data());
-    argv.push_back(nullptr);
+    const auto id = Spawn(path, std::move(arguments), {input.read.Get(), output.write.Get(), error.write.Get()});
+    if (!id) return nullptr;
 
-    const SpawnOptions options(input.read, output.write, error.write);
-    pid_t id;
-    if (posix_spawn(&id, path.c_str(), &options.actions, &options.attributes, argv.data(), environ) != 0)
-        return nullptr;
-
-    std::unique_ptr<ChildProcess> child(new ChildProcess(id));
+    std::unique_ptr<ChildProcess> child(new ChildProcess(*id));
     child->output = std::make_shared<Pipe>(std::move(output.read));
     child->error = std::make_shared<Pipe>(std::move(error.read));
     child->input = std::make_shared<Pipe>(std::move(input.write), std::vector{child->output, child->error});
     return child;
 }
 
+bool ChildProcess::StartDetached(const std::string& path, std::vector<std::string> arguments) {
+    const auto id = Spawn(path, std::move(arguments), {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO});
+    if (id) std::thread(Reap, *id).detach();
+    return id.has_value();
+}
+
 ChildProcess::~ChildProcess() {
     if (GetExitCode()) return;
     kill(id, SIGKILL);
-    while (waitpid(id, nullptr, 0) < 0 && errno == EINTR) continue;
+    Reap(id);
 }
 
 std::optional<int> ChildProcess::GetExitCode() {

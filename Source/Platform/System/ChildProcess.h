@@ -12,6 +12,9 @@ public:
     /// Null when it cannot be started. `arguments` does not include the program's name.
     static std::unique_ptr<ChildProcess> Start(const std::string& path, std::vector<std::string> arguments);
 
+    /// Starts a program that shares this process's standard streams and may outlive it.
+    static bool StartDetached(const std::string& path, std::vector<std::string> arguments);
+
     ChildProcess(const ChildProcess&) = delete;
     ChildProcess& operator=(const ChildProcess&) = delete;
     ~ChildProcess();

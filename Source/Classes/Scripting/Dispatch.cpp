@@ -1,0 +1,211 @@
+#include "Classes/Scripting/Dispatch.h"
+
+#include "Classes/Core/Report.h"
+
+#include <algorithm>
+
+namespace BrelkEngine::Lua::Detail {
+namespace {
+
+using Entry = Overloads::Entry;
+
+constexpr int SELF = 1, KEY = 2, VALUE = 3;
+constexpr int MEMBERS = lua_upvalueindex(1);
+
+/// Raises a Lua error that names the script's current line.
+int Raise(lua_State* L, const std::string& message) {
+    return luaL_error(L, "%s", message.c_str());
+}
+
+bool FitsExactly(lua_State* L, int count, const Entry& entry) {
+    if (count < entry.requiredCount || count > entry.form.parameterCount) return false;
+    for (int i = 0; i < count; ++i)
+        if (!Accepts(L, i + 1, *entry.form.parameters[i])) return false;
+    return true;
+}
+
+/// Also lets a number stand for text, and nil for a default.
+bool FitsLeniently(lua_State* L, int count, const Entry& entry) {
+    if (count < entry.requiredCount || count > entry.form.parameterCount) return false;
+    for (int i = 0; i < count; ++i)
+        if (!Accepts(L, i + 1, *entry.form.parameters[i], true) && !(i >= entry.requiredCount && lua_isnil(L, i + 1)))
+            return false;
+    return true;
+}
+
+void PushDefault(lua_State* L, const Entry& entry, int parameter) {
+    lua_rawgeti(L, LUA_REGISTRYINDEX, entry.defaults[parameter - entry.requiredCount]);
+}
+
+const Entry* FindLenientFit(lua_State* L, const Overloads& overloads) {
+    // As everywhere in Lua, surplus arguments are dropped, as long as that leaves no doubt about the form.
+    if (overloads.entries.size() == 1) lua_settop(L, Min(lua_gettop(L), overloads.entries[0].form.parameterCount));
+    const int count = lua_gettop(L);
+    for (const Entry& entry : overloads.entries) {
+        if (!FitsLeniently(L, count, entry)) continue;
+        for (int i = entry.requiredCount; i < count; ++i) {
+            if (!lua_isnil(L, i + 1)) continue;
+            PushDefault(L, entry, i);
+            lua_replace(L, i + 1);
+        }
+        return &entry;
+    }
+    return nullptr;
+}
+
+const Entry* FindFit(lua_State* L, const Overloads& overloads) {
+    if (overloads.needsSelf && lua_isnoneornil(L, SELF)) return nullptr;
+    const int count = lua_gettop(L);
+    for (const Entry& entry : overloads.entries)
+        if (FitsExactly(L, count, entry)) return &entry;
+    return FindLenientFit(L, overloads);
+}
+
+std::string DescribeForm(const Entry& entry) {
+    std::string text = "(";
+    for (int i = 0; i < entry.form.parameterCount; ++i)
+        text += (i == entry.requiredCount ? "[" : "") + std::string(i ? ", " : "") +
+                DescribeParameter(*entry.form.parameters[i]);
+    return text + (entry.defaults.empty() ? ")" : "])");
+}
+
+std::string DescribeMismatch(lua_State* L, const Overloads& overloads) {
+    std::string text = "no matching function call to " + overloads.name + "(";
+    for (int i = 1; i <= lua_gettop(L); ++i) text += (i > 1 ? ", " : "") + DescribeValue(L, i);
+    text += "); expected ";
+    for (const Entry& entry : overloads.entries)
+        text += (&entry == &overloads.entries.front() ? "" : " or ") + DescribeForm(entry);
+    if (overloads.needsSelf && !ToInstance(L, SELF)) text += "; call methods with a colon";
+    return text;
+}
+
+/// Shows an exception that did not come from RuntimeError the way one that did has been shown.
+void ShowAsRuntimeError(const std::exception& error) {
+    Core::ReportExceptions([&] { RuntimeError(error.what()); });
+}
+
+Instance& CheckSelf(lua_State* L) {
+    Instance* instance = ToInstance(L, SELF);
+    if (!instance) Raise(L, "attempt to use an object that has been released");
+    return *instance;
+}
+
+/// Hands a key that is no string to the class's own "__index" or "__newindex".
+int ForwardKey(lua_State* L, const char* metamethod) {
+    lua_getfield(L, MEMBERS, metamethod);
+    if (!lua_isfunction(L, -1))
+        return Raise(L, "attempt to index " + DescribeValue(L, SELF) + " with a " + DescribeValue(L, KEY));
+    lua_insert(L, 1);
+    lua_call(L, lua_gettop(L) - 1, 1);
+    return 1;
+}
+
+/// Pushes the member that the key names, and gives it if it is a property.
+const Property* PushMember(lua_State* L) {
+    lua_pushvalue(L, KEY);
+    lua_gettable(L, MEMBERS);
+    return lua_islightuserdata(L, -1) ? static_cast<const Property*>(lua_touserdata(L, -1)) : nullptr;
+}
+
+void SetScriptField(lua_State* L, const Instance& instance) {
+    PushOrCreateFieldTable(L, instance.GetObject());
+    lua_pushvalue(L, KEY);
+    lua_pushvalue(L, VALUE);
+    lua_rawset(L, -3);
+
+    const bool isFunction = lua_isfunction(L, VALUE);
+    for (const BoundClass* bound = instance.boundClass; bound; bound = bound->base) {
+        if (bound->fieldHook.entries.empty()) continue;
+        lua_settop(L, KEY);
+        lua_pushboolean(L, isFunction);
+        Dispatch(L, bound->fieldHook);
+    }
+}
+
+void RunDebugHooks(lua_State* L, const BoundClass* bound) {
+    if (!bound) return;
+    RunDebugHooks(L, bound->base);
+    if (!bound->debugHook.entries.empty()) Dispatch(L, bound->debugHook);
+}
+
+int ReturnFirstArgument(lua_State* L) {
+    lua_settop(L, 1);
+    return 1;
+}
+
+} // namespace
+
+int Dispatch(lua_State* L, const Overloads& overloads) {
+    const Entry* entry = FindFit(L, overloads);
+    if (!entry) return Raise(L, DescribeMismatch(L, overloads));
+    for (int i = lua_gettop(L); i < entry->form.parameterCount; ++i) PushDefault(L, *entry, i);
+
+    // Lua's own errors are no std::exception and pass through.
+    try {
+        return entry->form.invoke(L, entry->form);
+    } catch (const ReportedError& error) {
+        return Raise(L, error.what());
+    } catch (const std::exception& error) {
+        ShowAsRuntimeError(error);
+        return Raise(L, error.what());
+    }
+}
+
+int CallOverloads(lua_State* L) {
+    return Dispatch(L, *static_cast<const Overloads*>(lua_touserdata(L, lua_upvalueindex(1))));
+}
+
+int IndexInstance(lua_State* L) {
+    if (lua_type(L, KEY) != LUA_TSTRING) return ForwardKey(L, "__index");
+    if (const Property* property = PushMember(L)) {
+        lua_settop(L, SELF);
+        return Dispatch(L, property->getter);
+    }
+
+    // A script field hides a method of the same name.
+    const Instance& instance = CheckSelf(L);
+    if (instance.IsObject() && PushFieldTable(L, instance.GetObject())) {
+        lua_pushvalue(L, KEY);
+        lua_rawget(L, -2);
+        if (lua_isnil(L, -1)) lua_pop(L, 2);
+    }
+    return 1;
+}
+
+int AssignToInstance(lua_State* L) {
+    if (lua_type(L, KEY) != LUA_TSTRING) return ForwardKey(L, "__newindex");
+    if (const Property* property = PushMember(L)) {
+        if (property->setter.entries.empty()) return Raise(L, property->getter.name + " is read-only");
+        lua_settop(L, VALUE);
+        lua_remove(L, KEY);
+        return Dispatch(L, property->setter);
+    }
+
+    const Instance& instance = CheckSelf(L);
+    if (!instance.IsObject()) return Raise(L, DescribeValue(L, SELF) + " has no field " + lua_tostring(L, KEY));
+    SetScriptField(L, instance);
+    return 0;
+}
+
+int CountScriptFields(lua_State* L) {
+    const Instance& instance = CheckSelf(L);
+    int count = 0;
+    if (instance.IsObject() && PushFieldTable(L, instance.GetObject()))
+        for (lua_pushnil(L); lua_next(L, -2); lua_pop(L, 1)) ++count;
+    lua_pushinteger(L, count);
+    return 1;
+}
+
+int MakeDebugTable(lua_State* L, const Form&) {
+    lua_newtable(L);
+    RunDebugHooks(L, CheckSelf(L).boundClass);
+
+    // Calling the table gives the table, so `object.debug` and `object:debug()` both work.
+    lua_createtable(L, 0, 1);
+    lua_pushcfunction(L, ReturnFirstArgument);
+    lua_setfield(L, -2, "__call");
+    lua_setmetatable(L, -2);
+    return 1;
+}
+
+} // namespace BrelkEngine::Lua::Detail

@@ -1,0 +1,114 @@
+#include "Classes/Scripting/Lua.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Scripting/VirtualMachine.h"
+
+#include <sol/sol.hpp>
+
+namespace BrelkEngine::Lua {
+namespace {
+
+struct StateOwner {
+    std::unique_ptr<sol::state> state;
+};
+
+struct DebuggerQueue {
+    std::mutex mutex;
+    std::vector<std::string> lines;
+};
+
+void CreateObjectTable(Core::VirtualMachine& machine, sol::state& state) {
+    sol::table objects = state.create_table();
+    objects[sol::metatable_key] = state.create_table_with("__mode", "v");
+    objects.push();
+    machine.objects = luaL_ref(state, LUA_REGISTRYINDEX);
+}
+
+void OnPrint(const String& line, bool immediate) {
+    if (!immediate) return QueueDebuggerPrint(line);
+    FlushDebuggerPrints();
+    DebuggerPrint(line);
+}
+
+/// Runs protected, with the text as its argument, since even looking up a global can fail.
+int CallDebuggerPrint(lua_State* L) {
+    lua_getglobal(L, "debuggee");
+    if (!lua_istable(L, -1)) return 0;
+    lua_getfield(L, -1, "print");
+    if (!lua_isfunction(L, -1)) return 0;
+    Detail::WriteText(L, *static_cast<const std::string*>(lua_touserdata(L, 1)));
+    lua_call(L, 1, 0);
+    return 0;
+}
+
+} // namespace
+
+void Initialize() {
+    GetEngine();
+    Shutdown();
+    auto& machine = Core::GetVirtualMachine();
+    auto& state = *(Core::Global<StateOwner>().state = std::make_unique<sol::state>());
+    machine.state = state.lua_state();
+    state.open_libraries(sol::lib::base, sol::lib::table, sol::lib::string, sol::lib::math, sol::lib::debug,
+                         sol::lib::package, sol::lib::os, sol::lib::io);
+    CreateObjectTable(machine, state);
+    Core::InitLuaBindings();
+    Global("DEBUG", false);
+    Core::SetDebuggerPrintHook(OnPrint);
+}
+
+void Shutdown() {
+    auto& machine = Core::GetVirtualMachine();
+    if (!machine.state) return;
+    Core::SetDebuggerPrintHook(nullptr);
+
+    // References go inert before the finalizers run, and so do any that the finalizers make.
+    const uint32_t closingGeneration = ++machine.generation;
+    Core::Global<StateOwner>().state.reset();
+    for (Detail::BoundClass& bound : machine.classes) bound.info->bound = nullptr;
+    machine = {};
+    machine.generation = closingGeneration + 1;
+}
+
+bool IsInitialized() {
+    return Core::GetVirtualMachine().state != nullptr;
+}
+
+lua_State* GetState() {
+    if (!IsInitialized()) Initialize();
+    return Core::GetVirtualMachine().state;
+}
+
+int GC(int what, int data) {
+    return lua_gc(GetState(), what, data);
+}
+
+void CollectGarbage() {
+    if (IsInitialized()) GC(LUA_GCCOLLECT, 0);
+}
+
+void DebuggerPrint(const std::string& text) {
+    static bool printing = false; // the debugger may print in turn
+    if (!IsInitialized() || printing) return;
+    const StackGuard guard;
+    lua_State* L = Detail::StateWithRoom();
+    printing = true;
+    lua_cpcall(L, CallDebuggerPrint, const_cast<std::string*>(&text));
+    printing = false;
+}
+
+void QueueDebuggerPrint(const std::string& text) {
+    auto& queue = Core::Global<DebuggerQueue>();
+    const std::lock_guard lock(queue.mutex);
+    queue.lines.push_back(text);
+}
+
+void FlushDebuggerPrints() {
+    auto& queue = Core::Global<DebuggerQueue>();
+    std::unique_lock lock(queue.mutex);
+    const std::vector<std::string> lines = std::exchange(queue.lines, {});
+    lock.unlock();
+    for (const std::string& line : lines) DebuggerPrint(line);
+}
+
+} // namespace BrelkEngine::Lua

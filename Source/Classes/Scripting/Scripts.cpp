@@ -1,0 +1,215 @@
+#include "Classes/Scripting/Lua.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Files/Buffer.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Process.h"
+#include "Classes/Scripting/VirtualMachine.h"
+#include "Platform/System/ChildProcess.h"
+
+#include <cctype>
+#include <cstdlib>
+
+namespace BrelkEngine {
+namespace {
+
+bool errorsAreFatal = true;
+
+/// A script error taken apart. `line` is 0 when the message names no place.
+struct ScriptError {
+    String text;
+    WString file;
+    int line = 0;
+};
+
+void ReportError(const String& message) {
+    String line;
+    for (const String& part : message.Split("\n")) line += (line.empty() ? "" : "|") + part.Trim();
+    Print("Error: " + line);
+    if (!errorsAreFatal) return;
+    SetPrintEnabled(false);
+    std::exit(EXIT_FAILURE);
+}
+
+/// The file's text without a byte order mark, which Lua cannot parse.
+std::optional<String> ReadScript(const WString& path) {
+    const auto buffer = LoadBuffer(path, LOAD_QUIET);
+    if (!buffer) return std::nullopt;
+    const String code(reinterpret_cast<const char*>(buffer->Data()), buffer->GetSize());
+    const String mark = "\xEF\xBB\xBF";
+    return code.StartsWith(mark) ? code.Mid(mark.GetSize()) : code;
+}
+
+bool ReportUnreadable(const WString& path) {
+    Print(String("Error: Failed to read file \"" + path + "\"."));
+    return false;
+}
+
+String DisplayPath(const WString& path) {
+    const WString folder = CurrentDir() + "/";
+    return path.StartsWith(folder) ? path.Mid(folder.GetSize()) : path;
+}
+
+/// Takes "name:12: " off the front of the text, where `name` is how Lua's messages abbreviate the file.
+bool TakeLocation(ScriptError& error, const String& name, const WString& file) {
+    if (!error.text.StartsWith(name + ":")) return false;
+    const String rest = error.text.Mid(name.GetSize() + 1);
+    const size_t digits = rest.find_first_not_of("0123456789");
+    if (digits == 0 || digits == String::npos || rest[digits] != ':') return false;
+    error = {rest.Mid(static_cast<int>(digits) + 1).Trim(), file, rest.ToInt()};
+    return true;
+}
+
+/// The error handler of a script file. It finds the full path while the failing function is still on the stack.
+int LocateError(lua_State* L) {
+    auto& error = *static_cast<ScriptError*>(lua_touserdata(L, lua_upvalueindex(1)));
+    error.text = Lua::Detail::ErrorText(L);
+    lua_Debug frame;
+    for (int level = 1; lua_getstack(L, level, &frame); ++level) {
+        lua_getinfo(L, "S", &frame);
+        if (frame.source[0] == '@' && TakeLocation(error, frame.short_src, frame.source + 1)) break;
+    }
+    return 1;
+}
+
+/// How Lua's messages name a chunk.
+String AbbreviatedName(lua_State* L, const String& chunkName) {
+    lua_Debug function;
+    luaL_loadbuffer(L, "", 0, chunkName.c_str());
+    lua_getinfo(L, ">S", &function);
+    return function.short_src;
+}
+
+std::optional<ScriptError> RunChunk(const String& code, const WString& file) {
+    const Lua::StackGuard guard;
+    lua_State* L = Lua::Detail::StateWithRoom();
+    const String chunkName = "@" + file;
+    ScriptError error;
+    lua_pushlightuserdata(L, &error);
+    lua_pushcclosure(L, LocateError, 1);
+    if (luaL_loadbuffer(L, code.data(), code.size(), chunkName.c_str()) != 0) {
+        error.text = Lua::Detail::ErrorText(L);
+        TakeLocation(error, AbbreviatedName(L, chunkName), file);
+        return error;
+    }
+    const int status = lua_pcall(L, 0, 0, -2);
+    if (status == 0) return std::nullopt;
+    if (status != LUA_ERRRUN) error = {Lua::Detail::ErrorText(L), {}, 0}; // the handler has not run
+    return error;
+}
+
+/// Opens the failing line with the project's command. The arguments are split before the file's name goes in.
+void StartErrorCommand(const ScriptError& error) {
+    const WString command = JsonToWString(GetEngine()->GetProjectSetting("luaErrorCommand"));
+    if (command.empty() || FileType(error.file) != FILE_FILE) return;
+    auto arguments = SplitArguments(JsonToWString(GetEngine()->GetProjectSetting("luaErrorCommandArguments")));
+    for (String& argument : arguments)
+        argument = argument.Replace("$BaseDir", AppDir())
+                       .Replace("$CurrentLine", String(error.line))
+                       .Replace("$CurrentFile", error.file);
+    if (!Platform::ChildProcess::StartDetached(String(FindExecutable(command)), {arguments.begin(), arguments.end()}))
+        Print("Warning: Failed to start \"" + command + "\".");
+}
+
+void ReportFileError(ScriptError error) {
+    if (!error.text.empty()) error.text[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(error.text[0])));
+    if (error.line > 0) {
+        StartErrorCommand(error);
+        error.text += " (" + DisplayPath(error.file) + ":" + String(error.line) + ")";
+    }
+    ReportError(error.text);
+}
+
+/// The script's path as it is spelled on disk, or empty. Of "a.LUA" and "a.lua", a newer "a.lua" wins.
+WString ResolveScript(const WString& path) {
+    const WString absolute = AbsolutePath(path);
+    const WString file = FileType(absolute, false) == FILE_FILE ? absolute : FixPathCase(absolute);
+    if (file.empty()) return {};
+    const WString lowerCase = StripExt(file) + ".lua";
+    return lowerCase != file && FileTime(lowerCase) > FileTime(file) ? lowerCase : file;
+}
+
+bool RunScriptFile(const WString& file) {
+    Print("Running script \"" + DisplayPath(file) + "\"");
+    const auto code = ReadScript(file);
+    if (!code) return ReportUnreadable(file);
+    const auto error = RunChunk(*code, file);
+    if (error) ReportFileError(*error);
+    return !error;
+}
+
+std::set<WString>& ImportedScripts() {
+    Lua::GetState();
+    return Core::GetVirtualMachine().importedScripts;
+}
+
+} // namespace
+
+bool RunScript(const WString& path) {
+    if (ExtractExt(path).Lower() != "lua" || path.Contains("\"")) return Lua::ExecuteString(path.ToUtf8());
+    const WString file = ResolveScript(path);
+    if (file.empty()) return ReportUnreadable(path);
+
+    // Marked during the run, so that scripts which import each other come to an end.
+    ImportedScripts().insert(file);
+    if (RunScriptFile(file)) return true;
+    ImportedScripts().erase(file);
+    return false;
+}
+
+void RunScripts(const WString& folder) {
+    for (const WString& name : LoadDir(folder)) {
+        const WString path = folder + "/" + name;
+        if (FileType(path) == FILE_FOLDER)
+            RunScripts(path);
+        else if (ExtractExt(name).Lower() == "lua")
+            RunScript(path);
+    }
+}
+
+bool import(const String& path) {
+    const WString absolute = AbsolutePath(path);
+    if (ImportedScripts().contains(ResolveScript(absolute)) || RunScript(absolute)) return true;
+    RuntimeError("Failed to import file \"" + absolute + "\".");
+}
+
+namespace Lua {
+
+std::string Detail::ErrorText(lua_State* L) {
+    return lua_isstring(L, -1) ? std::string(ReadText(L, -1)) : "Unknown Lua error.";
+}
+
+void SetErrorsFatal(bool fatal) {
+    errorsAreFatal = fatal;
+}
+
+bool Call(int argumentCount, int resultCount, int errorHandler) {
+    lua_State* L = GetState();
+    if (lua_pcall(L, argumentCount, resultCount, errorHandler) == 0) return true;
+    ReportError(Detail::ErrorText(L));
+    return false;
+}
+
+bool ExecuteString(const std::string& code) {
+    const StackGuard guard;
+    lua_State* L = Detail::StateWithRoom();
+    if (luaL_loadbuffer(L, code.data(), code.size(), code.c_str()) == 0) return Call(0, 0);
+    ReportError(Detail::ErrorText(L));
+    return false;
+}
+
+bool CompileString(const std::string& code) {
+    const StackGuard guard;
+    lua_State* L = Detail::StateWithRoom();
+    if (luaL_loadbuffer(L, code.data(), code.size(), "") == 0) return true;
+    Print("Lua:" + Detail::ErrorText(L));
+    return false;
+}
+
+bool CompileFile(const WString& path) {
+    const auto code = ReadScript(path);
+    return code && CompileString(*code);
+}
+
+} // namespace Lua
+} // namespace BrelkEngine

@@ -1,0 +1,114 @@
+#pragma once
+
+#include "Classes/Core/GameEngine.h"
+#include "Classes/Scripting/Binding.h"
+
+#include <lua.hpp>
+
+#include <deque>
+#include <set>
+#include <typeindex>
+#include <unordered_map>
+
+// The inside of the scripting layer. Nothing outside this folder includes it.
+
+namespace BrelkEngine {
+namespace Lua::Detail {
+
+/// The forms of one name, in the order in which they are tried.
+struct Overloads {
+    struct Entry {
+        Form form;
+        int requiredCount;
+        std::vector<int> defaults; ///< Registry references, for the parameters after the required ones.
+    };
+
+    std::string name;
+    bool needsSelf = false;
+    std::vector<Entry> entries;
+};
+
+struct Property {
+    Overloads getter, setter;
+};
+
+/// A class as the current state knows it.
+struct BoundClass {
+    ClassInfo* info = nullptr;
+    BoundClass* base = nullptr;
+    std::string name;
+
+    /// Registry references: the table of methods and properties that scripts see, and the instances' metatable.
+    int members = LUA_NOREF, metatable = LUA_NOREF;
+
+    Overloads constructors, debugHook, fieldHook;
+};
+
+/// The start of each of our userdata.
+struct Instance {
+    static constexpr uint64_t ALIVE = 0x42726C6B4C756121;
+
+    uint64_t mark;
+    BoundClass* boundClass;
+    void* data; ///< The value, or a shared_ptr<Object>. It follows this header, except in a view.
+
+    bool IsObject() const { return boundClass->info->isInstance != nullptr; }
+    Object& GetObject() const { return **static_cast<std::shared_ptr<Object>*>(data); }
+};
+
+/// Null for anything but a living instance, such as a userdata of Lua's own libraries.
+inline Instance* ToInstance(lua_State* L, int index) {
+    auto* instance = static_cast<Instance*>(lua_touserdata(L, index));
+    return instance && lua_objlen(L, index) >= sizeof(Instance) && instance->mark == Instance::ALIVE ? instance
+                                                                                                     : nullptr;
+}
+
+/// The finalizer of instances.
+int DestroyInstance(lua_State* L);
+
+/// Pushes the table of an object's script fields; false, with nothing pushed, when it has none.
+bool PushFieldTable(lua_State* L, const Object& object);
+void PushOrCreateFieldTable(lua_State* L, Object& object);
+
+/// The class name of an instance, else the Lua type name.
+std::string DescribeValue(lua_State* L, int index);
+std::string DescribeParameter(const Parameter& parameter);
+
+/// The text of the error value on top of the stack.
+std::string ErrorText(lua_State* L);
+
+/// Raises a runtime error when the stack cannot take a few more values.
+void RequireRoom(lua_State* L);
+
+} // namespace Lua::Detail
+
+namespace Core {
+
+/// Everything that belongs to the current Lua state.
+struct VirtualMachine {
+    lua_State* state = nullptr;
+
+    /// Counts the states, so that a Reference can tell whether its own is still open.
+    uint32_t generation = 0;
+
+    /// Registry reference to the weak table that maps an Object's address to its userdata.
+    int objects = LUA_NOREF;
+
+    // Deques, since Lua holds pointers to the elements.
+    std::deque<Lua::Detail::BoundClass> classes;
+    std::deque<Lua::Detail::Overloads> functions;
+    std::deque<Lua::Detail::Property> properties;
+    std::unordered_map<std::type_index, Lua::Detail::BoundClass*> mostDerivedClasses;
+
+    std::set<WString> importedScripts;
+};
+
+inline VirtualMachine& GetVirtualMachine() {
+    return Global<VirtualMachine>();
+}
+
+/// Fills a new state with the engine's classes, functions and constants.
+void InitLuaBindings();
+
+} // namespace Core
+} // namespace BrelkEngine

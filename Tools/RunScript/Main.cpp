@@ -1,0 +1,34 @@
+#include "Classes/Core/Report.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Plugin.h"
+#include "Classes/Scripting/Lua.h"
+
+#include <cstdlib>
+
+using namespace BrelkEngine;
+
+namespace {
+
+std::vector<std::shared_ptr<Plugin>> LoadPlugins(const WString& folder) {
+    std::vector<std::shared_ptr<Plugin>> plugins;
+    for (const WString& name : LoadDir(folder))
+        if (ExtractExt(name) == "so") plugins.push_back(LoadPlugin(folder + "/" + name, LOAD_QUIET));
+    return plugins;
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    if (argc != 2) {
+        Print("Usage: RunScript FILE.lua");
+        return EXIT_FAILURE;
+    }
+    bool succeeded = false;
+    Core::ReportExceptions([&] {
+        const auto plugins = LoadPlugins(AppDir() + "/Plugins");
+        RunScripts(AppDir() + "/Scripts/Start");
+        succeeded = RunScript(argv[1]);
+        Lua::Shutdown(); // closes the files that the script has left open
+    });
+    return succeeded ? EXIT_SUCCESS : EXIT_FAILURE;
+}
