@@ -1,0 +1,32 @@
+#include "Classes/Images/TextureMeta.h"
+
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Images/TextureTarget.h"
+#include "Classes/Math/Scalar.h"
+
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine {
+namespace {
+
+/// Null unless `value` is an object that has the member.
+Json Member(const Json& value, const char* key) {
+    return value.contains(key) ? value[key] : Json();
+}
+
+} // namespace
+
+void ApplyTextureMeta(const WString& texturePath, TextureDescription& description) {
+    if (texturePath.empty()) return;
+    const Json settings = Member(Member(LoadJson(texturePath + ".meta", LOAD_QUIET), "metaInfo"), "texture");
+
+    constexpr TextureFlags AXES[] = {TEXTURE_CLAMP_U, TEXTURE_CLAMP_V, TEXTURE_CLAMP_W};
+    if (const Json clamp = Member(settings, "clamp"); clamp.is_array())
+        for (size_t axis = 0; axis < std::min(clamp.size(), std::size(AXES)); ++axis)
+            if (clamp[axis] == true) description.flags |= AXES[axis];
+
+    if (const Json filter = Member(settings, "filter"); filter.is_number())
+        description.filter = TextureFilter(SaturateCast<int>(filter.get<double>()));
+}
+
+} // namespace BrelkEngine
