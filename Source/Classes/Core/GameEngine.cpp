@@ -19,9 +19,7 @@ std::atomic<bool> multithreading = true;
 // Reads the file directly: the file layer itself needs the engine.
 Json ReadProjectSettings() {
     std::ifstream file("Brelk.json");
-    const Json document = Json::parse(file, nullptr, false, true);
-    const auto project = document.find("project");
-    return project != document.end() && project->is_object() ? *project : Json::object();
+    return Member(Json::parse(file, nullptr, false, true), "project");
 }
 
 // On exit the main thread's thread-local objects are destroyed before every static object and exit handler, those of
@@ -66,18 +64,15 @@ GameEngine::GameEngine() {
 GameEngine::~GameEngine() = default;
 
 const Json& GameEngine::GetProjectSetting(const String& key) const {
-    const auto found = state->project.find(key.c_str());
-    return found != state->project.end() ? *found : Global<const Json>();
+    return Member(state->project, key);
 }
 
 int GameEngine::GetProjectInteger(const String& key, int fallback) const {
-    const Json& value = GetProjectSetting(key);
-    return value.is_number_integer() ? value.get<int>() : fallback;
+    return ValueOr(GetProjectSetting(key), fallback);
 }
 
 bool GameEngine::GetProjectFlag(const String& key, bool fallback) const {
-    const Json& value = GetProjectSetting(key);
-    return value.is_boolean() ? value.get<bool>() : fallback;
+    return ValueOr(GetProjectSetting(key), fallback);
 }
 
 bool GameEngine::IsMultithreaded() const {

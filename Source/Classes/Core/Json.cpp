@@ -1,6 +1,9 @@
 #include "Classes/Core/Json.h"
 
+#include "Classes/Core/GameEngine.h"
+
 #include <algorithm>
+#include <climits>
 #include <nlohmann/json.hpp>
 
 namespace BrelkEngine {
@@ -17,6 +20,28 @@ WString JsonToWString(const Json& value) {
     for (const Json& unit : value)
         if (unit.is_number_integer()) text += static_cast<char16_t>(unit.get<int64_t>());
     return text;
+}
+
+const Json& Member(const Json& object, std::string_view key) {
+    const auto member = object.find(key);
+    return member != object.end() ? *member : Core::Global<const Json>();
+}
+
+bool ValueOr(const Json& value, bool fallback) {
+    return value.is_boolean() ? value.get<bool>() : fallback;
+}
+
+int ValueOr(const Json& value, int fallback) {
+    return value.is_number() ? static_cast<int>(std::clamp<double>(value.get<double>(), INT_MIN, INT_MAX)) : fallback;
+}
+
+float ValueOr(const Json& value, float fallback) {
+    return value.is_number() ? value.get<float>() : fallback;
+}
+
+std::vector<float> JsonToFloats(const Json& value) {
+    if (!value.is_array() || !std::all_of(value.begin(), value.end(), std::mem_fn(&Json::is_number))) return {};
+    return value.get<std::vector<float>>();
 }
 
 } // namespace BrelkEngine

@@ -17,6 +17,7 @@ public:
     /// `frequency` is in hertz; at 0 it does not sleep.
     void Update(int frequency);
     void Update() { Update(frequency); }
+    int GetFrequency() const { return frequency; }
 
     /// Milliseconds at the last update.
     uint64_t GetTime() const;

@@ -156,7 +156,7 @@ private:
     bool pickable = true;
     std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT> textures;
     std::shared_ptr<ShaderFamily> shaderFamily;
-    const std::shared_ptr<Render::RenderMaterial> renderMaterial;
+    std::shared_ptr<Render::RenderMaterial> renderMaterial;
 };
 
 std::shared_ptr<Material> CreateMaterial();

@@ -41,6 +41,9 @@ public:
     void SetPixels(const std::shared_ptr<Buffer>& pixels, int level = 0, int layer = 0);
     void SetPixels(const std::shared_ptr<Pixmap>& pixmap, int level = 0, int layer = 0);
 
+    /// Uploads a chain in the order that CreateTexture() describes.
+    void SetMipChain(const std::vector<std::shared_ptr<Pixmap>>& chain);
+
     /// Copies a rectangle of the pixmap to (dstx, dsty), clipped to both images; in whole blocks when compressed.
     void SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int x, int y, int width, int height, int dstx, int dsty,
                       int level = 0, int layer = 0);

@@ -1,0 +1,248 @@
+#include "Classes/Materials/Material.h"
+
+#include "Classes/Files/AssetLoading.h"
+#include "Classes/Files/BufferStream.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Loader.h"
+#include "Classes/Files/Plugin.h"
+#include "Classes/Materials/ShaderFamily.h"
+#include "Classes/Materials/Texture.h"
+#include "Classes/Rendering/RenderMaterial.h"
+#include "Classes/Rendering/RenderingThreadManager.h"
+
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine {
+
+using Render::RenderMaterial;
+
+namespace {
+
+bool IsSlot(int index) {
+    return index >= 0 && index < TEXTURE_SLOT_COUNT;
+}
+
+} // namespace
+
+Material::Material() : renderMaterial(std::make_shared<RenderMaterial>()) {
+    Post(&RenderMaterial::Initialize, renderMaterial);
+    Post(&RenderMaterial::SetDisplacement, renderMaterial, displacement);
+}
+
+Material::~Material() {
+    Render::GetRenderingThreadManager()->Post(&RenderMaterial::Release, std::move(renderMaterial));
+    if (!path.empty()) Print("Deleting material " + ShownPath(path));
+}
+
+template <class Value, class Setter>
+void Material::Change(Value& field, const Value& value, Setter setter) {
+    if (value == field) return;
+    field = value;
+    Post(setter, renderMaterial, value);
+}
+
+void Material::SetColor(const Vec4& value) {
+    Change(color, value, &RenderMaterial::SetColor);
+}
+void Material::SetMetalness(float value) {
+    Change(metalness, value, &RenderMaterial::SetMetalness);
+}
+void Material::SetRoughness(float value) {
+    Change(roughness, value, &RenderMaterial::SetRoughness);
+}
+void Material::SetGlossiness(float value) {
+    SetRoughness(1 - std::clamp(value, 0.0f, 1.0f));
+}
+void Material::SetBackfaceCulling(bool value) {
+    Change(backfaceCulling, value, &RenderMaterial::SetBackfaceCulling);
+}
+void Material::SetDepthTest(bool value) {
+    Change(depthTest, value, &RenderMaterial::SetDepthTest);
+}
+void Material::SetDepthWrite(bool value) {
+    Change(depthWrite, value, &RenderMaterial::SetDepthWrite);
+}
+void Material::SetTessellation(bool value) {
+    Change(tessellation, value, &RenderMaterial::SetTessellation);
+}
+
+void Material::SetDisplacement(float amount, float offset) {
+    Change(displacement, Vec2(amount, offset), &RenderMaterial::SetDisplacement);
+}
+
+void Material::SetRefractionStrength(float value) {
+    Change(refractionStrength, std::max(value, 0.0f), &RenderMaterial::SetRefractionStrength);
+}
+
+void Material::SetSpecularColor(const Vec3& value) {
+    if (value == specularColor) return;
+    specularColor = value;
+    Post(&RenderMaterial::SetSpecularColor, renderMaterial, Vec4(value.x, value.y, value.z, 1));
+}
+
+void Material::SetEmission(const Vec3& value) {
+    if (std::exchange(emissionChosen, true) && value == emission) return;
+    emission = {std::max(value.x, 0.0f), std::max(value.y, 0.0f), std::max(value.z, 0.0f)};
+    Post(&RenderMaterial::SetEmission, renderMaterial, emission.x, emission.y, emission.z);
+}
+
+void Material::SetMappingScale(float x, float y, float z) {
+    if (Vec3(x, y, z) == mappingScale) return;
+    mappingScale = {x, y, z};
+    Post(&RenderMaterial::SetMappingScale, renderMaterial, 1 / x, 1 / y, 1 / z);
+}
+
+void Material::SetTransparent(bool value) {
+    if (value == transparent) return;
+    transparent = value;
+    Post(&RenderMaterial::SetTransparent, renderMaterial, value ? 1 : 0);
+    Post(&RenderMaterial::SetShadow, renderMaterial, shadow && !value);
+}
+
+void Material::SetAlphaMask(bool value) {
+    constexpr float MASK_CUTOFF = 0.5f, NO_CUTOFF = 1;
+    alphaMask = value;
+    Post(&RenderMaterial::SetAlphaMask, renderMaterial, value ? MASK_CUTOFF : NO_CUTOFF);
+}
+
+void Material::SetShadow(bool value) {
+    shadow = value;
+    Post(&RenderMaterial::SetShadow, renderMaterial, value);
+}
+
+void Material::SetShaderFamily(std::shared_ptr<ShaderFamily> family) {
+    if (family == shaderFamily) return;
+    shaderFamily = std::move(family);
+    Post(&RenderMaterial::SetShaderFamily, renderMaterial, shaderFamily ? shaderFamily->GetRenderFamily() : nullptr);
+}
+
+void Material::SetTexture(std::shared_ptr<Texture> texture, int index) {
+    if (!IsSlot(index)) RuntimeError("Texture index out of range");
+    if (texture == textures[index]) return;
+    textures[index] = texture;
+    if (index == TEXTURE_EMISSION && !emissionChosen) {
+        SetEmission(texture ? Vec3(1, 1, 1) : Vec3(0, 0, 0));
+        emissionChosen = false;
+    }
+    Post(&RenderMaterial::SetTexture, renderMaterial, texture ? texture->GetRenderTexture() : nullptr, index);
+    if (!texture) return;
+    std::erase_if(texture->users, [](const auto& user) { return user.expired(); });
+    texture->users.insert(Self<Material>());
+}
+
+const std::shared_ptr<Texture>& Material::GetTexture(int index) const {
+    if (!IsSlot(index)) RuntimeError("Texture index out of range.");
+    return textures[index];
+}
+
+bool Material::RebindTexture(const Texture& texture) {
+    bool used = false;
+    for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
+        if (textures[slot].get() != &texture) continue;
+        Post(&RenderMaterial::SetTexture, renderMaterial, texture.GetRenderTexture(), slot);
+        used = true;
+    }
+    return used;
+}
+
+iVec3 Material::GetTextureSize() const {
+    for (const auto& texture : textures)
+        if (texture) return texture->GetSize();
+    return {1024, 1024, 1};
+}
+
+void Material::SetTextureMapping(int index, const Vec2& scale, const Vec2& offset) {
+    if (!IsSlot(index)) RuntimeError("Texture index out of range");
+    Post(&RenderMaterial::SetTextureMapping, renderMaterial, index, Vec4(scale.x, scale.y, offset.x, offset.y));
+}
+
+std::shared_ptr<Asset> Material::Copy() {
+    auto copy = std::make_shared<Material>();
+    for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) copy->SetTexture(textures[slot], slot);
+    copy->SetShaderFamily(shaderFamily);
+    copy->SetColor(color);
+    copy->SetEmission(emission);
+    copy->SetMetalness(metalness);
+    copy->SetRoughness(roughness);
+    return copy;
+}
+
+void Material::Unload() {
+    for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) SetTexture(nullptr, slot);
+    SetColor(1, 1, 1, 1);
+    SetTransparent(false);
+    SetRoughness(1);
+    SetMetalness(0);
+    SetEmission(0, 0, 0);
+    SetPickMode(true);
+    SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY, LOAD_QUIET));
+    SetShadow(true);
+}
+
+bool Material::Reload(int flags) {
+    // The textures stay loaded across the reset, since the file will mostly name them again.
+    const auto previousTextures = textures;
+    Unload();
+    return Asset::Reload(flags);
+}
+
+bool Material::Load(const std::shared_ptr<Stream>& stream, int flags) {
+    if (!stream) return false;
+    const uint64_t start = stream->GetPosition();
+    const Json document = LoadJson(stream);
+    stream->Seek(start);
+    if (document.is_object()) return LoadDocument(document, flags, stream->GetPath());
+    return RunLoaders(Core::LoaderKind::Material, stream, flags) || LoadWithPlugins(stream, flags);
+}
+
+bool Material::LoadDocument(const Json& document, int flags, const WString& filePath) {
+    Unload();
+    const Json& material = Member(document, "material");
+    return material.is_object() && Load(material, flags, filePath);
+}
+
+bool Material::LoadWithPlugins(const std::shared_ptr<Stream>& stream, int flags) {
+    const auto file = stream->ReadRemaining();
+    for (const auto& plugin : GetPlugins()) {
+        if (const auto converted = plugin->LoadMaterial(*file, stream->GetPath()))
+            return LoadDocument(LoadJson(CreateBufferStream(converted)), flags, stream->GetPath());
+    }
+    return false;
+}
+
+bool Material::Save(const WString& filePath, int) {
+    Json document;
+    Save(document["material"], AbsolutePath(filePath));
+    return SaveJson(document, filePath);
+}
+
+std::shared_ptr<Material> CreateMaterial() {
+    auto material = std::make_shared<Material>();
+    material->SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY));
+    return material;
+}
+
+std::shared_ptr<Material> LoadMaterial(const WString& path, int flags) {
+    return LoadCachedAsset<Material>(path, flags, [flags](Material& material) {
+        const bool quiet = flags & LOAD_QUIET;
+        if (!quiet) Print("Loading material " + ShownPath(material.GetPath()));
+        if (material.Reload(flags)) return true;
+        if (!quiet) Print("Error: Failed to load material " + ShownPath(material.GetPath()) + ".");
+        return false;
+    });
+}
+
+std::shared_ptr<Material> LoadMaterial(const std::shared_ptr<Stream>& stream, int flags) {
+    if (!stream) return nullptr;
+    auto material = std::make_shared<Material>();
+    if (!material->ReloadFrom(stream, flags)) {
+        if (!(flags & LOAD_QUIET)) Print("Error: Failed to load material \"" + stream->GetPath() + "\".");
+        material->SetPath({});
+        return nullptr;
+    }
+    material->SetPath(stream->GetPath());
+    if (!(flags & LOAD_UNMANAGED) && !stream->GetPath().empty()) material->AddToCache();
+    return material;
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,193 @@
+#include "Classes/Materials/Material.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Materials/ShaderFamily.h"
+#include "Classes/Materials/Texture.h"
+
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine {
+
+namespace {
+
+/// Files may name this many slots, although a material has fewer.
+constexpr int FILE_SLOT_COUNT = 32;
+
+constexpr const char* SLOT_NAMES[] = {"BASE",     "NORMAL", "METALLIC_ROUGHNESS", "DISPLACEMENT",
+                                      "EMISSION", "BRDF",   "OCCLUSION"};
+constexpr const char* NAMED_TEXTURE_KEYS[] = {"baseTexture",         "normalTexture",   "metallicRoughnessTexture",
+                                              "displacementTexture", "emissionTexture", "brdfTexture"};
+
+String SlotKey(int slot) {
+    return "texture" + String(slot);
+}
+
+/// Applies the "material" object of a file through the material's setters. Later steps override earlier ones.
+class MaterialReader {
+public:
+    MaterialReader(Material& material, const Json& source, int flags, const WString& path)
+        : material(material), source(source), flags(flags), folder(ExtractDir(path)) {}
+
+    void Read() {
+        ReadFlag("backfaceculling", &Material::SetBackfaceCulling);
+        ReadMappingScale();
+        ReadSlotKeys();
+        ReadTextureArray();
+        ReadNamedTextures();
+        ReadShaderFamily();
+        ReadDisplacement();
+        material.SetMetalness(ValueOr(Member(source, "metallic"), material.GetMetalness()));
+        material.SetRoughness(ValueOr(Member(source, "roughness"), material.GetRoughness()));
+        ReadFlag("tessellation", &Material::SetTessellation);
+        ReadFlag("transparent", &Material::SetTransparent);
+        ReadFlag("shadow", &Material::SetShadow);
+        if (const auto c = ReadColor("color", "Color", 4); !c.empty()) material.SetColor(c[0], c[1], c[2], c[3]);
+        if (const auto c = ReadColor("emission", "Emission", 3); !c.empty()) material.SetEmission(c[0], c[1], c[2]);
+        if (const Json& extras = Member(source, "extras"); extras.is_object())
+            material.extras = std::make_shared<Json>(extras);
+    }
+
+private:
+    void ReadFlag(const char* key, void (Material::*set)(bool)) {
+        if (const Json& value = Member(source, key); value.is_boolean()) (material.*set)(value.get<bool>());
+    }
+
+    std::vector<float> ReadColor(const char* key, const char* label, size_t size) const {
+        const Json& value = Member(source, key);
+        if (!value.is_array()) return {};
+        if (value.size() == size) return JsonToFloats(value);
+        Print(String("Warning: ") + label + " attribute must be size " + String(size) + ".");
+        return {};
+    }
+
+    void ReadMappingScale() {
+        const Json& value = Member(source, "mappingScale");
+        const auto scale = value.is_number() ? std::vector(3, value.get<float>()) : JsonToFloats(value);
+        if (scale.size() == 2) material.SetMappingScale(scale[0], scale[1]);
+        if (scale.size() > 2) material.SetMappingScale(scale[0], scale[1], scale[2]);
+    }
+
+    void ReadDisplacement() {
+        const Json& value = Member(source, "displacement");
+        if (value.is_number()) material.SetDisplacement(value.get<float>(), 0);
+        if (const auto pair = JsonToFloats(value); pair.size() == 2) material.SetDisplacement(pair[0], pair[1]);
+    }
+
+    void ReadShaderFamily() {
+        if (const WString path = JsonToWString(Member(source, "shaderFamily")); !path.empty())
+            material.SetShaderFamily(LoadShaderFamily(ResolveDot(path)));
+        if (!material.GetShaderFamily()) material.SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY));
+    }
+
+    void ReadSlotKeys() {
+        for (int slot = 0; slot < FILE_SLOT_COUNT; ++slot) {
+            const WString written = CleanPath(JsonToWString(Member(source, SlotKey(slot))));
+            if (written.empty()) continue;
+            const WString beside = folder.empty() || IsAbsolutePath(written) ? written : folder + "/" + written;
+            const WString path = FileType(beside) == FILE_FILE ? beside : Locate(written);
+            if (path.empty()) continue;
+            const auto texture = LoadTexture(path, flags);
+            if (texture) NeutralizeFactor(slot);
+            material.SetTexture(texture, slot);
+        }
+    }
+
+    void ReadTextureArray() {
+        const Json& list = Member(source, "textures");
+        if (!list.is_array()) return;
+        for (int position = 0; position < std::ssize(list); ++position) {
+            const Json& entry = list[position];
+            const WString path = Locate(ResolveDot(CleanPath(FileOf(entry))));
+            if (path.empty()) continue;
+            const int slot = entry.contains("slot") ? SlotOf(entry["slot"]) : position;
+            const auto texture = LoadTexture(path, flags);
+            ReadDisplacementScale(entry, slot);
+            if (texture) NeutralizeFactor(slot);
+            material.SetTexture(texture, slot);
+        }
+    }
+
+    void ReadNamedTextures() {
+        for (int slot = 0; slot < std::ssize(NAMED_TEXTURE_KEYS); ++slot) {
+            const Json& entry = Member(source, NAMED_TEXTURE_KEYS[slot]);
+            if (!entry.is_object()) continue;
+            material.SetTexture(LoadTexture(Locate(ResolveDot(FileOf(entry))), flags), slot);
+            NeutralizeFactor(slot);
+            ReadDisplacementScale(entry, slot);
+        }
+    }
+
+    void ReadDisplacementScale(const Json& entry, int slot) {
+        const Json& scale = Member(entry, "scale");
+        if (slot == TEXTURE_DISPLACEMENT && scale.is_number()) material.SetDisplacement(scale.get<float>(), 0);
+    }
+
+    /// Sets the value that multiplies a slot's texture to 1, so that the texture shows as it is.
+    void NeutralizeFactor(int slot) {
+        if (slot == TEXTURE_BASE) material.SetColor(1, 1, 1, 1);
+        if (slot == TEXTURE_EMISSION) material.SetEmission(1, 1, 1);
+        if (slot != TEXTURE_METALLIC_ROUGHNESS) return;
+        material.SetMetalness(1);
+        material.SetRoughness(1);
+    }
+
+    static WString FileOf(const Json& entry) {
+        const WString file = JsonToWString(Member(entry, "file"));
+        return file.empty() ? JsonToWString(Member(entry, "path")) : file;
+    }
+
+    static int SlotOf(const Json& value) {
+        for (int slot = 0; slot < std::ssize(SLOT_NAMES); ++slot)
+            if (value == SLOT_NAMES[slot]) return slot;
+        return ValueOr(value, 0);
+    }
+
+    WString ResolveDot(const WString& path) const {
+        if (!path.StartsWith("./")) return path;
+        return folder.empty() ? path.Mid(2) : folder + path.Mid(1);
+    }
+
+    /// The path itself, else a file of the same name anywhere in the project, else empty.
+    static WString Locate(const WString& path) {
+        return path.empty() || FileType(path) == FILE_FILE ? path : FindFile(StripDir(path));
+    }
+
+    Material& material;
+    const Json& source;
+    const int flags;
+    const WString folder;
+};
+
+Json ShortenPath(const WString& path, const WString& materialPath) {
+    return WStringToJson(ExtractDir(path) == ExtractDir(materialPath) ? "./" + StripDir(path) : RelativePath(path));
+}
+
+} // namespace
+
+bool Material::Load(const Json& material, int flags, const WString& filePath) {
+    MaterialReader(*this, material, flags, filePath).Read();
+    return true;
+}
+
+void Material::Save(Json& material, const WString& filePath) const {
+    material["color"] = {color.x, color.y, color.z, color.w};
+    material["emission"] = {emission.x, emission.y, emission.z};
+    material["transparent"] = transparent;
+    material["metallic"] = metalness;
+    material["roughness"] = roughness;
+    material["tessellation"] = tessellation;
+    material["backfaceculling"] = backfaceCulling;
+    material["displacement"] = {displacement.x, displacement.y};
+    material["shadow"] = shadow;
+    if (extras && extras->is_object() && !extras->empty()) material["extras"] = *extras;
+    if (mappingScale != Vec3(1, 1, 1)) material["mappingScale"] = {mappingScale.x, mappingScale.y, mappingScale.z};
+    if (shaderFamily && !shaderFamily->GetPath().empty())
+        material["shaderFamily"] = ShortenPath(shaderFamily->GetPath(), filePath);
+    for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
+        if (textures[slot] && !textures[slot]->GetPath().empty())
+            material[SlotKey(slot).c_str()] = ShortenPath(textures[slot]->GetPath(), filePath);
+    }
+}
+
+} // namespace BrelkEngine

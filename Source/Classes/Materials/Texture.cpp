@@ -1,0 +1,263 @@
+#include "Classes/Materials/Texture.h"
+
+#include "Classes/Files/AssetLoading.h"
+#include "Classes/Files/Buffer.h"
+#include "Classes/Files/Stream.h"
+#include "Classes/Images/Pixmap.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Rendering/RenderingThreadManager.h"
+#include "Classes/Rendering/Vulkan/RenderTexture.h"
+
+#include <bit>
+
+namespace BrelkEngine {
+
+using Render::GetRenderingThreadManager;
+using Render::RenderTexture;
+using MipChain = std::vector<std::shared_ptr<Pixmap>>;
+
+namespace {
+
+/// Compressed chains end with the level whose longer side is one block.
+int CountFullChain(int width, int height, int format) {
+    const unsigned blocks = std::max(width, height) / GetBlockSize(format);
+    return std::max<int>(std::bit_width(blocks), 1);
+}
+
+/// One axis of a copy between two images.
+struct Span {
+    int64_t source, destination, length;
+
+    void AlignToBlocks(int block) {
+        const auto roundDown = [block](int64_t value) { return value - (value % block + block) % block; };
+        *this = {roundDown(source), roundDown(destination), roundDown(length + block - 1)};
+    }
+
+    void Clip(int sourceSize, int destinationSize) {
+        const int64_t skipped = std::max<int64_t>({0, -source, -destination});
+        source += skipped;
+        destination += skipped;
+        length = std::min({length - skipped, sourceSize - source, destinationSize - destination});
+    }
+};
+
+void RequireMipmapBytes(const Pixmap& pixmap, uint64_t bytes) {
+    if (!pixmap.pixels || pixmap.pixels->GetSize() != bytes) RuntimeError("Mipmap is incorrect size.");
+}
+
+void UploadLayers(Texture& texture, const MipChain& chain, int levels) {
+    for (int layer = 0; layer < texture.CountFaces(); ++layer) {
+        for (int level = 0; level < levels; ++level) {
+            const auto& pixmap = chain[layer * levels + level];
+            if (!pixmap) continue;
+            RequireMipmapBytes(*pixmap, texture.GetMipmapBytes(level));
+            texture.SetPixels(pixmap->pixels, level, layer);
+        }
+    }
+}
+
+void UploadVolume(Texture& texture, const MipChain& chain, int levels) {
+    for (int level = 0; level < levels; ++level) {
+        const auto volume = CreateBuffer(texture.GetMipmapBytes(level));
+        const uint64_t sliceBytes = volume->GetSize() / texture.GetDepth(level);
+        for (int slice = 0; slice < texture.GetDepth(level); ++slice) {
+            const auto& pixmap = chain[slice * levels + level];
+            if (!pixmap) continue;
+            RequireMipmapBytes(*pixmap, sliceBytes);
+            volume->PokeMemory(slice * sliceBytes, pixmap->pixels->Data(), sliceBytes);
+        }
+        texture.SetPixels(volume, level, 0);
+    }
+}
+
+} // namespace
+
+Texture::Texture() : renderTexture(std::make_shared<RenderTexture>()) {}
+
+Texture::~Texture() {
+    if (!path.empty()) Print("Deleting texture " + ShownPath(path));
+    GetRenderingThreadManager()->Release(std::move(renderTexture));
+}
+
+void Texture::Unload() {
+    GetRenderingThreadManager()->Release(std::exchange(renderTexture, std::make_shared<RenderTexture>()));
+    type = TEXTURE_2D;
+    flags = TEXTURE_DEFAULT;
+    filter = TEXTUREFILTER_NEAREST;
+    size = {0, 0, 1};
+    faces = mipmapCount = 1;
+    pixmaps.clear();
+    preview = nullptr;
+}
+
+bool Texture::Reload(int loadFlags) {
+    const auto stream = OpenSource(loadFlags);
+    if (path.empty() && stream) path = stream->GetPath();
+    if (!path.empty() && !(loadFlags & LOAD_QUIET)) Print("Loading texture " + ShownPath(path));
+    if (!stream || !Load(stream, loadFlags)) return false;
+
+    std::erase_if(users, [this](const auto& user) {
+        const auto material = user.lock();
+        return !material || !material->RebindTexture(*this);
+    });
+    return true;
+}
+
+std::shared_ptr<Asset> Texture::Copy() {
+    return CreateTexture(type, size.x, size.y, format, {}, type == TEXTURE_3D ? size.z : faces, flags, filter);
+}
+
+void Texture::Initialize(const TextureDescription& description) {
+    const bool volume = description.type == TEXTURE_3D;
+    const bool mipmapped = description.flags & TEXTURE_MIPMAPS;
+    type = description.type;
+    format = description.format;
+    flags = description.flags;
+    size = {description.width, description.height, volume ? description.layers : 1};
+    faces = volume ? 1 : description.layers;
+    filter = description.filter;
+    if (filter == TEXTUREFILTER_DEFAULT) filter = mipmapped || volume ? TEXTUREFILTER_LINEAR : TEXTUREFILTER_NEAREST;
+    mipmapCount = description.mipmaps;
+    if (mipmapCount <= 0) mipmapCount = mipmapped ? CountFullChain(size.x, size.y, format) : 1;
+
+    GetRenderingThreadManager()->Post(&RenderTexture::Initialize, renderTexture, type, format, size.x, size.y, size.z,
+                                      0, mipmapCount > 1, faces, flags, filter, mipmapCount);
+}
+
+void Texture::CheckImage(int level, int layer) const {
+    Assert(size.x > 0 && level >= 0 && level < mipmapCount && layer >= 0 && layer < faces);
+}
+
+void Texture::SetPixels(const std::shared_ptr<Buffer>& pixels, int level, int layer) {
+    CheckImage(level, layer);
+    Assert(pixels && pixels->GetSize() == GetMipmapBytes(level));
+    GetRenderingThreadManager()->Post(&RenderTexture::SetPixels, renderTexture,
+                                      CreateBuffer(pixels->Data(), pixels->GetSize()), level, layer);
+}
+
+void Texture::ReceivePixels(const std::shared_ptr<Buffer>& pixels, int level, int layer) {
+    SetPixels(pixels, level, layer);
+}
+
+void Texture::SetPixels(const std::shared_ptr<Pixmap>& pixmap, int level, int layer) {
+    Assert(pixmap);
+    CheckImage(level, layer);
+    if (IsCompressedFormat(pixmap->format) && std::max(pixmap->size.x, pixmap->size.y) < COMPRESSED_BLOCK_SIZE)
+        RuntimeError("Compressed image formats cannot be smaller than 4x4");
+    if (pixmap->format != format) RuntimeError("Pixmap format does not match texture format");
+    if (pixmap->size != iVec2(GetWidth(level), GetHeight(level)))
+        RuntimeError("Pixmap size does not match mipmap size");
+    SetPixels(pixmap->pixels, level, layer);
+}
+
+void Texture::SetMipChain(const MipChain& chain) {
+    if (type == TEXTURE_3D)
+        UploadVolume(*this, chain, static_cast<int>(chain.size()) / size.z);
+    else
+        UploadLayers(*this, chain, static_cast<int>(chain.size()) / faces);
+}
+
+void Texture::SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int x, int y, int width, int height, int dstx,
+                           int dsty, int level, int layer) {
+    Assert(pixmap && pixmap->pixels);
+    if (pixmap->format != format) return Print("Error: Pixmap format in Texture::SetSubPixels() must match texture.");
+    CheckImage(level, layer);
+    Assert(width >= 1 && height >= 1);
+
+    const iVec2 levelSize(GetWidth(level), GetHeight(level));
+    const bool wholeLevel =
+        !x && !y && !dstx && !dsty && iVec2(width, height) == levelSize && pixmap->size == levelSize;
+    if (wholeLevel && GetDepth(level) == 1) return SetPixels(pixmap, level, layer);
+
+    Span spans[] = {{x, dstx, width}, {y, dsty, height}};
+    for (int axis = 0; axis < 2; ++axis) {
+        spans[axis].AlignToBlocks(GetBlockSize(format));
+        spans[axis].Clip(pixmap->size[axis], levelSize[axis]);
+        if (spans[axis].length <= 0) return;
+    }
+    const auto& [across, down] = spans;
+    const auto rectangle = CreatePixmap(across.length, down.length, format);
+    if (!rectangle || !pixmap->CopyRect(across.source, down.source, across.length, down.length, rectangle, 0, 0))
+        return;
+    GetRenderingThreadManager()->Post(&RenderTexture::SetSubPixels, renderTexture, rectangle, 0, 0, across.length,
+                                      down.length, across.destination, down.destination, level, layer);
+}
+
+void Texture::BuildMipmaps(int face) {
+    if (mipmapCount == 1 || !std::has_single_bit<unsigned>(size.x) || !std::has_single_bit<unsigned>(size.y)) return;
+    CheckImage(0, face);
+    GetRenderingThreadManager()->Post(&RenderTexture::RequestMipmaps, renderTexture, face);
+}
+
+void Texture::BuildMipmaps() {
+    for (int face = 0; face < faces; ++face) BuildMipmaps(face);
+}
+
+void Texture::SetFilter(TextureFilter value) {
+    filter = value;
+    const std::array<bool, 3> clamp = {(flags & TEXTURE_CLAMP_U) != 0, (flags & TEXTURE_CLAMP_V) != 0,
+                                       (flags & TEXTURE_CLAMP_W) != 0};
+    GetRenderingThreadManager()->Post(&RenderTexture::SetSamplerState, renderTexture, clamp, filter);
+}
+
+int Texture::CountLayers(int level) const {
+    if (type != TEXTURE_3D) return type == TEXTURE_CUBE ? CUBE_FACE_COUNT : 1;
+    return level >= 0 && level < mipmapCount ? GetDepth(level) : 0;
+}
+
+int Texture::GetWidth(int level) const {
+    return level > 0 ? MipmapExtent(size.x, level) : size.x;
+}
+int Texture::GetHeight(int level) const {
+    return level > 0 ? MipmapExtent(size.y, level) : size.y;
+}
+int Texture::GetDepth(int level) const {
+    return level > 0 ? MipmapExtent(size.z, level) : size.z;
+}
+
+uint64_t Texture::GetMipmapBytes(int level) const {
+    return TextureMemorySize(GetWidth(level), GetHeight(level), GetDepth(level), format);
+}
+
+std::shared_ptr<Texture> CreateTexture(TextureType type, int width, int height, TextureFormat format,
+                                       const MipChain& mipchain, int layers, TextureFlags flags, TextureFilter filter,
+                                       int samples) {
+    if (format == TEXTURE_RGB || format == TEXTURE_BGR) return nullptr;
+    if (type == TEXTURE_CUBE && layers != CUBE_FACE_COUNT) {
+        Print("Error: Texture type TEXTURE_CUBE must have 6 layers");
+        return nullptr;
+    }
+    if (width < 1 || height < 1 || layers < 1) return nullptr;
+    Assert(samples == 0);
+
+    auto texture = std::make_shared<Texture>();
+    texture->Initialize({type, width, height, layers, 0, format, flags, filter});
+    if (mipchain.empty()) return texture; // the GPU clears new images
+
+    const int levels = static_cast<int>(mipchain.size()) / layers;
+    if ((flags & TEXTURE_MIPMAPS) && !(flags & TEXTURE_GENMIPMAPS) && levels != texture->CountMipmaps()) {
+        Print("Error: Mipmap chain is incorrect size and TEXTURE_GENMIPMAPS is not included in texture flags.");
+        return nullptr;
+    }
+    texture->SetMipChain(mipchain);
+    if (flags & TEXTURE_GENMIPMAPS) texture->BuildMipmaps();
+    return texture;
+}
+
+std::shared_ptr<Texture> LoadTexture(const WString& path, int flags) {
+    return LoadCachedAsset<Texture>(path, flags, [flags](Texture& texture) {
+        if (texture.Reload(flags)) return true;
+        if (!(flags & LOAD_QUIET)) Print("Error: Failed to load texture " + ShownPath(texture.GetPath()));
+        return false;
+    });
+}
+
+std::shared_ptr<Texture> LoadTexture(const std::shared_ptr<Stream>& stream, int flags) {
+    if (!stream) return nullptr;
+    auto texture = std::make_shared<Texture>();
+    if (texture->ReloadFrom(stream, flags)) return texture;
+    texture->SetPath({});
+    return nullptr;
+}
+
+} // namespace BrelkEngine

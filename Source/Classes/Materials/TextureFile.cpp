@@ -1,0 +1,141 @@
+#include "Classes/Materials/Texture.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Files/Buffer.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Loader.h"
+#include "Classes/Files/Plugin.h"
+#include "Classes/Files/Stream.h"
+#include "Classes/Images/Pixmap.h"
+#include "Classes/Images/TextureMeta.h"
+
+#include <bit>
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine {
+
+namespace {
+
+/// GPUs have no three-channel formats.
+TextureFormat WidenFormat(TextureFormat format) {
+    switch (format) {
+    case TEXTURE_RGB8:
+    case TEXTURE_BGR8: return TEXTURE_RGBA8;
+    case TEXTURE_RGB16_UNORM: return TEXTURE_RGBA16_UNORM;
+    case TEXTURE_RGB16_SFLOAT: return TEXTURE_RGBA16_SFLOAT;
+    case TEXTURE_RGB32_SFLOAT: return TEXTURE_RGBA32_SFLOAT;
+    default: return format;
+    }
+}
+
+/// The side file's older form, which has "clamp" at its top level.
+TextureFlags ReadPlainClamp(const WString& texturePath) {
+    TextureFlags flags = TEXTURE_DEFAULT;
+    if (texturePath.empty() || IsUrl(texturePath)) return flags;
+    const Json clamp = Member(LoadJson(texturePath + ".meta", LOAD_QUIET), "clamp");
+    constexpr TextureFlags AXES[] = {TEXTURE_CLAMP_U, TEXTURE_CLAMP_V, TEXTURE_CLAMP_W};
+    for (size_t axis = 0; clamp.is_array() && axis < std::min(clamp.size(), std::size(AXES)); ++axis)
+        if (ValueOr(clamp[axis], false)) flags |= AXES[axis];
+    return flags;
+}
+
+TextureDescription Describe(const PluginTextureHeader& header, const WString& texturePath) {
+    TextureDescription description;
+    description.type = header.target == PLUGIN_TEXTURE_CUBE ? TEXTURE_CUBE
+                       : header.target == PLUGIN_TEXTURE_3D ? TEXTURE_3D
+                                                            : TEXTURE_2D;
+    description.width = header.width;
+    description.height = header.height;
+    description.layers = header.faces;
+    description.format = WidenFormat(TextureFormat(header.format));
+    description.filter = TextureFilter(header.filter);
+    description.flags = ReadPlainClamp(texturePath);
+    ApplyTextureMeta(texturePath, description);
+
+    if (header.mipmaps == 1 && !header.genmipmaps) return description;
+    if (!std::has_single_bit<unsigned>(header.width) || !std::has_single_bit<unsigned>(header.height)) {
+        Print("Error: Plugin uses mipmaps but image is not power-of-two sized");
+        return description;
+    }
+    const int fullChain = std::bit_width<unsigned>(std::max(header.width, header.height));
+    description.flags |= TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS;
+    description.mipmaps = header.genmipmaps ? 0 : std::min(header.mipmaps, fullChain);
+    return description;
+}
+
+/// Copies one image out of the plug-in's memory. Null when the record is wrong about it.
+std::shared_ptr<Pixmap> TakeImage(const PluginTexture& record, int level, int layer) {
+    const auto format = TextureFormat(record.header.format);
+    const int width = MipmapExtent(record.header.width, level), height = MipmapExtent(record.header.height, level);
+    const uint64_t expected = TextureMemorySize(width, height, 1, format);
+    const auto& image = record.GetImage(level, layer);
+    if (image.size && *image.size != expected) {
+        Print("Error: Texture reader expected mipmap to be a size of " + String(expected) +
+              " but was given a size of " + String(*image.size));
+        return nullptr;
+    }
+    const auto pixmap =
+        image.pixels ? CreatePixmap(width, height, format, CreateBuffer(image.pixels, expected)) : nullptr;
+    return pixmap && WidenFormat(format) != format ? pixmap->Convert(WidenFormat(format)) : pixmap;
+}
+
+} // namespace
+
+bool Texture::Load(const std::shared_ptr<Stream>& stream, int loadFlags) {
+    if (!stream) return false;
+    Unload();
+    SetSource(*stream);
+    if (RunLoaders(Core::LoaderKind::Texture, stream, loadFlags)) return true;
+    Unload(); // a loader may have given up halfway
+    return LoadWithPlugins(stream, loadFlags);
+}
+
+bool Texture::LoadWithPlugins(const std::shared_ptr<Stream>& stream, int loadFlags) {
+    if (stream->Eof()) return false;
+    const uint64_t start = stream->GetPosition();
+    const auto file = stream->ReadRemaining();
+    stream->Seek(start);
+    for (const auto& plugin : GetPlugins()) {
+        if (const auto record = plugin->LoadTexture(*file, path.empty() ? stream->GetPath() : path))
+            return ReadPluginRecord(*record, stream->GetPath(), loadFlags);
+    }
+    return false;
+}
+
+bool Texture::ReadPluginRecord(const PluginTexture& record, const WString& filePath, int loadFlags) {
+    const TextureDescription description = Describe(record.header, filePath);
+    if (GetBytesPerBlock(record.header.format) == 0) return false;
+    if (description.type == TEXTURE_CUBE && description.layers != CUBE_FACE_COUNT) return false;
+    Initialize(description);
+
+    const int supplied = std::min(record.header.mipmaps, mipmapCount);
+    std::vector<std::shared_ptr<Pixmap>> chain;
+    for (int layer = 0; layer < description.layers; ++layer) {
+        for (int level = 0; level < supplied; ++level) {
+            chain.push_back(TakeImage(record, level, layer));
+            if (!chain.back()) return false;
+        }
+    }
+    SetMipChain(chain);
+
+    bool complete = type != TEXTURE_3D || supplied == mipmapCount;
+    for (int face = 0; complete && face < faces; ++face)
+        complete = GenerateLevelsBelow(chain[(face + 1) * supplied - 1], supplied - 1, face);
+    if (!complete) BuildMipmaps();
+    if (loadFlags & LOAD_KEEP_PIXMAPS) pixmaps = std::move(chain);
+    return true;
+}
+
+bool Texture::GenerateLevelsBelow(std::shared_ptr<Pixmap> pixmap, int level, int layer) {
+    const bool compressed = IsCompressedFormat(format);
+    if (compressed && level + 1 < mipmapCount) pixmap = pixmap->Convert(TEXTURE_RGBA);
+    while (++level < mipmapCount) {
+        if (pixmap) pixmap = pixmap->Resize(GetWidth(level), GetHeight(level));
+        const auto image = pixmap && compressed ? pixmap->Convert(format) : pixmap;
+        if (!image) return false;
+        SetPixels(image->pixels, level, layer);
+    }
+    return true;
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,145 @@
+#include "Classes/Scene/Camera.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Core/ThreadManager.h"
+#include "Classes/Materials/TextureBuffer.h"
+#include "Classes/Rendering/RenderCamera.h"
+#include "Classes/Scene/World.h"
+
+namespace BrelkEngine {
+
+using Render::RenderCamera;
+
+Camera::Camera() {
+    collisionType = COLLISION_NONE;
+    staysInOctreeRoot = true;
+    SetOcclusionCulling(true);
+}
+
+std::shared_ptr<RenderCamera> Camera::GetRenderCamera() const {
+    return Cast<RenderCamera>(renderNode);
+}
+
+void Camera::SetProjectionMode(CameraProjectionMode mode) {
+    if (mode == projectionMode) return;
+    projectionMode = mode;
+    UpdateBounds();
+    Post(&RenderCamera::SetProjectionMode, GetRenderCamera(), mode);
+}
+
+void Camera::SetRange(float nearRange, float farRange) {
+    range = {nearRange, farRange};
+    UpdateBounds();
+    Post(&RenderCamera::SetRange, GetRenderCamera(), nearRange, farRange);
+}
+
+void Camera::SetZoom(float value) {
+    if (value == zoom) return;
+    zoom = value;
+    UpdateBounds();
+    Post(&RenderCamera::SetZoom, GetRenderCamera(), value);
+}
+
+void Camera::SetFOV(float degrees) {
+    SetZoom(1 / Tan(degrees / 2));
+}
+
+float Camera::GetFOV() const {
+    return 2 * ATan(1 / zoom);
+}
+
+void Camera::SetViewport(const iVec4& rectangle) {
+    viewport = rectangle;
+    Post(&RenderCamera::SetViewport, GetRenderCamera(), viewport.x, viewport.y, viewport.z, viewport.w);
+}
+
+void Camera::SetRenderTarget(std::shared_ptr<TextureBuffer> target) {
+    if (target == renderTarget) return;
+    Post(&RenderCamera::SetRenderTarget, GetRenderCamera(), target ? target->GetRenderBuffer() : nullptr);
+    renderTarget = std::move(target);
+}
+
+void Camera::SetClearMode(int mode) {
+    clearMode = ClearMode(mode);
+    Post(&RenderCamera::SetClearMode, GetRenderCamera(), mode);
+}
+
+void Camera::SetClearColor(const Vec4& value) {
+    if (std::exchange(clearColor, value) != value) Post(&RenderCamera::SetClearColor, GetRenderCamera(), value);
+}
+
+void Camera::SetGamma(float value) {
+    gamma = value;
+    Post(&RenderCamera::SetGamma, GetRenderCamera(), value);
+}
+
+void Camera::SetWireframe(bool value) {
+    if (std::exchange(wireframe, value) != value) Post(&RenderCamera::SetWireframe, GetRenderCamera(), value);
+}
+
+void Camera::SetRefraction(bool value) {
+    refraction = value;
+    Post(&RenderCamera::SetRefraction, GetRenderCamera(), value);
+}
+
+void Camera::SetDepthPrepass(bool value) {
+    Post(&RenderCamera::SetDepthPrepass, GetRenderCamera(), value);
+}
+
+void Camera::SetTessellation(float value) {
+    if (std::exchange(tessellation, value) != value) Post(&RenderCamera::SetTessellation, GetRenderCamera(), value);
+}
+
+void Camera::SetBackfaceCulling(int mode) {
+    Post(&RenderCamera::SetBackfaceCulling, GetRenderCamera(), mode);
+}
+
+void Camera::SetOrder(int value) {
+    if (std::exchange(order, value) != value) Post(&RenderCamera::SetOrder, GetRenderCamera(), value);
+}
+
+void Camera::SetRealtime(bool value) {
+    if (std::exchange(realtime, value) != value) Post(&RenderCamera::SetRealtime, GetRenderCamera(), value);
+}
+
+void Camera::Render() {
+    Post(&RenderCamera::RequestRender, GetRenderCamera());
+}
+
+std::shared_ptr<Entity> Camera::CopyInto(std::shared_ptr<World> world, bool recursive, bool start) {
+    return Duplicate(world, CopyMode::Copy, recursive, start);
+}
+
+std::shared_ptr<Entity> Camera::InstantiateInto(std::shared_ptr<World> world, bool recursive, bool start) {
+    return Duplicate(world, CopyMode::Instance, recursive, start);
+}
+
+std::shared_ptr<Entity> Camera::Duplicate(const std::shared_ptr<World>& world, CopyMode mode, bool recursive,
+                                          bool start) {
+    const auto copy = CreateCamera(world);
+    copy->SetProjectionMode(projectionMode);
+    copy->SetRange(range.x, range.y);
+    copy->SetZoom(zoom);
+    copy->SetClearMode(clearMode);
+    copy->SetClearColor(clearColor);
+    copy->SetRefraction(refraction);
+    copy->SetRenderTarget(renderTarget);
+    FinishCopy(copy, mode, recursive, start);
+    return copy;
+}
+
+std::shared_ptr<Camera> CreateCamera(const std::shared_ptr<World>& world, CameraProjectionMode mode) {
+    if (mode != PROJECTION_ORTHOGRAPHIC && mode != PROJECTION_PERSPECTIVE) {
+        Print("Error: Camera projection mode must be orthographic or perpective at creation.");
+        return nullptr;
+    }
+    auto camera = std::make_shared<Camera>();
+    camera->renderNode = std::make_shared<RenderCamera>();
+    camera->JoinWorld(world);
+    if (world) world->cameras.Add(camera);
+    camera->SetProjectionMode(mode);
+    if (mode == PROJECTION_ORTHOGRAPHIC) camera->SetRange(-1, 1);
+    return camera;
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,109 @@
+#include "Classes/Scene/World.h"
+
+#include "Classes/Animation/Skeleton.h"
+#include "Classes/Animation/SkeletonBuffer.h"
+#include "Classes/Core/GameEngine.h"
+#include "Classes/Core/Report.h"
+#include "Classes/Files/Clock.h"
+#include "Classes/Images/Pixmap.h"
+#include "Classes/Materials/Framebuffer.h"
+#include "Classes/Materials/Shader.h"
+#include "Classes/Materials/ShaderModule.h"
+#include "Classes/Materials/Texture.h"
+#include "Classes/Models/Mesh.h"
+#include "Classes/Rendering/RenderingThreadManager.h"
+#include "Classes/Rendering/Vulkan/RenderContext.h"
+
+namespace BrelkEngine {
+
+using Render::GetRenderingThreadManager;
+using Render::RenderingThreadManager;
+
+namespace {
+
+/// What the renderer's own passes need, loaded by the first frame of any world. A missing file only turns its pass off.
+struct BuiltInPasses {
+    BuiltInPasses() {
+        const auto vertex = LoadShaderModule("Shaders/PostEffect.vert.spv", LOAD_QUIET);
+        const auto fragment = LoadShaderModule("Shaders/IBLFilter.frag.spv", LOAD_QUIET);
+        if (!vertex || !fragment) return;
+        environmentFilter->SetModule(vertex, Render::SHADER_STAGE_VERTEX);
+        environmentFilter->SetModule(fragment, Render::SHADER_STAGE_FRAGMENT);
+        Post(&RenderingThreadManager::SetEnvironmentFilter, GetRenderingThreadManager(),
+             environmentFilter->GetRenderShader());
+    }
+
+    std::shared_ptr<Shader> environmentFilter = CreateShader();
+};
+
+std::shared_ptr<Texture> LoadBrdfTable() {
+    const auto table = LoadPixmap("Materials/BRDF/lut_ggx.dds", 0, 0, LOAD_QUIET);
+    if (!table) return nullptr;
+    return CreateTexture(TEXTURE_2D, table->size.x, table->size.y, table->format, {table}, 1, TEXTURE_CLAMP_UV,
+                         TEXTUREFILTER_LINEAR);
+}
+
+void SendSkeletons() {
+    Skeleton::WriteChanged();
+    if (auto bones = SkeletonBuffer::Get().TakeUpload())
+        Post(&RenderingThreadManager::SetSkeletonBuffer, GetRenderingThreadManager(), std::move(bones));
+}
+
+} // namespace
+
+void CollectRenderResults() {
+    std::vector<std::shared_ptr<Object>> results;
+    GetRenderingThreadManager()->GetResults(results);
+    for (const auto& object : results) {
+        const auto result = Cast<Render::RenderThreadResult>(object);
+        if (!result) continue;
+        result->releaseOnMain.clear();
+        for (const Event& event : result->events) EmitEvent(event);
+
+        const auto world = result->world.lock();
+        if (!world) continue;
+        world->renderstats = world->recordStats ? result->stats : RenderStats();
+        if (result->newVisibility || !result->visibleSkeletons.empty())
+            world->animation.SetVisibleSkeletons({result->visibleSkeletons.begin(), result->visibleSkeletons.end()});
+    }
+}
+
+void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int framerate) {
+    SendSkeletons();
+    ReleaseRetained();
+    InitEnvironment();
+    StartActors();
+    if (frameCounter++ == 0) {
+        if (const auto table = LoadBrdfTable()) SetEnvironmentMap(table, ENVIRONMENTMAP_BRDF_LUT);
+    }
+    FlushOctreeUpdates();
+
+    const auto& renderer = GetRenderingThreadManager();
+    const auto target = framebuffer ? framebuffer->GetContext() : nullptr;
+    if (!target) {
+        Post(&RenderingThreadManager::SetFrame, renderer, Render::Frame());
+        renderer->Publish();
+        CollectRenderResults();
+        return;
+    }
+
+    InvalidateShadows();
+    for (const auto& linked : linkedWorlds) linked->InvalidateShadows();
+    Mesh::UploadPending();
+    SyncRenderTransforms();
+    for (const auto& linked : linkedWorlds) {
+        linked->FlushOctreeUpdates();
+        linked->SyncRenderTransforms();
+    }
+    Core::Global<BuiltInPasses>();
+
+    Post(&RenderingThreadManager::SetFrame, renderer,
+         Render::Frame{Self<World>(), renderWorld, target, frameCounter, framerate});
+    renderer->Post(&Render::RenderContext::SetVSync, target, vsync);
+    renderer->Publish();
+
+    CollectRenderResults();
+    animation.Dispatch(GetTime(), clock->GetFrequency());
+}
+
+} // namespace BrelkEngine
