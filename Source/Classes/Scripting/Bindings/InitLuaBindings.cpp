@@ -11,6 +11,8 @@
     X(BindFileSystem) \
     X(BindStreams) \
     X(BindAssets)                                                                                                    \
+    X(BindEntities) \
+    X(BindWorlds)                                                                                                    \
     // clang-format on
 
 namespace BrelkEngine {

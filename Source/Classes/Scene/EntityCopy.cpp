@@ -1,0 +1,86 @@
+#include "Classes/Scene/Entity.h"
+
+#include "Classes/Materials/Material.h"
+#include "Classes/Models/Mesh.h"
+#include "Classes/Scene/Actors/ActorBase.h"
+
+namespace BrelkEngine {
+
+void Entity::FinishCopy(const std::shared_ptr<Entity>& target, CopyMode mode, bool recursive, bool start) {
+    CopyState(target, mode);
+    if (recursive) CopyChildren(target, mode, start);
+    if (!start) return;
+    target->CallScriptMethod("Start");
+    if (const auto targetActor = target->GetActor()) targetActor->Start();
+}
+
+void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
+    Entity& copy = *target;
+    if (mode == CopyMode::Instance) copy.uuid = uuid;
+    copy.name = name;
+    copy.rendersItself = rendersItself;
+    copy.isAssetRoot = isAssetRoot;
+    copy.isPartOfAsset = isPartOfAsset;
+    copy.hasLegacyFaces = hasLegacyFaces;
+    copy.fromPrefab = fromPrefab;
+    copy.floatValue = floatValue;
+
+    copy.position = position;
+    copy.rotation = rotation;
+    copy.quaternion = quaternion;
+    copy.scale = scale;
+    copy.color = color;
+    copy.pickMode = pickMode;
+    copy.pickRadius = pickRadius;
+    copy.pickBox = pickBox;
+    copy.navigationMode = navigationMode;
+    copy.UpdateMatrix(false);
+    copy.UpdateBounds(BOUNDS_ALL);
+
+    copy.SetRenderMask(renderMask);
+    copy.SetShadows(shadows);
+    copy.SetViewDistanceClass(viewDistanceClass);
+    copy.SetHidden(hidden);
+
+    copy.elasticity = elasticity;
+    copy.friction = friction;
+    copy.continuousCollision = continuousCollision;
+    copy.SetCollisionType(collisionType);
+    if (collider) copy.SetCollider(collider);
+    if (mass != 0) copy.SetMass(mass);
+
+    copy.UpdateOctree();
+    copy.Sync();
+}
+
+void Entity::CopyChildren(const std::shared_ptr<Entity>& target, CopyMode mode, bool start) {
+    const auto home = target->GetWorld();
+    for (const auto& kid : std::vector(kids)) { // a script's Start may change the list
+        const auto copy =
+            mode == CopyMode::Copy ? kid->CopyInto(home, true, start) : kid->InstantiateInto(home, true, start);
+        if (copy) copy->SetParent(target, false);
+    }
+    target->UpdateBounds(BOUNDS_RECURSIVE);
+}
+
+void Entity::CollapseInto(std::shared_ptr<Model> target) {
+    for (const auto& kid : kids) kid->CollapseInto(target);
+}
+
+void Entity::GatherMeshes(std::vector<std::shared_ptr<Mesh>>& meshes, const std::shared_ptr<Entity>& space,
+                          bool separate, bool recursive) {
+    if (recursive)
+        for (const auto& kid : kids) kid->GatherMeshes(meshes, space, separate, true);
+}
+
+void Entity::GatherMesh(const std::shared_ptr<Mesh>& mesh, std::vector<std::shared_ptr<Mesh>>& meshes,
+                        const std::shared_ptr<Entity>& space, bool separate) const {
+    if (mesh->material && !mesh->material->GetPickMode()) return;
+    const auto triangles = mesh->polygonPoints == MESH_TRIANGLES ? mesh : mesh->ConvertPolygons(MESH_TRIANGLES);
+    if (!triangles) return; // points and lines
+
+    if (separate || meshes.empty()) meshes.push_back(CreateMesh(MESH_TRIANGLES));
+    triangles->AddTo(separate ? meshes.back() : meshes.front(), matrix, space ? space->matrix : Mat4());
+}
+
+} // namespace BrelkEngine
