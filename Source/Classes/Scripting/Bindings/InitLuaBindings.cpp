@@ -13,6 +13,8 @@
     X(BindAssets)                                                                                                    \
     X(BindEntities) \
     X(BindWorlds)                                                                                                    \
+    X(BindAssets) \
+    X(BindImages)                                                                                                    \
     // clang-format on
 
 namespace BrelkEngine {
