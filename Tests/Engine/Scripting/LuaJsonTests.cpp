@@ -1,0 +1,52 @@
+#include "Classes/Scene/Pivot.h"
+#include "Classes/Scripting/Binding.h"
+#include "Classes/Scripting/LuaJson.h"
+#include "Tests/Engine/Support/RunLua.h"
+
+#include <nlohmann/json.hpp>
+
+using namespace BrelkEngine;
+using Testing::RunLua;
+
+namespace {
+
+const std::string UUID = "01234567-89ab-cdef-0123-456789abcdef";
+
+} // namespace
+
+TEST(LuaJson, FieldsAreSavedInTheirStoredForms) {
+    const auto holder = std::make_shared<Object>();
+    const auto entity = CreatePivot(nullptr);
+    entity->SetUuid(UUID);
+    Lua::Global("holder", holder);
+    Lua::Global("other", entity);
+    ASSERT_TRUE(RunLua(R"(
+        holder.count, holder._private, holder.run, holder.target = 3, 1, print, other
+        holder.at, holder.far = Vec3(1, 0.1, -2), dVec2(1, 2)
+        holder.list = {10, print, "x"}
+        holder.map = {[2] = true, [true] = {}, _no = 1, v = Vec2(1, 2), b = CreateBuffer(), [other] = other}
+        holder.deep = {{{{{{7, {8}}}}}}}
+    )"));
+    Json saved;
+    LuaFieldsToJson(saved, Lua::GetFields(*holder));
+    Json expected =
+        Json::parse(R"({"count": 3, "at": "<Vec3>::1,0.1,-2", "far": "<dVec2>::1,2", "list": [10, null, "x"],
+                                    "map": {"2": true, "true": {}, "v": [1, 2], "b": {}}, "deep": [[[[[[7]]]]]]})");
+    expected["target"] = expected["map"][UUID] = UUID;
+    EXPECT_EQ(saved, expected);
+}
+
+TEST(LuaJson, LoadingResolvesTagsAndReferencesAndSkipsTheRest) {
+    const auto holder = std::make_shared<Object>();
+    Json data = Json::parse(R"({"n": 2, "on": false, "turn": "<Quat>::0, 1,0,x", "text": "<dVec2>::1,2",
+        "short": "<Vec3>::1,2", "bare": "<Vec2>::", "list": [1], "lost": "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx"})");
+    data["me"] = UUID;
+    EXPECT_FALSE(JsonToLuaTable(Json::array(), holder, {}));
+    EXPECT_TRUE(JsonToLuaTable(data, holder, [&](const std::string& uuid) { return uuid == UUID ? holder : nullptr; }));
+    Lua::Global("holder", holder);
+    EXPECT_TRUE(RunLua(R"(
+        assert(holder.n == 2 and holder.on == false and holder.turn == Quat(0, 1, 0, 0))
+        assert(holder.text == "<dVec2>::1,2" and holder.me == holder and #holder == 5)
+    )"));
+    Lua::ClearFields(*holder);
+}
