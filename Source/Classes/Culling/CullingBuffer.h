@@ -1,20 +1,17 @@
 #pragma once
 
+#include "Classes/Culling/Mirror.h"
 #include "Classes/Math/Vector.h"
-
-namespace BrelkEngine::Core {
-class ThreadManager;
-}
 
 namespace BrelkEngine::Culling {
 
 /// The culling thread's mirror of a render target. Its owner posts SetSize() whenever the size changes.
-class CullingBuffer {
+class CullingBuffer : public Mirror {
 public:
-    static Core::ThreadManager* GetThreadManager();
-
     void SetSize(int width, int height) { size = {width, height}; }
+    iVec2 GetSize() const { return size; }
 
+private:
     iVec2 size;
 };
 

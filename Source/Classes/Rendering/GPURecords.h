@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Classes/Images/TextureFormat.h"
 #include "Classes/Math/Mat4.h"
 
 #include <array>
@@ -24,7 +25,6 @@ inline constexpr int ENVIRONMENT_MAP_COUNT = 7;
 inline constexpr int MATERIAL_TEXTURE_COUNT = 32;
 inline constexpr int MATERIAL_MAPPING_COUNT = 16;
 inline constexpr int TERRAIN_MATERIAL_COUNT = 256;
-inline constexpr int CUBE_FACE_COUNT = 6;
 inline constexpr int SHADOW_CASCADE_COUNT = 4;
 
 /// Cells of a camera's light grid across, up and in depth. A point at the fraction f of the view's depth lies in the
@@ -99,6 +99,8 @@ enum NodeFlags : uint32_t {
     NODE_PROBE = 128
 };
 
+inline constexpr int NODE_FLAGS_SHIFT = 24;
+
 /// The first slot of every node. The Z axis is cross(xAxis, yAxis) * zScale, so shear is lost.
 struct NodeRecord {
     Vec3 xAxis;
@@ -110,7 +112,7 @@ struct NodeRecord {
     uint32_t textureMapping = 0; ///< bytes: offset u, v (byte / 255), scale u, v ((byte + 1) / 16)
     uint32_t clipEnd = 0;        ///< bottom right corner of the clip region, 0 without clipping
     Vec3 position;
-    uint32_t flags = 0; ///< NodeFlags << 24
+    uint32_t flags = 0; ///< NodeFlags << NODE_FLAGS_SHIFT
 };
 static_assert(sizeof(NodeRecord) == NODE_SLOT_SIZE && offsetof(NodeRecord, zScale) == 32);
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Classes/Math/Vector.h"
+#include "Classes/Math/Aabb.h"
 #include "Classes/Rendering/RenderTypes.h"
 
 #include <array>
@@ -19,6 +19,13 @@ struct LightDescriptor {
 
     /// Probes and point lights look in six directions.
     bool IsCube() const { return kind == LIGHT_PROBE || kind == LIGHT_POINT; }
+
+    /// A spot light's radius at a depth of 1.
+    float GetConeSlope() const;
+
+    /// What the light reaches, in its own space. A probe fills the unit cube, and a directional light has no extent.
+    Aabb GetLocalBounds() const;
+
     bool operator==(const LightDescriptor&) const = default;
 };
 

@@ -21,6 +21,7 @@ struct BufferRun {
 /// Where one upload of a mesh lies in the device's buffers. Never changed once made, so the rendering thread, the
 /// culling thread and visibility lists can share it.
 struct MeshGeometry {
+    uint64_t revision = 0; ///< no two uploads have the same
     int polygonSize = 3;
     Vec3 boundsMin, boundsMax;
     BufferRun vertices, indices, primitives;

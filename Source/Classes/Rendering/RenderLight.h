@@ -70,7 +70,9 @@ private:
     int CountSlots() const;
     std::shared_ptr<Culling::CullingLight> GetCullingLight() const;
     void CreateShadowMap();
-    void CreateProbeCubes(int format, int edge);
+    void CreateProbeCubes(int edge);
+    bool HasRoomForShadowMap() const;
+    void ApplyDescriptor();
     void ReleaseShadowMap();
     void Capture();
 

@@ -78,6 +78,14 @@ public:
 private:
     using Textures = std::array<std::shared_ptr<RenderTexture>, MATERIAL_TEXTURE_COUNT>;
 
+    /// Stores something that goes into the record.
+    template <class Value>
+    void SetValue(Value& field, const Value& value);
+
+    /// Stores something that goes into the pipeline settings.
+    template <class Value>
+    void SetState(Value& field, const Value& value);
+
     void QueueUpload();
     void SendPipelineSettings();
 
@@ -96,7 +104,6 @@ private:
     bool depthTest = true;
     bool depthWrite = true;
     bool tessellation = false;
-    bool castShadows = true;
     bool uploadQueued = false;
 };
 

@@ -122,8 +122,10 @@ private:
         Vec4 color{1, 1, 1, 1};
     };
 
-    /// Shows the node, and its children, at the fraction `t` of the way from the previous pose to the latest.
-    void UpdateInterpolation(float t);
+    /// Shows the node at the fraction `t` of the way from the previous pose to the latest. `round` tells the calls
+    /// for one frame from those for the frame before.
+    void UpdateInterpolation(float t, uint64_t round);
+    void FinishInterpolation();
     void Refresh();
 
     const std::shared_ptr<Culling::CullingNode> cullingNode;
@@ -131,11 +133,10 @@ private:
     std::shared_ptr<Core::IDHandle> idHandle;
 
     std::weak_ptr<RenderNode> parent;
-    std::vector<std::shared_ptr<RenderNode>> children;
-    size_t indexInParent = 0;
 
     Mat4 matrix, targetMatrix;
     Pose previous, latest;
+    uint64_t interpolatedRound = 0;
     Vec4 color{1, 1, 1, 1};
 
     std::shared_ptr<RenderSkeleton> skeleton;

@@ -41,7 +41,7 @@ public:
     void SetOctree(const std::shared_ptr<RenderOctreeNode>& root);
     void RecordStats(bool value);
 
-    /// Ends the mirror: a linked world's nodes and the environment are let go on the rendering thread.
+    /// Lets go of the environment and the linked worlds, which may in turn be linked to this one.
     void Release();
 
     const EnvironmentMaps& GetEnvironmentMaps() const { return environmentMaps; }
@@ -74,6 +74,10 @@ private:
 
     void UpdateSky();
 
+    /// Calls `step` with this world, then with each linked one.
+    template <class Step>
+    void ForEachWorld(const Step& step);
+
     const std::shared_ptr<Culling::CullingWorld> cullingWorld;
     std::vector<std::shared_ptr<RenderWorld>> linkedWorlds;
 
@@ -81,7 +85,7 @@ private:
     std::shared_ptr<RenderMesh> skyMesh;
     Vec3 ambientLight{0.25f, 0.25f, 0.25f};
     float recordFactor = 1;
-    int recordCounter = 0;
+    uint32_t recordCounter = 0;
 
     std::vector<std::weak_ptr<RenderNode>> movingNodes;
     std::vector<std::weak_ptr<RenderNode>> refreshNodes;
@@ -89,6 +93,7 @@ private:
     double renderTime;
     std::optional<double> updateTime;
     float interpolation = 1;
+    uint64_t interpolationRound = 0;
 
     bool recordStats = false;
     RenderStats stats;

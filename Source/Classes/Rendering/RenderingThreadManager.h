@@ -40,7 +40,6 @@ struct Frame {
     std::weak_ptr<World> world; ///< only handed back in the results
     std::shared_ptr<RenderWorld> renderWorld;
     std::shared_ptr<RenderContext> target;
-    uint64_t number = 0;    ///< the world's count of renders
     int frameRateLimit = 0; ///< 0 for none
 };
 
@@ -122,27 +121,29 @@ private:
     };
 
     bool CanDraw() const { return frame.renderWorld && frame.target && !failed; }
-    int GetIdleTime() const;
-    void RunPass(RenderThreadResult& result);
-    void UploadMeshes();
+    void WaitForWork();
+    void Rest();
+    void RunPass();
     void SendCullingData();
     bool TakeVisibilityList();
     void DropVisibilityList();
-    void UploadVisibilityList();
-    void DrawFrame(bool resized);
+    bool DrawFrame();
+    void ReportPass(bool newList);
+    std::shared_ptr<RenderThreadResult> MakeResult();
 
     Frame frame;
     std::shared_ptr<Core::Clock> clock;
     bool updated = false; // commands ran since the last pass
     bool firstFrame = true;
     bool failed = false;
+    bool rebuildSwapchain = false;
     double passDuration = 0;
 
     std::shared_ptr<Culling::VisibilityList> visibilityList;
     bool listDrawn = false;
-    uint64_t cullingSerial = 0; // of the latest request
-    uint64_t changedSerial = 0; // of the first request that sees the latest commands
-    uint64_t receivedSerial = 0;
+    uint64_t cullingSerial = 0;  // of the latest request
+    uint64_t changedSerial = 0;  // of the first request that sees the latest commands
+    uint64_t reportedSerial = 0; // of the latest list that a result told of
 
     std::array<std::shared_ptr<RenderTexture>, 2> skeletonTextures;
     int skeletonIndex = 1;

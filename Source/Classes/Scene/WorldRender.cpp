@@ -97,8 +97,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     }
     Core::Global<BuiltInPasses>();
 
-    Post(&RenderingThreadManager::SetFrame, renderer,
-         Render::Frame{Self<World>(), renderWorld, target, frameCounter, framerate});
+    Post(&RenderingThreadManager::SetFrame, renderer, Render::Frame{Self<World>(), renderWorld, target, framerate});
     renderer->Post(&Render::RenderContext::SetVSync, target, vsync);
     renderer->Publish();
 

@@ -1,0 +1,69 @@
+#include "Classes/Culling/CullingCamera.h"
+
+#include "Classes/Core/IDSystem.h"
+#include "Classes/Culling/CullingBuffer.h"
+#include "Classes/Culling/CullingLight.h"
+#include "Classes/Culling/CullingView.h"
+#include "Classes/Culling/CullingWorld.h"
+#include "Classes/Culling/LightGrid.h"
+
+namespace BrelkEngine::Culling {
+
+void CullingCamera::SetWorld(const std::shared_ptr<CullingWorld>& value) {
+    CullingNode::SetWorld(value);
+    value->AddCamera(std::static_pointer_cast<CullingCamera>(shared_from_this()));
+}
+
+Lens CullingCamera::GetLens(const iVec2& size) const {
+    if (projectionMode == PROJECTION_PERSPECTIVE) return {true, Vec2(float(size.x) / float(size.y), 1) / zoom, range};
+    return {false, (fixedOrthoSize ? Vec2(*fixedOrthoSize) : Vec2(size) / zoom) / 2.0f, range};
+}
+
+std::vector<CullingLight*> CullingCamera::FindDirectionalLights(uint32_t mask) {
+    if (const auto reference = referenceCamera.lock()) return reference->FindDirectionalLights(mask);
+
+    std::erase_if(directionalLights, [](const auto& light) { return light.expired(); });
+    std::vector<CullingLight*> found;
+    for (const auto& entry : directionalLights) {
+        // A light's last owner is always a command of this thread, so it outlives the pass.
+        const auto light = entry.lock();
+        if (light && light->GetIdHandle() && (light->GetRenderMask() & mask) != 0 && !light->IsHidden())
+            found.push_back(light.get());
+    }
+    return found;
+}
+
+void CullingCamera::Cull(const CullingWorld& culledWorld, const CullingPass& pass) {
+    if (projectionMode != PROJECTION_PERSPECTIVE && projectionMode != PROJECTION_ORTHOGRAPHIC) return;
+    const iVec2 size = viewportSize.value_or(renderTarget ? renderTarget->GetSize() : pass.list.context->GetSize());
+    if (!idHandle || IsHidden() || size.x < 1 || size.y < 1) return;
+
+    const Lens lens = GetLens(size);
+    CullingView view(pass, {.matrix = matrix,
+                            .volume = lens.GetVolume().Transform(matrix),
+                            .perspective = lens.perspective,
+                            .far = range.y,
+                            .renderMask = GetRenderMask(),
+                            .tessellation = tessellation,
+                            .backfaceCulling = backfaceCulling});
+    culledWorld.Walk(view);
+    if (culledWorld.GetSky() && (clearMode & CLEAR_COLOR) && !fixedOrthoSize) view.AddSky(*culledWorld.GetSky());
+
+    CameraVisibilityList& list = view.Build();
+    list.camera = renderCamera;
+    pass.list.reservations.push_back(idHandle);
+
+    const std::vector<CullingLight*> suns = FindDirectionalLights(GetRenderMask());
+    LightGrid grid(lens, list.inverseView);
+    for (const auto& lights : {view.GetLights(), suns}) {
+        for (CullingLight* light : lights) {
+            light->AddToGrid(grid);
+            light->CullShadows(culledWorld, pass);
+            pass.list.reservations.push_back(light->GetIdHandle());
+        }
+    }
+    list.lightGridOffset = int(pass.list.lightGrid.size());
+    grid.AppendTo(pass.list.lightGrid);
+}
+
+} // namespace BrelkEngine::Culling

@@ -1,0 +1,90 @@
+#include "Classes/Culling/CullingLight.h"
+
+#include "Classes/Core/IDSystem.h"
+#include "Classes/Core/ThreadManager.h"
+#include "Classes/Culling/CullingView.h"
+#include "Classes/Culling/CullingWorld.h"
+#include "Classes/Culling/LightGrid.h"
+
+namespace BrelkEngine::Culling {
+
+CullingLight::CullingLight(const Core::LightDescriptor& descriptor) : CullingCamera(true), descriptor(descriptor) {
+    InvalidateShadows();
+}
+
+void CullingLight::Release() {
+    cascades.clear();
+    CullingCamera::Release();
+}
+
+// With a rendering thread, casters still glide towards their places while the first list is drawn.
+void CullingLight::InvalidateShadows() {
+    shadowPassesLeft = GetThreadManager()->IsSynchronous() ? 1 : 2;
+}
+
+// Casters that moved meanwhile did not find the light.
+void CullingLight::OnShown() {
+    InvalidateShadows();
+    CullingCamera::OnShown();
+}
+
+void CullingLight::AddCascade(std::shared_ptr<CullingLight> cascade) {
+    cascade->isCascade = true;
+    cascades.push_back(std::move(cascade));
+}
+
+ConvexVolume CullingLight::GetVolume() const {
+    if (descriptor.kind == LIGHT_SPOT)
+        return ConvexVolume::MakeCone(descriptor.GetConeSlope(), descriptor.range.y).Transform(matrix);
+    return ConvexVolume::MakeBox(descriptor.GetLocalBounds()).Transform(matrix);
+}
+
+ConvexVolume CullingLight::GetShadowVolume() const {
+    if (descriptor.IsCube()) {
+        const Vec3 position = matrix.GetPosition();
+        return ConvexVolume::MakeBox(Aabb(position - descriptor.range.y, position + descriptor.range.y));
+    }
+    if (descriptor.kind == LIGHT_SPOT)
+        return ConvexVolume::MakeFrustum(Vec2(descriptor.GetConeSlope()), descriptor.range).Transform(matrix);
+    return GetVolume();
+}
+
+void CullingLight::Visit(CullingView& view) {
+    if (view.IsLight() || isCascade || descriptor.kind == LIGHT_DIRECTIONAL) return;
+    const bool visible = descriptor.kind == LIGHT_POINT
+                             ? view.GetVolume().IntersectsSphere(matrix.GetPosition(), descriptor.range.y)
+                             : view.GetVolume().Intersects(GetVolume());
+    if (visible) view.AddLight(*this);
+}
+
+void CullingLight::AddToGrid(LightGrid& grid) const {
+    if (descriptor.kind == LIGHT_DIRECTIONAL)
+        grid.AddDirectional(idHandle->GetID());
+    else if (descriptor.kind == LIGHT_POINT)
+        grid.AddSphere(idHandle->GetID(), matrix.GetPosition(), descriptor.range.y);
+    else
+        grid.AddVolume(idHandle->GetID(), GetVolume());
+}
+
+void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPass& pass) {
+    if (!idHandle) return;
+    for (const auto& cascade : cascades) {
+        cascade->CullShadows(culledWorld, pass);
+        pass.list.reservations.push_back(cascade->idHandle);
+    }
+    if (descriptor.kind == LIGHT_DIRECTIONAL || !castShadows) return;
+    if (shadowPassesLeft == 0 || culledSerial == pass.list.serial) return;
+    --shadowPassesLeft;
+    culledSerial = pass.list.serial;
+
+    CullingView view(pass, {.matrix = matrix,
+                            .volume = GetShadowVolume(),
+                            .perspective = descriptor.kind != LIGHT_BOX,
+                            .far = descriptor.range.y,
+                            .renderMask = GetRenderMask(),
+                            .light = descriptor.kind});
+    culledWorld.Walk(view);
+    view.Build().camera = renderCamera;
+}
+
+} // namespace BrelkEngine::Culling

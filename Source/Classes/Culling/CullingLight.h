@@ -1,0 +1,49 @@
+#pragma once
+
+#include "Classes/Culling/CullingCamera.h"
+#include "Classes/Rendering/LightDescriptor.h"
+
+namespace BrelkEngine::Culling {
+
+class ConvexVolume;
+class LightGrid;
+
+/// The culling thread's mirror of a light. Cameras collect it for their light grids, and it culls its shadow casters
+/// when a camera sees it and its shadows are out of date.
+class CullingLight : public CullingCamera {
+public:
+    explicit CullingLight(const Core::LightDescriptor& descriptor);
+
+    /// A light does not join the world's cameras.
+    void SetWorld(const std::shared_ptr<CullingWorld>& value) override { CullingNode::SetWorld(value); }
+    void Release() override;
+
+    void SetDescriptor(const Core::LightDescriptor& value) { descriptor = value; }
+    void InvalidateShadows();
+
+    /// Makes a box light a shadow cascade of this directional light. Cameras no longer collect it.
+    void AddCascade(std::shared_ptr<CullingLight> cascade);
+
+    LightKind GetKind() const { return descriptor.kind; }
+    void AddToGrid(LightGrid& grid) const;
+
+    /// Adds the light's list to the pass when its shadows are out of date; likewise for its cascades.
+    void CullShadows(const CullingWorld& culledWorld, const CullingPass& pass);
+
+protected:
+    void Visit(CullingView& view) override;
+    void OnShown() override;
+
+private:
+    /// In world space. Point and directional lights have none.
+    ConvexVolume GetVolume() const;
+    ConvexVolume GetShadowVolume() const;
+
+    Core::LightDescriptor descriptor;
+    std::vector<std::shared_ptr<CullingLight>> cascades;
+    bool isCascade = false;
+    int shadowPassesLeft = 0;
+    uint64_t culledSerial = 0;
+};
+
+} // namespace BrelkEngine::Culling

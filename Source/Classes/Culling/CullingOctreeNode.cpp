@@ -1,0 +1,38 @@
+#include "Classes/Culling/CullingOctreeNode.h"
+
+#include "Classes/Culling/CullingNode.h"
+#include "Classes/Culling/CullingView.h"
+
+#include <algorithm>
+
+namespace BrelkEngine::Culling {
+
+void CullingOctreeNode::SetChild(int x, int y, int z, std::shared_ptr<CullingOctreeNode> child) {
+    children.at(x * 4 + y * 2 + z) = std::move(child);
+}
+
+void CullingOctreeNode::SetContents(const Render::CellCounts& subtreeCounts, Render::CellContents nodes) {
+    counts = subtreeCounts;
+    contents = std::move(nodes);
+}
+
+// The root also holds whatever lies outside the tree, so its box says nothing about its own nodes.
+void CullingOctreeNode::Walk(CullingView& view) const {
+    WalkContents(view, 0, true);
+}
+
+void CullingOctreeNode::WalkCell(CullingView& view, bool test) const {
+    const int firstClass = view.GetViewClass(bounds);
+    if (std::all_of(counts.begin() + firstClass, counts.end(), [](int count) { return count == 0; })) return;
+    if (test && !view.GetVolume().IntersectsAabb(bounds)) return;
+    WalkContents(view, firstClass, test && !view.GetVolume().ContainsAabb(bounds));
+}
+
+void CullingOctreeNode::WalkContents(CullingView& view, int firstClass, bool test) const {
+    for (const auto& child : children)
+        if (child) child->WalkCell(view, test);
+    for (int viewClass = firstClass; viewClass < Render::VIEW_CLASS_COUNT; ++viewClass)
+        for (const auto& node : contents[viewClass]) node->Walk(view, test);
+}
+
+} // namespace BrelkEngine::Culling

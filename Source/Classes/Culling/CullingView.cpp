@@ -1,0 +1,181 @@
+#include "Classes/Culling/CullingView.h"
+
+#include "Classes/Core/IDSystem.h"
+#include "Classes/Culling/CullingLight.h"
+#include "Classes/Culling/CullingMaterial.h"
+#include "Classes/Culling/CullingSurface.h"
+#include "PluginSDK/HalfFloat.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+
+namespace BrelkEngine::Culling {
+
+using namespace Render;
+
+namespace {
+
+// Where the first three view classes end.
+constexpr std::array<float, 3> VIEW_DISTANCES{15, 30, 100};
+constexpr int SKY_ORDER = std::numeric_limits<int>::min();
+constexpr int TRIANGLE = 3, QUAD = 4;
+
+// The drawing order, which does not look at the depth test, must not merge batches that differ in it.
+struct BatchKeyLess {
+    bool operator()(const RenderPipelineSettings& a, const RenderPipelineSettings& b) const {
+        return a < b || (a.depthTest < b.depthTest && !(b < a));
+    }
+};
+
+std::array<uint16_t, 3> ToHalves(const Vec3& v) {
+    return {FloatToHalf(v.x), FloatToHalf(v.y), FloatToHalf(v.z)};
+}
+
+// A sum, so that the order in which the walk found the instances does not matter.
+uint64_t Digest(const std::vector<SurfaceBatch>& batches) {
+    uint64_t sum = 0;
+    for (const SurfaceBatch& batch : batches) {
+        for (const auto& instance : batch.instances) {
+            const std::array<uint64_t, 3> identity{batch.surface->geometry->revision,
+                                                   uint64_t(batch.material->index->GetID()), instance.nodeId};
+            sum += std::hash<std::string_view>()({reinterpret_cast<const char*>(identity.data()), sizeof identity});
+        }
+    }
+    return sum;
+}
+
+} // namespace
+
+CullingView::CullingView(const CullingPass& pass, const Settings& settings)
+    : pass(pass), settings(settings), inverseView(settings.matrix.Inverse()) {}
+
+int CullingView::GetViewClass(const Aabb& cell) const {
+    if (!settings.perspective) return 0;
+    const float distance = cell.DistanceToPoint(GetPosition());
+    const auto limit = std::ranges::upper_bound(VIEW_DISTANCES, distance);
+    const bool beyondRange = limit == VIEW_DISTANCES.end() && distance >= settings.far;
+    return int(limit - VIEW_DISTANCES.begin()) + beyondRange;
+}
+
+const CullingMaterial* CullingView::FindDrawableMaterial(const CullingSurface& surface) const {
+    if (!surface.geometry || (surface.renderMask & settings.renderMask) == 0) return nullptr;
+    if (surface.drawKind == (settings.tessellation > 0 ? DRAW_UNTESSELLATED : DRAW_TESSELLATED)) return nullptr;
+
+    const CullingMaterial* material = surface.material ? surface.material.get() : pass.defaultMaterial;
+    if (!material || !material->index || material->settings.shaderFamily.expired()) return nullptr;
+    if (IsLight() && (!material->castShadows || material->settings.transparent)) return nullptr;
+    return material;
+}
+
+void CullingView::AddSurface(const CullingSurface& surface, const Instance& instance) {
+    const CullingMaterial* material = FindDrawableMaterial(surface);
+    if (!material) return;
+
+    Group& group = groups[IsLight() && !IsProbe() && instance.isStatic ? BATCHES_STATIC : BATCHES_MAIN];
+    if (material->settings.transparent) {
+        const float depth = settings.perspective ? GetPosition().DistanceToPoint(instance.position)
+                                                 : (inverseView * instance.position).z;
+        group.batches.push_back({&surface, material, {{depth, instance.nodeId}}, true, instance.order, depth});
+        return;
+    }
+    const auto [entry, isNew] = group.batchOfSurface.try_emplace(&surface, group.batches.size());
+    if (isNew) group.batches.push_back({&surface, material, {}});
+    group.batches[entry->second].instances.push_back({instance.distance, instance.nodeId});
+}
+
+void CullingView::AddSky(const CullingSurface& surface) {
+    if (const CullingMaterial* material = FindDrawableMaterial(surface))
+        groups[BATCHES_MAIN].batches.push_back({&surface, material, {{0, 0}}, false, SKY_ORDER});
+}
+
+CameraVisibilityList& CullingView::Build() {
+    CameraVisibilityList& list = pass.list.cameraLists.emplace_back();
+    list.inverseView = inverseView;
+    list.staticCasters = Digest(groups[BATCHES_STATIC].batches);
+    list.refraction = std::ranges::any_of(groups[BATCHES_MAIN].batches,
+                                          [](const SurfaceBatch& batch) { return batch.material->refraction; });
+    for (int group = 0; group < BATCH_GROUP_COUNT; ++group) {
+        list.shaderBatches[group] = BuildGroup(groups[group]);
+        for (const ShaderBatch& batch : list.shaderBatches[group])
+            if (batch.settings.tessellation) list.tessellation = settings.tessellation;
+    }
+    std::ranges::stable_sort(lights, {}, &CullingLight::GetKind);
+    ++(IsLight() ? pass.list.stats.shadows : pass.list.stats.cameras);
+    return list;
+}
+
+RenderPipelineSettings CullingView::GetBatchKey(const SurfaceBatch& batch) const {
+    RenderPipelineSettings key = batch.material->settings;
+    key.order = batch.order;
+    key.depthSorted = batch.sorted;
+    key.sortDistance = std::isnan(batch.depth) ? 0 : batch.depth;
+    key.skinned = batch.surface->skinned;
+    key.primitive = batch.surface->geometry->polygonSize;
+    key.tessellation = key.tessellation && settings.tessellation > 0 && key.primitive >= TRIANGLE;
+    if (key.primitive == QUAD && !key.tessellation) key.primitive = TRIANGLE;
+    if (settings.backfaceCulling != -1) key.cullBackFaces = settings.backfaceCulling != 0;
+    return key;
+}
+
+std::vector<ShaderBatch> CullingView::BuildGroup(Group& group) {
+    std::map<RenderPipelineSettings, std::vector<SurfaceBatch*>, BatchKeyLess> byKey;
+    for (SurfaceBatch& batch : group.batches) byKey[GetBatchKey(batch)].push_back(&batch);
+
+    std::vector<ShaderBatch> shaderBatches;
+    for (const auto& [key, batches] : byKey) {
+        shaderBatches.push_back({key, uint32_t(pass.list.drawCommands.size()), uint32_t(batches.size())});
+        for (SurfaceBatch* batch : batches) {
+            WriteDraw(*batch, key.tessellation);
+            CountDraw(*batch);
+        }
+    }
+    pass.list.stats.pipelines += int(shaderBatches.size());
+    return shaderBatches;
+}
+
+void CullingView::WriteDraw(SurfaceBatch& batch, bool patches) {
+    const MeshGeometry& mesh = *batch.surface->geometry;
+    const BufferRun& indices = mesh.polygonSize == QUAD && !patches ? mesh.triangleIndices : mesh.indices;
+    auto& data = pass.list.drawData;
+    pass.list.drawCommands.push_back({.indexCount = indices.count,
+                                      .instanceCount = uint32_t(batch.instances.size()),
+                                      .firstIndex = indices.first,
+                                      .vertexOffset = int32_t(mesh.vertices.first),
+                                      .firstInstance = uint32_t(data.size())});
+
+    const DrawBlock block{.material = uint16_t(batch.material->index->GetID()),
+                          .surface = batch.surface->id,
+                          .boundsMin = ToHalves(mesh.boundsMin),
+                          .boundsMax = ToHalves(mesh.boundsMax),
+                          .firstPrimitive = mesh.primitives.first};
+    const auto words = std::bit_cast<std::array<uint16_t, sizeof block / sizeof(uint16_t)>>(block);
+    data.insert(data.end(), words.begin(), words.end());
+
+    // Nearest first lets the depth test discard the most. The bits of a distance sort like it, and so does NaN's.
+    std::ranges::sort(batch.instances, {}, [](const auto& instance) { return FloatBitsToInt(instance.distance); });
+    for (const auto& instance : batch.instances) data.push_back(instance.nodeId);
+    data.resize((data.size() + DRAW_BLOCK_ALIGNMENT - 1) / DRAW_BLOCK_ALIGNMENT * DRAW_BLOCK_ALIGNMENT);
+
+    pass.list.reservations.push_back(batch.surface->geometry);
+    pass.list.reservations.push_back(batch.material->index);
+}
+
+void CullingView::CountDraw(const SurfaceBatch& batch) {
+    const auto add = [](int& total, int64_t amount) {
+        total = int(Min(total + amount, std::numeric_limits<int>::max()));
+    };
+    const MeshGeometry& mesh = *batch.surface->geometry;
+    const auto instances = int64_t(batch.instances.size());
+    const int faces = IsProbe() || settings.light == LIGHT_POINT ? CUBE_FACE_COUNT : 1;
+    const int64_t polygons = instances * faces * (mesh.indices.count / mesh.polygonSize);
+
+    RenderStats& stats = pass.list.stats;
+    ++stats.meshbatches;
+    add(stats.instances, instances);
+    add(stats.vertices, instances * mesh.vertices.count);
+    add(stats.polygons, polygons);
+    if (IsLight()) add(stats.shadowpolygons, polygons);
+}
+
+} // namespace BrelkEngine::Culling

@@ -1,0 +1,89 @@
+#pragma once
+
+#include "Classes/Culling/ConvexVolume.h"
+#include "Classes/Culling/VisibilityList.h"
+#include "Classes/Rendering/RenderTypes.h"
+
+#include <optional>
+#include <unordered_map>
+
+namespace BrelkEngine::Culling {
+
+class CullingLight;
+
+/// What all views of one culling pass share.
+struct CullingPass {
+    VisibilityList& list;
+    const CullingMaterial* defaultMaterial = nullptr;
+};
+
+/// One look at the scene, by a camera or a light. The walk of the octree fills it, and Build() turns what it found
+/// into draws. It holds plain pointers, so it must not outlive the pass.
+class CullingView {
+public:
+    struct Settings {
+        Mat4 matrix;
+        ConvexVolume volume; ///< in world space
+        bool perspective = true;
+        float far = 0;
+        uint32_t renderMask = 1;
+        float tessellation = 0;
+        int backfaceCulling = -1;
+        std::optional<LightKind> light{};
+    };
+
+    /// A model that shows a surface.
+    struct Instance {
+        uint16_t nodeId = 0;
+        float distance = 0; ///< of its bounds' centre from the view
+        Vec3 position{};
+        int order = 0;
+        bool isStatic = false;
+    };
+
+    CullingView(const CullingPass& pass, const Settings& settings);
+
+    const CullingPass& GetPass() const { return pass; }
+    const ConvexVolume& GetVolume() const { return settings.volume; }
+    Vec3 GetPosition() const { return settings.matrix.GetPosition(); }
+    uint32_t GetRenderMask() const { return settings.renderMask; }
+    bool IsLight() const { return settings.light.has_value(); }
+    bool IsProbe() const { return settings.light == LIGHT_PROBE; }
+
+    /// The lowest view class whose nodes are seen in a cell.
+    int GetViewClass(const Aabb& cell) const;
+
+    /// Does nothing for a surface that this view does not draw.
+    void AddSurface(const CullingSurface& surface, const Instance& instance);
+
+    /// Has the surface drawn before all others.
+    void AddSky(const CullingSurface& surface);
+
+    void AddLight(CullingLight& light) { lights.push_back(&light); }
+
+    /// After Build(), in the order of their kinds.
+    const std::vector<CullingLight*>& GetLights() const { return lights; }
+
+    /// Appends the view's list, draw data and commands to the pass's visibility list. Call it once.
+    CameraVisibilityList& Build();
+
+private:
+    struct Group {
+        std::vector<SurfaceBatch> batches;
+        std::unordered_map<const CullingSurface*, size_t> batchOfSurface;
+    };
+
+    const CullingMaterial* FindDrawableMaterial(const CullingSurface& surface) const;
+    Render::RenderPipelineSettings GetBatchKey(const SurfaceBatch& batch) const;
+    std::vector<ShaderBatch> BuildGroup(Group& group);
+    void WriteDraw(SurfaceBatch& batch, bool patches);
+    void CountDraw(const SurfaceBatch& batch);
+
+    const CullingPass& pass;
+    const Settings settings;
+    const Mat4 inverseView;
+    std::array<Group, BATCH_GROUP_COUNT> groups;
+    std::vector<CullingLight*> lights;
+};
+
+} // namespace BrelkEngine::Culling

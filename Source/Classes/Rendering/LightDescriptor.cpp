@@ -1,0 +1,25 @@
+#include "Classes/Rendering/LightDescriptor.h"
+
+namespace BrelkEngine::Core {
+
+// A cone of 0 or 90 degrees has no projection.
+float LightDescriptor::GetConeSlope() const {
+    constexpr float MIN_ANGLE = 0.01f, MAX_ANGLE = 89.5f;
+    return Tan(Clamp(shape.x, MIN_ANGLE, MAX_ANGLE));
+}
+
+Aabb LightDescriptor::GetLocalBounds() const {
+    const auto column = [](const Vec2& half, float near, float far) {
+        return Aabb(-half.x, -half.y, near, half.x, half.y, far);
+    };
+    switch (kind) {
+    case LIGHT_PROBE: return column(Vec2(0.5f), -0.5f, 0.5f);
+    case LIGHT_SPOT: return column(Vec2(GetConeSlope() * range.y), 0, range.y);
+    case LIGHT_BOX: return column(shape / 2.0f, range.x, range.y);
+    case LIGHT_POINT: return column(Vec2(range.y), -range.y, range.y);
+    case LIGHT_DIRECTIONAL: break;
+    }
+    return {};
+}
+
+} // namespace BrelkEngine::Core

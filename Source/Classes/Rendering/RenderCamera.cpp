@@ -1,0 +1,189 @@
+#include "Classes/Rendering/RenderCamera.h"
+
+#include "Classes/Culling/CullingCamera.h"
+#include "Classes/Culling/VisibilityList.h"
+#include "Classes/Rendering/RenderingThreadManager.h"
+#include "Classes/Rendering/VoxelCascades.h"
+#include "Classes/Rendering/Vulkan/GPUDevice.h"
+#include "Classes/Rendering/Vulkan/RenderBuffer.h"
+
+#include <atomic>
+
+namespace BrelkEngine::Render {
+
+using Culling::CullingCamera;
+
+namespace {
+
+constexpr int CAMERA_SLOTS = 15;
+constexpr float DEFAULT_VOXEL_SIZE = 0.125f;
+
+std::atomic<uint64_t> cameraSerials;
+
+} // namespace
+
+RenderCamera::RenderCamera() : RenderCamera(std::make_shared<CullingCamera>()) {}
+
+RenderCamera::RenderCamera(std::shared_ptr<CullingCamera> twin)
+    : RenderNode(std::move(twin)), serial(++cameraSerials) {}
+
+RenderCamera::~RenderCamera() = default;
+
+std::shared_ptr<CullingCamera> RenderCamera::GetCullingCamera() const {
+    return std::static_pointer_cast<CullingCamera>(GetCullingNode());
+}
+
+void RenderCamera::Initialize(const std::shared_ptr<RenderWorld>& newWorld) {
+    if (!newWorld) return;
+    AllocateId(CAMERA_SLOTS);
+    Post(&CullingCamera::SetRenderCamera, GetCullingCamera(), std::weak_ptr(Self<RenderCamera>()));
+    RenderNode::Initialize(newWorld);
+}
+
+void RenderCamera::Release() {
+    SetProjectionMode(PROJECTION_NONE);
+    SetRenderTarget(nullptr);
+    postEffects.clear();
+    targets = {};
+    voxelCascades.reset();
+    RenderNode::Release();
+}
+
+void RenderCamera::SetProjectionMode(int mode) {
+    const bool known = mode == PROJECTION_ORTHOGRAPHIC || mode == PROJECTION_PERSPECTIVE;
+    settings.projectionMode = known ? CameraProjectionMode(mode) : PROJECTION_NONE;
+    Post(&CullingCamera::SetProjectionMode, GetCullingCamera(), settings.projectionMode);
+}
+
+void RenderCamera::SetRange(float near, float far) {
+    settings.range = {near, far};
+    Post(&CullingCamera::SetRange, GetCullingCamera(), settings.range);
+}
+
+void RenderCamera::SetZoom(float zoom) {
+    settings.zoom = zoom;
+    Post(&CullingCamera::SetZoom, GetCullingCamera(), zoom);
+}
+
+void RenderCamera::SetViewport(int x, int y, int width, int height) {
+    const iVec4 rectangle(x, y, width, height);
+    const bool set = rectangle != iVec4();
+    settings.viewport = set ? std::optional(rectangle) : std::nullopt;
+    Post(&CullingCamera::SetViewportSize, GetCullingCamera(), set ? std::optional(iVec2(width, height)) : std::nullopt);
+}
+
+void RenderCamera::SetRenderTarget(const std::shared_ptr<RenderBuffer>& target) {
+    settings.renderTarget = target;
+    Post(&CullingCamera::SetRenderTarget, GetCullingCamera(), target ? target->GetCullingBuffer() : nullptr);
+}
+
+void RenderCamera::SetClearMode(int mode) {
+    settings.clearMode = mode;
+    Post(&CullingCamera::SetClearMode, GetCullingCamera(), mode);
+}
+
+void RenderCamera::SetGamma(float gamma) {
+    settings.gamma = gamma;
+}
+
+void RenderCamera::SetTessellation(float factor) {
+    settings.tessellation = factor;
+    Post(&CullingCamera::SetTessellation, GetCullingCamera(), factor);
+}
+
+void RenderCamera::SetBackfaceCulling(int mode) {
+    Post(&CullingCamera::SetBackfaceCulling, GetCullingCamera(), mode);
+}
+
+void RenderCamera::SetRealtime(bool value) {
+    settings.realtime = value;
+    if (!value) RequestRender();
+}
+
+// The list at hand may be older than what the caller wants to see, so the camera draws until a newer one has come.
+void RenderCamera::RequestRender() {
+    requestedSerial = GetRenderingThreadManager()->GetNextCullingSerial();
+}
+
+void RenderCamera::FinishRender(uint64_t cullingSerial) {
+    if (requestedSerial && cullingSerial >= *requestedSerial) requestedSerial.reset();
+}
+
+bool RenderCamera::NeedsRender() const {
+    return settings.projectionMode != PROJECTION_NONE && !cascadeRole && !IsHidden() &&
+           (settings.realtime || requestedSerial);
+}
+
+void RenderCamera::SetVoxelCascades(bool enabled, int resolution, float voxelSize, int cascades, int value) {
+    if (enabled && !GPUDevice::Get().HasConservativeRasterization()) return;
+    voxelCascades = enabled ? std::make_unique<VoxelCascades>(*this, resolution, voxelSize, cascades, value) : nullptr;
+    RequestRefresh();
+}
+
+void RenderCamera::Render(const RenderBuffer& window, const Culling::CameraVisibilityList& list) {
+    if (!NeedsRender()) return;
+    const iVec2 size = (settings.renderTarget ? *settings.renderTarget : window).GetSize();
+
+    const auto& refractionEffect = GetRenderingThreadManager()->GetRefractionEffect();
+    const bool refraction = settings.refraction && list.refraction && refractionEffect;
+    auto chain = postEffects;
+    if (refraction) chain.insert(chain.begin(), refractionEffect);
+    targets.Update(size, settings.multisample, chain, refraction);
+
+    projection = GetProjection(size);
+    cullingView = list.inverseView;
+    if (voxelCascades) voxelCascades->Follow(GetTargetMatrix().GetPosition());
+    RequestRefresh();
+}
+
+Mat4 RenderCamera::GetProjection(const iVec2& targetSize) const {
+    const iVec2 pixels = settings.viewport ? iVec2(settings.viewport->z, settings.viewport->w) : targetSize;
+    const Vec2 size(Max(pixels, iVec2(1)));
+    if (settings.projectionMode == PROJECTION_ORTHOGRAPHIC)
+        return MakeOrthographic(size / settings.zoom, settings.range);
+    return MakePerspective(size.x / size.y, settings.zoom, settings.range);
+}
+
+Mat4 RenderCamera::MakePerspective(float aspect, float zoom, const Vec2& range) {
+    const float depth = range.y - range.x;
+    return {Vec4(zoom / aspect, 0, 0, 0), Vec4(0, -zoom, 0, 0), Vec4(0, 0, (range.y + range.x) / depth, 1),
+            Vec4(0, 0, -2 * range.y * range.x / depth, 0)};
+}
+
+Mat4 RenderCamera::MakeOrthographic(const Vec2& extent, const Vec2& range) {
+    const float depth = range.y - range.x;
+    return {Vec4(2 / extent.x, 0, 0, 0), Vec4(0, -2 / extent.y, 0, 0), Vec4(0, 0, 2 / depth, 0),
+            Vec4(0, 0, -(range.y + range.x) / depth, 1)};
+}
+
+CameraRecord RenderCamera::GetCameraRecord() const {
+    CameraRecord record;
+    record.node = GetNodeRecord();
+    record.viewport = Vec4(settings.viewport.value_or(iVec4()));
+    record.range = settings.range;
+    record.zoom = settings.zoom;
+    record.gamma = settings.gamma;
+    record.view = GetMatrix().Inverse();
+    record.cullingView = cullingView;
+    record.projectionView[0] = record.projectionView[1] = cascadeRole ? projection : projection * record.view;
+
+    record.voxelSize = DEFAULT_VOXEL_SIZE;
+    if (voxelCascades) {
+        record.firstCascade = record.relatedCamera = voxelCascades->GetFirstID();
+        record.cascadeCount = int(voxelCascades->GetLevels().size());
+        record.voxelSize = voxelCascades->GetVoxelSize();
+    } else if (cascadeRole) {
+        record.relatedCamera = cascadeRole->parentId;
+        record.overrideMaterial = cascadeRole->materialIndex;
+        record.cascadeCount = cascadeRole->count;
+        record.voxelSize = cascadeRole->voxelSize;
+    }
+    return record;
+}
+
+void RenderCamera::UpdateRecord() {
+    const CameraRecord record = GetCameraRecord();
+    WriteRecord(&record, sizeof record);
+}
+
+} // namespace BrelkEngine::Render

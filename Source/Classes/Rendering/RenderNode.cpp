@@ -1,0 +1,264 @@
+#include "Classes/Rendering/RenderNode.h"
+
+#include "Classes/Core/IDSystem.h"
+#include "Classes/Core/Report.h"
+#include "Classes/Culling/CullingNode.h"
+#include "Classes/Rendering/RenderSkeleton.h"
+#include "Classes/Rendering/RenderWorld.h"
+#include "Classes/Rendering/RenderingThreadManager.h"
+#include "Classes/Rendering/Vulkan/GPUDevice.h"
+
+#include <utility>
+
+namespace BrelkEngine::Render {
+
+using Culling::CullingNode;
+
+namespace {
+
+constexpr float MAX_COLOR = 8;
+constexpr float MAX_TEXTURE_SCALE = 16;
+constexpr float UNIT_SCALE_TOLERANCE = 0.001f;
+
+int ToByte(float fraction) {
+    return SaturateCast<int>(Clamp(fraction, 0, 1) * 255);
+}
+
+uint32_t PackCorner(int64_t x, int64_t y) {
+    return uint32_t(Clamp(y, 0, 0xFFFF) << 16 | Clamp(x, 0, 0xFFFF));
+}
+
+// Channels above 1 are stored as a full byte and a range.
+void PackColor(const Vec4& color, NodeRecord& record) {
+    Vec3 range;
+    for (int i = 0; i < 3; ++i) range[i] = Clamp(color[i], 1, MAX_COLOR);
+    const Vec3 fraction = color.xyz() / range;
+    range /= MAX_COLOR;
+    record.color = PackBytes(ToByte(fraction.r), ToByte(fraction.g), ToByte(fraction.b), ToByte(color.a));
+    record.colorRange = PackBytes(ToByte(range.r), ToByte(range.g), ToByte(range.b), 255);
+}
+
+void PackMatrix(const Mat4& matrix, NodeRecord& record) {
+    record.xAxis = matrix.i.xyz();
+    record.yAxis = matrix.j.xyz();
+    record.position = matrix.GetPosition();
+    const Vec3 normal = record.xAxis.Cross(record.yAxis), zAxis = matrix.k.xyz();
+    const float area = normal.Length();
+    record.zScale = area > 0 ? Sign(normal.Dot(zAxis)) * zAxis.Length() / area : 0;
+}
+
+bool HasUnitScale(const Mat4& matrix) {
+    for (int axis = 0; axis < 3; ++axis)
+        if (Abs(matrix[axis].xyz().LengthSquared() - 1) > UNIT_SCALE_TOLERANCE) return false;
+    return true;
+}
+
+} // namespace
+
+RenderNode::RenderNode() : RenderNode(std::make_shared<CullingNode>()) {}
+
+RenderNode::RenderNode(std::shared_ptr<CullingNode> twin) : cullingNode(std::move(twin)) {}
+
+RenderNode::~RenderNode() {
+    Post(&CullingNode::Release, cullingNode);
+}
+
+void RenderNode::Initialize(const std::shared_ptr<RenderWorld>& newWorld) {
+    if (!newWorld) return;
+    world = newWorld;
+    Post(&CullingNode::SetWorld, cullingNode, newWorld->GetCullingWorld());
+    RequestRefresh();
+}
+
+void RenderNode::Release() {
+    hidden = true;
+    parent.reset();
+    Post(&CullingNode::Release, cullingNode);
+}
+
+void RenderNode::AllocateId(int count) {
+    if (idHandle) return;
+    idHandle = GetRenderingThreadManager()->nodeIds->Allocate(count);
+    if (idHandle)
+        Post(&CullingNode::SetIdHandle, cullingNode, idHandle);
+    else
+        Warn("Error: Too many entities to draw. Those created from now on stay invisible.");
+}
+
+int RenderNode::GetID() const {
+    return idHandle ? idHandle->GetID() : -1;
+}
+
+void RenderNode::SetTransform(const Mat4& global, const Vec3& position, const Quat& rotation, const Vec3& scale,
+                              const Vec4& newColor) {
+    color = latest.color = newColor;
+    if (!isStatic) {
+        matrix = targetMatrix = global;
+        latest = {position, rotation, scale, newColor};
+        Post(&CullingNode::SetMatrix, cullingNode, global);
+    }
+    if (!placed) {
+        previous = latest;
+    } else if (!moving) {
+        if (const auto home = world.lock()) {
+            home->movingNodes.push_back(Self<RenderNode>());
+            moving = true;
+        }
+    }
+    RequestRefresh();
+}
+
+void RenderNode::SnapTransform() {
+    previous = latest;
+    matrix = targetMatrix;
+    color = latest.color;
+    RequestRefresh();
+}
+
+void RenderNode::FinishInterpolation() {
+    moving = false;
+    previous = latest;
+    if (matrix != targetMatrix || color != latest.color) SnapTransform();
+}
+
+void RenderNode::UpdateInterpolation(float t, uint64_t round) {
+    if (std::exchange(interpolatedRound, round) == round) return;
+    RequestRefresh();
+    color = t < 1 ? Mix(previous.color, latest.color, t) : latest.color;
+    if (t >= 1 || isStatic || !placed) {
+        matrix = targetMatrix;
+        return;
+    }
+    matrix.SetTransform(Mix(previous.position, latest.position, t), previous.rotation.Slerp(latest.rotation, t),
+                        Mix(previous.scale, latest.scale, t));
+    if (const auto above = parent.lock()) {
+        if (above->moving) above->UpdateInterpolation(t, round);
+        matrix = above->matrix * matrix;
+    }
+}
+
+void RenderNode::SetParent(const std::shared_ptr<RenderNode>& newParent) {
+    parent = newParent;
+    placed = false; // the previous pose was relative to another parent
+    RequestRefresh();
+    Post(&CullingNode::SetParent, cullingNode, newParent ? newParent->cullingNode : nullptr);
+}
+
+void RenderNode::SetBounds(const Aabb& box, int slot) {
+    if (slot != BOUNDS_SLOT_LOCAL) Post(&CullingNode::SetBounds, cullingNode, box, BoundsSlot(slot));
+}
+
+void RenderNode::SetHidden(bool value) {
+    if (std::exchange(hidden, value) != value) Post(&CullingNode::SetHidden, cullingNode, value);
+}
+
+bool RenderNode::IsHidden() const {
+    if (hidden) return true;
+    const auto above = parent.lock();
+    return above && above->IsHidden();
+}
+
+void RenderNode::SetStatic(bool value) {
+    isStatic = value;
+    Post(&CullingNode::SetStatic, cullingNode, value);
+    SnapTransform();
+}
+
+void RenderNode::SetShadows(bool value) {
+    Post(&CullingNode::SetShadows, cullingNode, value);
+}
+void RenderNode::SetRenderMask(uint32_t mask) {
+    Post(&CullingNode::SetRenderMask, cullingNode, mask);
+}
+void RenderNode::SetRenderableCount(int count) {
+    Post(&CullingNode::SetRenderableCount, cullingNode, count);
+}
+void RenderNode::SetVisibleToProbes(bool value) {
+    Post(&CullingNode::SetVisibleToProbes, cullingNode, value);
+}
+void RenderNode::SetUserValue(int64_t value) {
+    Post(&CullingNode::SetUserValue, cullingNode, value);
+}
+
+void RenderNode::SetSkeleton(const std::shared_ptr<RenderSkeleton>& value) {
+    if (value == skeleton) return;
+    skeleton = value;
+    Post(&CullingNode::SetSkeletonId, cullingNode, skeleton ? skeleton->GetID() : -1);
+    RequestRefresh();
+}
+
+void RenderNode::SetTextureMapping(float offsetU, float offsetV, float scaleU, float scaleV) {
+    textureMapping = {offsetU, offsetV, scaleU, scaleV};
+    RequestRefresh();
+}
+
+void RenderNode::SetClipRegion(bool enabled, const iVec4& region) {
+    clipRegion = enabled ? std::optional(region) : std::nullopt;
+    RequestRefresh();
+}
+
+void RenderNode::SetRecordFlag(bool value) {
+    recordFlag = value;
+    RequestRefresh();
+}
+
+void RenderNode::SetRecordParent(const std::shared_ptr<RenderNode>& node, const iVec2& data) {
+    recordParent = node;
+    linkData = data;
+    RequestRefresh();
+}
+
+void RenderNode::RequestRefresh() {
+    if (refreshRequested) return;
+    if (const auto home = world.lock()) {
+        home->refreshNodes.push_back(Self<RenderNode>());
+        refreshRequested = true;
+    }
+}
+
+void RenderNode::Refresh() {
+    refreshRequested = false;
+    placed = true;
+    if (idHandle) UpdateRecord();
+}
+
+void RenderNode::UpdateRecord() {
+    const NodeRecord record = GetNodeRecord();
+    WriteRecord(&record, sizeof record);
+}
+
+void RenderNode::WriteRecord(const void* data, size_t size, int slot) const {
+    GPUDevice::Get().GetBuffer(BUFFER_NODES).Write(data, uint64_t(GetID() + slot) * NODE_SLOT_SIZE, size);
+}
+
+NodeRecord RenderNode::GetNodeRecord() const {
+    NodeRecord record;
+    PackMatrix(matrix, record);
+    PackColor(color, record);
+    record.textureMapping =
+        PackBytes(ToByte(Mod(textureMapping.x, 1.0f)), ToByte(Mod(textureMapping.y, 1.0f)),
+                  ToByte(Abs(textureMapping.z) / MAX_TEXTURE_SCALE), ToByte(Abs(textureMapping.w) / MAX_TEXTURE_SCALE));
+    uint32_t flags = 0;
+    if (recordFlag) flags |= NODE_MARKED;
+    if (isStatic) flags |= NODE_STATIC;
+    if (HasUnitScale(matrix)) flags |= NODE_UNIT_SCALE;
+
+    if (const auto linked = recordParent.lock(); linked && linked->idHandle) {
+        flags |= NODE_LINKED;
+        record.link = linked->GetID();
+        record.color = uint32_t(linkData.x);
+        record.colorRange = uint32_t(linkData.y);
+    } else if (skeleton) {
+        record.link = skeleton->GetID();
+    }
+    if (clipRegion) {
+        const iVec4& region = *clipRegion;
+        record.link = int32_t(PackCorner(region.x, region.y));
+        // An empty region at the origin must still read as clipped.
+        record.clipEnd = Max(PackCorner(int64_t(region.x) + region.z, int64_t(region.y) + region.w), 1u);
+    }
+    record.flags = flags << NODE_FLAGS_SHIFT;
+    return record;
+}
+
+} // namespace BrelkEngine::Render

@@ -1,0 +1,143 @@
+#include "Classes/Rendering/RenderWorld.h"
+
+#include "Classes/Core/ThreadManager.h"
+#include "Classes/Core/Time.h"
+#include "Classes/Culling/CullingWorld.h"
+#include "Classes/Rendering/RenderMaterial.h"
+#include "Classes/Rendering/RenderMesh.h"
+#include "Classes/Rendering/RenderNode.h"
+#include "Classes/Rendering/RenderOctreeNode.h"
+#include "Classes/Rendering/Vulkan/RenderTexture.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace BrelkEngine::Render {
+
+using Culling::CullingWorld;
+
+namespace {
+
+constexpr double UPDATE_PERIOD = 1000.0 / 60;
+constexpr double FRAME_RATE_SAMPLE_TIME = 1000;
+constexpr int BACKGROUND_MAP = 0;
+
+} // namespace
+
+RenderWorld::RenderWorld()
+    : cullingWorld(std::make_shared<CullingWorld>()), creationTime(double(Microsecs()) / 1000),
+      renderTime(creationTime) {}
+
+void RenderWorld::Release() {
+    linkedWorlds.clear();
+    environmentMaps = {};
+    skyMesh.reset();
+    Post(&CullingWorld::Release, cullingWorld);
+}
+
+void RenderWorld::SetEnvironmentMap(const std::shared_ptr<RenderTexture>& texture, int index) {
+    if (std::exchange(environmentMaps.at(index), texture) != texture && index == BACKGROUND_MAP) UpdateSky();
+}
+
+void RenderWorld::SetSkyMesh(const std::shared_ptr<RenderMesh>& mesh) {
+    skyMesh = mesh;
+    UpdateSky();
+}
+
+void RenderWorld::UpdateSky() {
+    const auto material = skyMesh ? skyMesh->GetMaterial() : nullptr;
+    const auto& background = environmentMaps[BACKGROUND_MAP];
+    if (material) {
+        material->SetTexture(background, 0);
+        material->SetDepthTest(false);
+    }
+    Post(&CullingWorld::SetSky, cullingWorld, material && background ? skyMesh->GetCullingSurface() : nullptr);
+}
+
+void RenderWorld::SetAmbientLight(const Vec3& color) {
+    ambientLight = color;
+}
+void RenderWorld::SetRecordFactor(float value) {
+    recordFactor = value;
+}
+
+void RenderWorld::AddLinkedWorld(const std::shared_ptr<RenderWorld>& other) {
+    if (!other || other.get() == this || std::ranges::count(linkedWorlds, other) > 0) return;
+    linkedWorlds.push_back(other);
+    Post(&CullingWorld::AddLinkedWorld, cullingWorld, other->cullingWorld);
+}
+
+void RenderWorld::SetOctree(const std::shared_ptr<RenderOctreeNode>& root) {
+    Post(&CullingWorld::SetOctree, cullingWorld, root ? root->GetCullingCell() : nullptr);
+}
+
+void RenderWorld::RecordStats(bool value) {
+    if (std::exchange(recordStats, value) == value) return;
+    stats = {};
+    sampleTime.reset();
+}
+
+template <class Step>
+void RenderWorld::ForEachWorld(const Step& step) {
+    step(*this);
+    for (const auto& linked : linkedWorlds) step(*linked);
+}
+
+void RenderWorld::FinishInterpolation() {
+    ForEachWorld([](RenderWorld& world) {
+        for (const auto& entry : world.movingNodes)
+            if (const auto node = entry.lock()) node->FinishInterpolation();
+        world.movingNodes.clear();
+    });
+}
+
+void RenderWorld::UpdateInterpolation(double now, bool updated) {
+    renderTime = now;
+    // Averaging evens out updates that arrive early or late. Steady updates at 60 Hz settle on their own arrival.
+    if (updated) updateTime = updateTime ? (now + *updateTime + UPDATE_PERIOD) / 2 : now;
+    interpolation = updateTime ? float(Clamp((now - *updateTime) / UPDATE_PERIOD, 0, 1)) : 1;
+
+    ForEachWorld([this](RenderWorld& world) {
+        ++world.interpolationRound;
+        for (const auto& entry : world.movingNodes)
+            if (const auto node = entry.lock()) node->UpdateInterpolation(interpolation, world.interpolationRound);
+    });
+    if (interpolation >= 1) FinishInterpolation();
+}
+
+bool RenderWorld::IsInterpolating() const {
+    return !movingNodes.empty() ||
+           std::ranges::any_of(linkedWorlds, [](const auto& linked) { return !linked->movingNodes.empty(); });
+}
+
+void RenderWorld::RefreshNodes() {
+    ForEachWorld([](RenderWorld& world) {
+        for (const auto& entry : world.refreshNodes)
+            if (const auto node = entry.lock()) node->Refresh();
+        world.refreshNodes.clear();
+    });
+}
+
+WorldRecord RenderWorld::GetShaderData() {
+    WorldRecord record{.time = int32_t(int64_t(renderTime - creationTime)),
+                       .interpolation = interpolation,
+                       .ambientLight = ambientLight,
+                       .counter = int32_t(recordCounter++),
+                       .factor = recordFactor};
+    for (int i = 0; i < ENVIRONMENT_MAP_COUNT; ++i)
+        record.environmentMaps[i] = environmentMaps[i] ? environmentMaps[i]->GetSlot() : -1;
+    return record;
+}
+
+void RenderWorld::CountFrame(double now) {
+    if (sampleTime) {
+        ++sampledFrames;
+        const double elapsed = now - *sampleTime;
+        if (elapsed < FRAME_RATE_SAMPLE_TIME) return;
+        stats.framerate = unsigned(Round(sampledFrames * 1000 / elapsed));
+    }
+    sampleTime = now;
+    sampledFrames = 0;
+}
+
+} // namespace BrelkEngine::Render

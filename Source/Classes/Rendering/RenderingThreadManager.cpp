@@ -1,0 +1,294 @@
+#include "Classes/Rendering/RenderingThreadManager.h"
+
+#include "Classes/Core/GameEngine.h"
+#include "Classes/Core/IDSystem.h"
+#include "Classes/Core/Report.h"
+#include "Classes/Core/Time.h"
+#include "Classes/Culling/CullingThreadManager.h"
+#include "Classes/Culling/VisibilityList.h"
+#include "Classes/Files/Buffer.h"
+#include "Classes/Files/Clock.h"
+#include "Classes/Rendering/RenderLight.h"
+#include "Classes/Rendering/RenderMaterial.h"
+#include "Classes/Rendering/RenderMesh.h"
+#include "Classes/Rendering/RenderWorld.h"
+#include "Classes/Rendering/VoxelCascades.h"
+#include "Classes/Rendering/Vulkan/GPUDevice.h"
+#include "Classes/Rendering/Vulkan/RenderContext.h"
+#include "Classes/Rendering/Vulkan/RenderTexture.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace BrelkEngine::Render {
+
+using Culling::CullingThreadManager;
+using Culling::GetCullingThreadManager;
+
+namespace {
+
+constexpr int BONE_TEXEL_SIZE = 8;
+
+// Milliseconds to wait for commands before a frame that has nothing new to show.
+constexpr int AWAITING_LIST_TIME = 5;
+constexpr int MIN_IDLE_TIME = 16;
+constexpr int IDLE_TIME_PER_PASS_TIME = 3;
+
+struct Instance {
+    Instance() { manager->SetSynchronous(GetCullingThreadManager()->IsSynchronous()); }
+
+    const std::shared_ptr<RenderingThreadManager> manager = std::make_shared<RenderingThreadManager>();
+};
+
+double Now() {
+    return double(Microsecs()) / 1000;
+}
+
+template <class Element>
+void Upload(DeviceBuffer buffer, const std::vector<Element>& elements) {
+    if (!elements.empty())
+        GPUDevice::Get().GetBuffer(buffer).Write(elements.data(), 0, elements.size() * sizeof(Element));
+}
+
+template <class Uploadable>
+void UploadAll(std::vector<std::weak_ptr<Uploadable>>& queue) {
+    for (const auto& entry : std::exchange(queue, {}))
+        if (const auto object = entry.lock()) object->Upload();
+}
+
+// A light is listed only when its shadows changed, so one whose list was never drawn has to ask again.
+void InvalidateShadows(const Culling::VisibilityList& list) {
+    for (const auto& cameraList : list.cameraLists)
+        if (const auto light = Cast<RenderLight>(cameraList.camera.lock())) light->InvalidateShadows();
+}
+
+} // namespace
+
+const std::shared_ptr<RenderingThreadManager>& GetRenderingThreadManager() {
+    return Core::Global<Instance>().manager;
+}
+
+Core::ThreadManager* Mirror::GetThreadManager() {
+    return GetRenderingThreadManager().get();
+}
+
+RenderingThreadManager::RenderingThreadManager()
+    : nodeIds(CreateIDSystem(MAX_NODE_IDS)), materialIds(CreateIDSystem(MAX_MATERIALS)), vertexSlots(CreateIDSystem()),
+      indexSlots(CreateIDSystem()), primitiveSlots(CreateIDSystem()), clock(CreateClock()) {
+    for (const auto& ids : {nodeIds, materialIds, primitiveSlots}) ids->AllocateRange(1);
+}
+
+RenderingThreadManager::~RenderingThreadManager() {
+    Finish();
+}
+
+void RenderingThreadManager::OnFinish() {
+    GPUDevice::Get().WaitIdle();
+    DropVisibilityList();
+    frame = {};
+    skeletonTextures = {};
+    defaultMaterial.reset();
+    refractionEffect.reset();
+    environmentFilter.reset();
+    retired.clear();
+    GPUDevice::Get().Shutdown();
+}
+
+void RenderingThreadManager::SetFrame(Frame next) {
+    if (next.renderWorld != frame.renderWorld || next.target != frame.target) DropVisibilityList();
+    if (next.target != frame.target) GPUDevice::Get().WaitIdle();
+    frame = std::move(next);
+}
+
+void RenderingThreadManager::SetSkeletonBuffer(const std::shared_ptr<Buffer>& buffer) {
+    const int rows = int(buffer->GetSize() / SKELETON_ROW_SIZE);
+    if (rows == 0) return;
+    for (auto& texture : skeletonTextures)
+        if (texture && texture->GetSize().y != rows) texture.reset();
+
+    // The two textures take turns, so that the one which a frame in flight reads stays untouched.
+    skeletonIndex = 1 - skeletonIndex;
+    auto& texture = skeletonTextures[skeletonIndex];
+    if (!texture) {
+        texture = std::make_shared<RenderTexture>();
+        texture->Initialize(TEXTURE_2D, TEXTURE_RGBA16_SFLOAT, SKELETON_ROW_SIZE / BONE_TEXEL_SIZE, rows, 1, 1, false,
+                            1, TEXTURE_DEFAULT, TEXTUREFILTER_NEAREST, 1);
+    }
+    texture->SetPixels(buffer, 0, 0);
+}
+
+void RenderingThreadManager::SetDefaultMaterial(const std::shared_ptr<RenderMaterial>& material) {
+    defaultMaterial = material;
+    BrelkEngine::Post(&CullingThreadManager::SetDefaultMaterial, GetCullingThreadManager(),
+                      material ? material->GetCullingMaterial() : nullptr);
+}
+
+void RenderingThreadManager::Retire(std::shared_ptr<Object> object) {
+    retired.push_back({GetNextCullingSerial(), std::move(object)});
+}
+
+void RenderingThreadManager::ReportFailure(const WString& message) {
+    failed = true;
+    firstFrame = false;
+    const auto result = MakeResult();
+    result->events.emplace_back(EVENT_STARTRENDERER).text = message;
+    PostResult(result);
+}
+
+void RenderingThreadManager::BeginUpdate() {
+    if (frame.renderWorld) frame.renderWorld->FinishInterpolation();
+}
+
+void RenderingThreadManager::EndUpdate() {
+    updated = true;
+    changedSerial = GetNextCullingSerial();
+}
+
+bool RenderingThreadManager::Update(bool) {
+    if (!IsSynchronous()) WaitForWork();
+    if (!ThreadManager::Update(false)) return false;
+
+    if (CanDraw()) {
+        RunPass();
+        if (frame.frameRateLimit > 0) clock->Update(frame.frameRateLimit);
+    } else {
+        Rest();
+    }
+    return true;
+}
+
+// Without news, frames go on so that shaders animate and uncovered windows repaint, but leave the processor to others.
+void RenderingThreadManager::WaitForWork() {
+    if (!CanDraw())
+        WaitForCommands();
+    else if (visibilityList && frame.renderWorld->IsInterpolating())
+        return;
+    else if (!visibilityList || visibilityList->serial < changedSerial)
+        WaitForCommands(AWAITING_LIST_TIME);
+    else
+        WaitForCommands(Max(MIN_IDLE_TIME, frame.frameRateLimit > 0 ? 0 : int(passDuration * IDLE_TIME_PER_PASS_TIME)));
+}
+
+// With nothing to draw, whatever the commands have queued must still not pile up.
+void RenderingThreadManager::Rest() {
+    if (frame.renderWorld) frame.renderWorld->RefreshNodes();
+    UploadAll(pendingMeshes);
+    UploadAll(materialUploads);
+    retired.clear();
+    GetCullingThreadManager()->Publish();
+    if (!releaseOnMain.empty()) PostResult(MakeResult());
+}
+
+std::shared_ptr<RenderThreadResult> RenderingThreadManager::MakeResult() {
+    auto result = std::make_shared<RenderThreadResult>();
+    result->releaseOnMain = std::exchange(releaseOnMain, {});
+    return result;
+}
+
+void RenderingThreadManager::RunPass() {
+    const double start = Now();
+    RenderWorld& world = *frame.renderWorld;
+    UploadAll(pendingMeshes);
+    const bool resized = frame.target->UpdateSize();
+
+    // With a culling thread, the list asked for here is culled while this pass draws an earlier one.
+    if (IsSynchronous()) SendCullingData();
+    const bool newList = TakeVisibilityList();
+    if (!IsSynchronous()) SendCullingData();
+
+    // Without a rendering thread there is one frame for each update, and nothing to show in between.
+    if (IsSynchronous()) world.FinishInterpolation();
+    world.UpdateInterpolation(start, std::exchange(updated, false));
+
+    rebuildSwapchain |= resized;
+    const bool drawn = visibilityList && DrawFrame();
+    passDuration = Now() - start;
+    if (drawn && world.IsRecordingStats()) world.CountFrame(start);
+    ReportPass(newList);
+}
+
+void RenderingThreadManager::ReportPass(bool newList) {
+    // Idle passes report nothing new, and nobody may be collecting results while they go on.
+    const bool news = reportedSerial < changedSerial;
+    if (!news && !firstFrame && releaseOnMain.empty()) return;
+    if (newList) reportedSerial = visibilityList->serial;
+
+    const auto result = MakeResult();
+    result->world = frame.world;
+    result->newVisibility = newList;
+    if (newList) result->visibleSkeletons = visibilityList->skeletonIds;
+    if (frame.renderWorld->IsRecordingStats()) {
+        result->stats = frame.renderWorld->GetStats();
+        result->stats.vram = GPUDevice::Get().GetDeviceLocalMemory();
+    }
+    if (std::exchange(firstFrame, false))
+        result->events.emplace_back(EVENT_STARTRENDERER, nullptr, 1).text = WString(GPUDevice::Get().GetName());
+    PostResult(result);
+}
+
+void RenderingThreadManager::SendCullingData() {
+    const auto& culling = GetCullingThreadManager();
+    BrelkEngine::Post(&CullingThreadManager::Request, culling, ++cullingSerial, frame.renderWorld->GetCullingWorld(),
+                      frame.target->GetCullingBuffer());
+    culling->Publish();
+}
+
+bool RenderingThreadManager::TakeVisibilityList() {
+    auto list = Cast<Culling::VisibilityList>(GetCullingThreadManager()->GetResult());
+    if (!list) return false;
+    if (list->world != frame.renderWorld->GetCullingWorld() || list->context != frame.target->GetCullingBuffer()) {
+        InvalidateShadows(*list);
+        return false;
+    }
+    DropVisibilityList();
+    visibilityList = std::move(list);
+    frame.target->SetVisibilityList(visibilityList);
+
+    UploadAll(materialUploads);
+    Upload(BUFFER_DRAW_DATA, visibilityList->drawData);
+    Upload(BUFFER_LIGHT_GRID, visibilityList->lightGrid);
+    while (!retired.empty() && retired.front().serial <= visibilityList->serial) retired.pop_front();
+
+    RenderStats& stats = frame.renderWorld->GetStats();
+    stats.Reset();
+    stats.Accumulate(visibilityList->stats);
+    return true;
+}
+
+void RenderingThreadManager::DropVisibilityList() {
+    if (!visibilityList) return;
+    if (!std::exchange(listDrawn, false)) InvalidateShadows(*visibilityList);
+    visibilityList.reset();
+    frame.target->SetVisibilityList(nullptr);
+}
+
+bool RenderingThreadManager::DrawFrame() {
+    const double start = Now();
+    RenderWorld& world = *frame.renderWorld;
+    RenderContext& context = *frame.target;
+
+    std::vector<std::shared_ptr<RenderCamera>> cameras;
+    for (const auto& cameraList : visibilityList->cameraLists) {
+        const auto camera = cameraList.camera.lock();
+        if (!camera) continue;
+        Core::ReportExceptions([&] { camera->Render(context, cameraList); });
+        if (camera->NeedsRender()) cameras.push_back(camera);
+    }
+    for (const auto& camera : cameras)
+        if (visibilityList->stats.shadows > 0 && camera->GetVoxelCascades()) camera->GetVoxelCascades()->Invalidate();
+
+    world.RefreshNodes();
+    const WorldRecord record = world.GetShaderData();
+    GPUDevice::Get().GetBuffer(BUFFER_NODES).Write(&record, 0, sizeof record);
+
+    context.InvalidateFrames();
+    if (!context.SubmitFrame(std::exchange(rebuildSwapchain, false))) return false;
+    world.GetStats().rendertime = int(Now() - start);
+    context.Present();
+
+    listDrawn = true;
+    for (const auto& camera : cameras) camera->FinishRender(visibilityList->serial);
+    return true;
+}
+
+} // namespace BrelkEngine::Render
