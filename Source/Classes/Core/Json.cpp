@@ -17,9 +17,18 @@ WString JsonToWString(const Json& value) {
     if (value.is_string()) return value.get_ref<const std::string&>();
     WString text;
     if (!value.is_array()) return text;
-    for (const Json& unit : value)
-        if (unit.is_number_integer()) text += static_cast<char16_t>(unit.get<int64_t>());
+    for (const Json& unit : value) {
+        if (!unit.is_number_integer()) return {};
+        text += static_cast<char16_t>(unit.get<int64_t>());
+    }
     return text;
+}
+
+Json ParseJson(const String& text) {
+    const String trimmed = text.Trim();
+    if (!trimmed.StartsWith("{") || !trimmed.EndsWith("}")) return {};
+    Json value = Json::parse(trimmed.c_str(), nullptr, false);
+    return value.is_discarded() ? Json() : std::move(value);
 }
 
 const Json& Member(const Json& object, std::string_view key) {

@@ -15,6 +15,9 @@ Json WStringToJson(const WString& text);
 /// Reads either form. Any other value gives an empty text.
 WString JsonToWString(const Json& value);
 
+/// The object in a text such as a web reply. Null for anything else, arrays included.
+Json ParseJson(const String& text);
+
 // Reading files that anybody may have written. None of these throws.
 
 /// The member of an object; null when there is no such member or `object` is something else.

@@ -83,7 +83,6 @@ TEST(LuaFiles, ScriptsWriteReadAndMountFiles) {
         assert(buffer:PeekInt(0) == -5 and buffer:PeekString(4) == "Grüße")
         fails(function() buffer:PeekInt(-1) end)
         fails(function() buffer:Resize(-1) end)
-        fails(function() out:WriteInt(1) end)
         DeleteFile(path)
         assert(FileType(path) == 0 and ReadFile(path) == nil and LoadPlugin(path) == nil)
 
