@@ -1,0 +1,91 @@
+#pragma once
+
+#include "Classes/Core/Object.h"
+#include "Classes/Math/Mat4.h"
+
+namespace BrelkEngine {
+
+class Joint;
+
+namespace Physics {
+
+class Constraint;
+class PhysicsNode;
+
+/// Ball and plane joints exist in 3-D worlds only, and the rope in 2-D ones.
+enum class JointKind { Ball, Hinge, Slider, Plane, Kinematic, Rope };
+
+/// The twist of a ball joint that sets no limit, in degrees.
+inline constexpr float FREE_TWIST = 360;
+
+/// Poses, limits and speeds are degrees for a hinge and metres for a slider.
+struct JointSettings {
+    JointKind kind = JointKind::Hinge;
+    Vec3 pivot; ///< Global, as is the axis, at the time of building.
+    Vec3 axis;
+    Vec2 limits;
+    float poseTarget = 0;
+    float motorSpeed = 1;
+    float maxForce = 0;
+    float maxTorque = 0;
+    float friction = 0;
+    float spring = 0;
+    float damper = 0;
+    float stiffness = 0.5f; ///< The share of its error that the joint makes up in one step.
+    Vec3 targetPosition;
+    Quat targetRotation;
+
+    bool HasLimits() const { return limits != Vec2(); }
+    float ClampPose(float pose) const { return HasLimits() ? Clamp(pose, limits.x, limits.y) : pose; }
+};
+
+/// The mirror of a Joint. It is made on the main thread and from then on belongs to the physics thread, which must also
+/// be the one to run Release(). Without a parent it holds on to the world.
+class PhysicsJoint : public Object {
+public:
+    PhysicsJoint(JointKind kind, const Vec3& pivot, const Vec3& axis, std::weak_ptr<Joint> owner = {});
+    ~PhysicsJoint() override;
+
+    /// Builds nothing unless the child has a body, or when its world has no joints of this kind.
+    void Build(const std::shared_ptr<PhysicsNode>& parentNode, const std::shared_ptr<PhysicsNode>& childNode);
+
+    /// Also happens when either body is destroyed.
+    void Release();
+
+    void SetLimits(float lower, float upper);
+    void SetMotorSpeed(float speed);
+    void SetMaxForce(float force);
+    void SetMaxTorque(float torque);
+
+    // 3-D only.
+    void SetPose(float target);
+    void SetFriction(float friction);
+    void SetSpring(float spring, float damper);
+    void SetStiffness(float stiffness);
+
+    /// The target of a kinematic joint, and in a 2-D world that of a slider's or a hinge's motor.
+    void SetTargetPosition(const Vec3& position);
+    void SetTargetRotation(const Quat& rotation);
+    void SetTargetAngle(float roll) { SetTargetRotation(Quat(Vec3(0, 0, roll))); }
+
+    /// The angle of a hinge or the travel of a slider, else 0. In a 2-D world always the angle between the bodies.
+    float GetPose() const;
+
+    const std::weak_ptr<Joint>& GetOwner() const { return owner; }
+
+private:
+    template <class T>
+    void Change(T& setting, const T& value);
+    void WakeNodes();
+
+    const std::weak_ptr<Joint> owner;
+    JointSettings settings;
+    std::unique_ptr<Constraint> constraint;
+
+    // Set while the constraint exists. A node releases its joints before its body goes.
+    PhysicsNode* parent = nullptr;
+    PhysicsNode* child = nullptr;
+};
+
+} // namespace Physics
+} // namespace BrelkEngine

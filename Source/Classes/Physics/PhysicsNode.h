@@ -1,0 +1,122 @@
+#pragma once
+
+#include "Classes/Core/Object.h"
+#include "Classes/Math/Mat4.h"
+
+#include <vector>
+
+namespace BrelkEngine {
+
+class Entity;
+
+namespace Physics {
+
+class Body;
+class PhysicsJoint;
+class PhysicsShape;
+class PhysicsWorld;
+struct PhysicsBodyDescription;
+
+struct BodySettings {
+    float mass = 0;                  ///< Kilograms; 0 holds the body in place.
+    float density = 0;               ///< 2-D only. Above 0 it decides the mass.
+    Vec2 damping = Vec2(0.1f, 0.1f); ///< Linear and angular, per second.
+    float staticFriction = 0.9f;
+    float kineticFriction = 0.5f;
+    float elasticity = 0.4f;
+    int collisionType = 0;
+    bool gravityMode = true;
+    bool continuousCollision = false;
+    bool reportsCollisions = false;
+};
+
+/// The mirror of an entity's body. It is made on the main thread and from then on belongs to the physics thread, which
+/// must also be the one to run DestroyBody(). Settings are kept for a body that is built later; motion is not.
+///
+/// Vectors are global. Angular velocities are radians per second in a 3-D world and degrees per second in a 2-D one.
+class PhysicsNode : public Object {
+public:
+    explicit PhysicsNode(std::shared_ptr<PhysicsWorld> world, std::weak_ptr<Entity> entity = {},
+                         const BodySettings& settings = {}, const Mat4& matrix = {});
+    ~PhysicsNode() override;
+
+    /// Does nothing without a world, or when the body exists.
+    virtual void Build();
+
+    /// Also ends the node's joints, and leaves the world for good.
+    void DestroyBody();
+
+    /// Null collides with nothing. Builds the body if need be.
+    virtual void SetShape(std::shared_ptr<PhysicsShape> value);
+
+    /// Places the body, and gives its shape the matrix's scale.
+    virtual void SetMatrix(const Mat4& value);
+
+    /// The same, but the body stays where the simulation has taken it.
+    void SetOrientation(Mat4 value);
+
+    /// Takes all settings at once.
+    void SetSettings(const BodySettings& value);
+
+    /// Leaves a 3-D body without mass.
+    void SetDensity(float value);
+
+    // Forces add up, and act during the next step.
+    void AddForce(const Vec3& force);
+    void AddTorque(const Vec3& torque);
+    void AddPointForce(const Vec3& force, const Vec3& point, bool global);
+
+    virtual void SetVelocity(const Vec3& value);
+    virtual void SetOmega(const Vec3& value);
+    virtual Vec3 GetVelocity() const;
+    Vec3 GetOmega() const;
+    Vec3 GetPointVelocity(const Vec3& point) const;
+
+    virtual void Wake();
+
+    /// Runs before the solver in each step, for nodes that move by their own rules.
+    virtual void Update(float /*seconds*/) {}
+
+    /// True for a node whose body only gets in the way of others, whatever its mass.
+    virtual bool MovesItself() const { return false; }
+
+    virtual PhysicsBodyDescription Describe() const;
+
+    /// For the solver, after it has moved the body.
+    void OnMoved(const Mat4& pose);
+
+    const BodySettings& GetSettings() const { return settings; }
+    const std::weak_ptr<Entity>& GetEntity() const { return entity; }
+    const std::shared_ptr<PhysicsWorld>& GetWorld() const { return world; }
+    const std::shared_ptr<PhysicsShape>& GetShape() const { return shape; }
+    const std::vector<PhysicsJoint*>& GetJoints() const { return joints; }
+
+    /// Global, without scale.
+    const Mat4& GetMatrix() const { return matrix; }
+
+    /// Negative in x for a mirrored entity.
+    const Vec3& GetScale() const { return scale; }
+
+    /// Null until built.
+    Body* GetBody() const { return body.get(); }
+
+protected:
+    std::shared_ptr<PhysicsWorld> world;
+    std::shared_ptr<PhysicsShape> shape;
+    std::unique_ptr<Body> body;
+    BodySettings settings;
+    Mat4 matrix;
+    Vec3 scale = Vec3(1);
+
+private:
+    friend class PhysicsJoint;
+
+    /// True when the scale changed.
+    bool StoreMatrix(const Mat4& value);
+
+    const std::weak_ptr<Entity> entity;
+    std::vector<PhysicsJoint*> joints;
+};
+
+} // namespace Physics
+} // namespace BrelkEngine

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "Classes/Physics/PhysicsNode.h"
+
+#include <optional>
+
+namespace BrelkEngine::Physics {
+
+class Body3D;
+
+/// A character in a 3-D world: an upright cylinder, standing on the entity's origin, that walks by its own rules. The
+/// solver only sees an obstacle in its place. It needs a mass to move, and its heading does not turn the entity.
+class PhysicsPlayer : public PhysicsNode {
+public:
+    /// Speeds are metres per second, and the limits metres per second squared.
+    struct ControllerInput {
+        float angle = 0; ///< Heading, as a yaw in degrees.
+        float strafe = 0;
+        float move = 0;
+        float jump = 0; ///< Launch speed, used once.
+        bool crouch = false;
+        float maxaccel = 0;
+        float maxdecel = 0;
+    };
+
+    static constexpr float HEIGHT = 1.8f;
+    static constexpr float CROUCHED_HEIGHT = 1.2f;
+    static constexpr float RADIUS = 0.4f;
+    static constexpr float STEP_HEIGHT = 0.51f;
+    static constexpr float MAX_SLOPE = 45.1f; ///< Degrees.
+
+    using PhysicsNode::PhysicsNode;
+
+    /// Holds until the next input.
+    void SetInput(const ControllerInput& value);
+    void ApplyImpulse(const Vec3& impulse);
+
+    void Build() override;
+    void SetShape(std::shared_ptr<PhysicsShape>) override {}
+    void SetMatrix(const Mat4& value) override;
+    void SetVelocity(const Vec3& value) override;
+    void SetOmega(const Vec3&) override {}
+
+    /// Relative to the ground.
+    Vec3 GetVelocity() const override { return velocity - platformVelocity; }
+
+    void Wake() override { resting = false; }
+    void Update(float seconds) override;
+    bool MovesItself() const override { return true; }
+    PhysicsBodyDescription Describe() const override;
+
+private:
+    struct Ground;
+    struct Obstacle;
+    enum class Part { Upper, Foot };
+
+    void GatherNearby(float seconds);
+    void UpdateCrouch();
+    void Accelerate(float seconds);
+    void Move(float seconds);
+    std::optional<Ground> FindGround(float fromY) const;
+    void GroundTest(float previousY, float seconds);
+    void Collide(float seconds);
+    void Resolve(Obstacle& obstacle, Part part, const Vec3& point, Vec3 normal, float depth, int face, float seconds);
+    void Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap, float seconds) const;
+    void Publish();
+
+    ControllerInput input;
+    Vec3 position = matrix.GetPosition(); ///< Of the feet. The matrix lags behind it up a step.
+    Vec3 velocity;
+    Vec3 platformVelocity;
+    Vec3 groundNormal;           ///< Points out of the ground.
+    std::vector<Body3D*> nearby; ///< Only during Update().
+    bool airborne = true;
+    bool crouched = false;
+    bool resting = false;
+    bool overlapping = false;
+};
+
+} // namespace BrelkEngine::Physics

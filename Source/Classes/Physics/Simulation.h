@@ -1,0 +1,65 @@
+#pragma once
+
+#include "Classes/Math/Vector.h"
+
+#include <memory>
+
+// What the mirrors need of a solver. Solver3D/ and Solver2D/ implement it; only their files see the libraries.
+
+namespace BrelkEngine::Physics {
+
+class PhysicsNode;
+class PhysicsWorld;
+struct JointSettings;
+struct StepSettings;
+
+/// The solver's half of a PhysicsNode, in the node's units. It reads the node, which says when something has changed.
+class Body {
+public:
+    virtual ~Body() = default;
+
+    virtual void SettingsChanged() = 0;
+    virtual void ShapeChanged() = 0;
+    virtual void MatrixChanged() = 0;
+
+    virtual void AddForce(const Vec3& force) = 0;
+    virtual void AddTorque(const Vec3& torque) = 0;
+    virtual void AddPointForce(const Vec3& force, const Vec3& point) = 0;
+    virtual void SetVelocity(const Vec3& velocity) = 0;
+    virtual void SetOmega(const Vec3& omega) = 0;
+    virtual Vec3 GetVelocity() const = 0;
+    virtual Vec3 GetOmega() const = 0;
+    virtual Vec3 GetPointVelocity(const Vec3& point) const = 0;
+    virtual void Wake() = 0;
+};
+
+/// The solver's half of a PhysicsJoint. It must go before its bodies do.
+class Constraint {
+public:
+    virtual ~Constraint() = default;
+
+    virtual void SettingsChanged() {}
+    virtual float GetPose() const = 0;
+};
+
+/// The solver's half of a PhysicsWorld. It must outlive its bodies.
+class Simulation {
+public:
+    virtual ~Simulation() = default;
+
+    virtual std::unique_ptr<Body> CreateBody(PhysicsNode& node) = 0;
+
+    /// Null for a kind that this solver lacks. `settings` must outlive the result; `parent` may be null.
+    virtual std::unique_ptr<Constraint> CreateConstraint(const JointSettings& settings, Body* parent, Body& child) = 0;
+
+    /// The world's gravity or its collision responses.
+    virtual void SettingsChanged() = 0;
+
+    /// Reports contacts to the world and new poses to the nodes.
+    virtual void Step(const StepSettings& step) = 0;
+};
+
+std::unique_ptr<Simulation> CreateSimulation2D(PhysicsWorld& world);
+std::unique_ptr<Simulation> CreateSimulation3D(PhysicsWorld& world);
+
+} // namespace BrelkEngine::Physics
