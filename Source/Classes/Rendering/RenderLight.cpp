@@ -63,8 +63,8 @@ std::shared_ptr<RenderBuffer> MakeShadowBuffer(const Core::LightDescriptor& ligh
 
 } // namespace
 
-RenderLight::RenderLight(const Core::LightDescriptor& descriptor)
-    : RenderCamera(std::make_shared<CullingLight>(descriptor)), descriptor(descriptor) {
+RenderLight::RenderLight(const Core::LightDescriptor& descriptor, int shadowMapSize)
+    : RenderCamera(std::make_shared<CullingLight>(descriptor)), descriptor(descriptor), shadowMapSize(shadowMapSize) {
     settings.depthPrepass = false;
     settings.projectionMode = descriptor.kind == LIGHT_BOX ? PROJECTION_ORTHOGRAPHIC : PROJECTION_PERSPECTIVE;
     settings.clearColor = Vec4(descriptor.kind == LIGHT_PROBE ? 0 : 1);

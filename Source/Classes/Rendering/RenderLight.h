@@ -13,7 +13,7 @@ namespace BrelkEngine::Render {
 /// that captures its surroundings. It appears in a visibility list only when that picture must be drawn again.
 class RenderLight : public RenderCamera {
 public:
-    explicit RenderLight(const Core::LightDescriptor& descriptor);
+    RenderLight(const Core::LightDescriptor& descriptor, int shadowMapSize);
 
     void Initialize(const std::shared_ptr<RenderWorld>& world) override;
     void Release() override;
@@ -77,7 +77,7 @@ private:
     void Capture();
 
     Core::LightDescriptor descriptor;
-    int shadowMapSize = 1024;
+    int shadowMapSize;
     bool castShadows = true;
     std::vector<std::shared_ptr<RenderLight>> childLights;
 

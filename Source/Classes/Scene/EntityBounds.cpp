@@ -75,11 +75,7 @@ void Entity::PlaceInOctree(World& home) {
     const auto& start = octreeNode && octreeNode->GetBounds().Contains(box) ? octreeNode : home.octree;
     const auto target = staysInOctreeRoot ? home.octree : start->FindNode(box);
     const bool listedAsLight = octreeLightSlot >= 0;
-    if (target == octreeNode && listedAsLight == (lightCount > 0)) {
-        // Culling keeps a box around each cell's contents, which the move has outdated.
-        if (!staysInOctreeRoot || !kids.empty()) target->SetChanged();
-        return;
-    }
+    if (target == octreeNode && listedAsLight == (lightCount > 0)) return;
     RemoveFromOctree();
     target->AddEntity(*this);
 }
@@ -90,7 +86,8 @@ void Entity::RemoveFromOctree() {
 
 bool Entity::HoldsShadowCaster() const {
     if (renderableCount == 0) return false;
-    return shadows || std::ranges::any_of(kids, [](const auto& kid) { return kid->HoldsShadowCaster(); });
+    const bool isLight = lightCount == 1 && kids.empty(); // its flag says that it has shadows, not that it casts one
+    return (shadows && !isLight) || std::ranges::any_of(kids, [](const auto& kid) { return kid->HoldsShadowCaster(); });
 }
 
 void Entity::RecordShadowBounds() {

@@ -23,6 +23,7 @@ namespace BrelkEngine {
 
 class ActorBase;
 class Camera;
+class DirectionalLight;
 class Entity;
 class Framebuffer;
 class Interface;
@@ -166,6 +167,7 @@ public:
 
     // What Render() visits; the factories of these classes add to the lists.
     WeakList<Camera> cameras;
+    WeakList<DirectionalLight> directionalLights;
     WeakList<Interface> interfaces;
 
 private:

@@ -13,6 +13,7 @@
 #include "Classes/Models/Mesh.h"
 #include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Rendering/Vulkan/RenderContext.h"
+#include "Classes/Scene/DirectionalLight.h"
 
 namespace BrelkEngine {
 
@@ -41,6 +42,10 @@ std::shared_ptr<Texture> LoadBrdfTable() {
     if (!table) return nullptr;
     return CreateTexture(TEXTURE_2D, table->size.x, table->size.y, table->format, {table}, 1, TEXTURE_CLAMP_UV,
                          TEXTUREFILTER_LINEAR);
+}
+
+void UpdateCameraLights(const World& world, const std::shared_ptr<Framebuffer>& framebuffer) {
+    for (const auto& light : world.directionalLights.Lock()) light->UpdateCameraLights(framebuffer);
 }
 
 void SendSkeletons() {
@@ -73,6 +78,8 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     ReleaseRetained();
     InitEnvironment();
     StartActors();
+    UpdateCameraLights(*this, framebuffer);
+    for (const auto& linked : linkedWorlds) UpdateCameraLights(*linked, framebuffer);
     if (frameCounter++ == 0) {
         if (const auto table = LoadBrdfTable()) SetEnvironmentMap(table, ENVIRONMENTMAP_BRDF_LUT);
     }

@@ -1,0 +1,23 @@
+#include "Classes/Scene/PointLight.h"
+
+namespace BrelkEngine {
+
+PointLight::PointLight() : Light({.kind = LIGHT_POINT, .range = {0.05f, 5}}, 512) {}
+
+bool PointLight::IntersectsPoint(const Vec3& point, float margin) const {
+    return GetDistance(point) < GetRange().y + margin;
+}
+
+void PointLight::UpdateBounds(int flags) {
+    Light::UpdateBounds(flags & ~BOUNDS_RECURSIVE);
+    if (flags & BOUNDS_GLOBAL) bounds = Aabb(matrix.GetPosition() - GetRange().y, matrix.GetPosition() + GetRange().y);
+    if (flags & BOUNDS_RECURSIVE) Light::UpdateBounds(BOUNDS_RECURSIVE);
+}
+
+std::shared_ptr<PointLight> CreatePointLight(const std::shared_ptr<World>& world) {
+    auto light = std::make_shared<PointLight>();
+    light->JoinWorld(world);
+    return light;
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,37 @@
+#include "Classes/Scene/Probe.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Core/ThreadManager.h"
+#include "Classes/Materials/Texture.h"
+#include "Classes/Rendering/RenderLight.h"
+
+namespace BrelkEngine {
+
+Probe::Probe() : Light({.kind = LIGHT_PROBE, .range = {0.1f, 5.01f}}, 256) {}
+
+void Probe::SetTexture(std::shared_ptr<Texture> cube) {
+    if (cube && cube->GetType() != TEXTURE_CUBE) RuntimeError("Texture must be a cubemap");
+    if (cube == texture) return;
+    texture = std::move(cube);
+    Post(&Render::RenderLight::SetTexture, GetRenderLight(), texture ? texture->GetRenderTexture() : nullptr);
+}
+
+void Probe::SetFaceValue(float value, int face) {
+    if (face < 0 || face >= CUBE_FACE_COUNT) return;
+    auto changed = GetDescriptor();
+    changed.faceValues[face] = value;
+    SetDescriptor(changed);
+}
+
+void Probe::CopyLightState(Light& target) const {
+    Light::CopyLightState(target);
+    static_cast<Probe&>(target).SetTexture(texture);
+}
+
+std::shared_ptr<Probe> CreateProbe(const std::shared_ptr<World>& world) {
+    auto light = std::make_shared<Probe>();
+    light->JoinWorld(world);
+    return light;
+}
+
+} // namespace BrelkEngine
