@@ -76,7 +76,8 @@ layout(push_constant) uniform DrawConstants {
     int projectionMode;
     vec4 viewport;
     float gamma;
-    int reserved1[3];
+    int linearMaps; // bit i: environment map i holds linear light, not sRGB values
+    int reserved1[2];
     float tessellation;
     int depthTexture;
     ivec2 cameraIndices;
@@ -115,7 +116,12 @@ int WorldTime() { return RecordInts(0, 0).x; } // milliseconds
 vec3 WorldAmbientLight() { return RecordFloats(0, 16).rgb; }
 float WorldFactor() { return RecordFloats(0, 48).w; }
 
-// 0 background, 1 specular and 2 diffuse cube, 3 the BRDF table; -1 when not set.
+const int ENVIRONMENT_BACKGROUND = 0;
+const int ENVIRONMENT_DIFFUSE = 1;
+const int ENVIRONMENT_SPECULAR = 2;
+const int ENVIRONMENT_BRDF_TABLE = 3;
+
+// A cube texture, but for the BRDF table; -1 when not set.
 int WorldEnvironmentMap(int index) { return RecordInts(0, 32 + index / 4 * 16)[index % 4]; }
 
 // Nodes.

@@ -25,4 +25,14 @@ std::shared_ptr<Shader> CreateShader() {
     return std::make_shared<Shader>();
 }
 
+std::shared_ptr<Shader> LoadFullScreenShader(const WString& fragmentPath, int flags) {
+    const auto vertex = LoadShaderModule("Shaders/PostEffect.vert.spv", flags);
+    const auto fragment = vertex ? LoadShaderModule(fragmentPath, flags) : nullptr;
+    if (!fragment) return nullptr;
+    auto shader = CreateShader();
+    shader->SetModule(vertex, Render::SHADER_STAGE_VERTEX);
+    shader->SetModule(fragment, Render::SHADER_STAGE_FRAGMENT);
+    return shader;
+}
+
 } // namespace BrelkEngine

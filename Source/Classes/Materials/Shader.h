@@ -33,4 +33,7 @@ private:
 
 std::shared_ptr<Shader> CreateShader();
 
+/// A shader that runs a fragment module over its whole target. Null when a module does not load.
+std::shared_ptr<Shader> LoadFullScreenShader(const WString& fragmentPath, int flags);
+
 } // namespace BrelkEngine

@@ -245,7 +245,8 @@ struct DrawConstants {
     int32_t projectionMode = 0;
     Vec4 viewport;
     float gamma = 1;
-    std::array<int32_t, 3> reserved1{};
+    int32_t linearMaps = 0; ///< bit i: environment map i holds linear light, not sRGB values
+    std::array<int32_t, 2> reserved1{};
     float tessellation = 0;
     int32_t depthTexture = -1;
     iVec2 cameraIndices;

@@ -2,6 +2,7 @@
 
 #include "Classes/Rendering/GPURecords.h"
 #include "Classes/Rendering/Mirror.h"
+#include "Classes/Rendering/RenderHook.h"
 #include "Classes/Scene/Statistics.h"
 
 #include <memory>
@@ -40,6 +41,11 @@ public:
     void AddLinkedWorld(const std::shared_ptr<RenderWorld>& other);
     void SetOctree(const std::shared_ptr<RenderOctreeNode>& root);
     void RecordStats(bool value);
+
+    void AddHook(RenderHook hook) { hooks.push_back(std::move(hook)); }
+
+    /// In the order they were added. The frame that runs them removes those that have ended.
+    std::vector<RenderHook>& GetHooks() { return hooks; }
 
     /// Lets go of the environment and the linked worlds, which may in turn be linked to this one.
     void Release();
@@ -81,6 +87,7 @@ private:
     const std::shared_ptr<Culling::CullingWorld> cullingWorld;
     std::vector<std::shared_ptr<RenderWorld>> linkedWorlds;
 
+    std::vector<RenderHook> hooks;
     EnvironmentMaps environmentMaps;
     std::shared_ptr<RenderMesh> skyMesh;
     Vec3 ambientLight{0.25f, 0.25f, 0.25f};

@@ -90,6 +90,7 @@ void RenderingThreadManager::OnFinish() {
     defaultMaterial.reset();
     refractionEffect.reset();
     environmentFilter.reset();
+    blurShaders = {};
     retired.clear();
     GPUDevice::Get().Shutdown();
 }
@@ -281,7 +282,6 @@ bool RenderingThreadManager::DrawFrame() {
     const WorldRecord record = world.GetShaderData();
     GPUDevice::Get().GetBuffer(BUFFER_NODES).Write(&record, 0, sizeof record);
 
-    context.InvalidateFrames();
     if (!context.SubmitFrame(std::exchange(rebuildSwapchain, false))) return false;
     world.GetStats().rendertime = int(Now() - start);
     context.Present();

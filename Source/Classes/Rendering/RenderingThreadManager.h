@@ -90,6 +90,11 @@ public:
     void SetEnvironmentFilter(const std::shared_ptr<RenderShader>& shader) { environmentFilter = shader; }
     const std::shared_ptr<RenderShader>& GetEnvironmentFilter() const { return environmentFilter; }
 
+    /// They blur the scene behind refracting surfaces, first across and then down.
+    using BlurShaders = std::array<std::shared_ptr<RenderShader>, 2>;
+    void SetBlurShaders(const BlurShaders& shaders) { blurShaders = shaders; }
+    const BlurShaders& GetBlurShaders() const { return blurShaders; }
+
     /// The mesh or material is uploaded by a coming pass, if it still lives then.
     void QueueUpload(const std::shared_ptr<RenderMesh>& mesh) { pendingMeshes.push_back(mesh); }
     void QueueUpload(const std::shared_ptr<RenderMaterial>& material) { materialUploads.push_back(material); }
@@ -150,6 +155,7 @@ private:
     std::shared_ptr<RenderMaterial> defaultMaterial;
     std::shared_ptr<RenderPostEffect> refractionEffect;
     std::shared_ptr<RenderShader> environmentFilter;
+    BlurShaders blurShaders;
 
     std::vector<std::weak_ptr<RenderMesh>> pendingMeshes;
     std::vector<std::weak_ptr<RenderMaterial>> materialUploads;

@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
+#include "Classes/Materials/PostEffect.h"
 #include "Classes/Materials/TextureBuffer.h"
 #include "Classes/Rendering/RenderCamera.h"
 #include "Classes/Scene/World.h"
@@ -106,6 +107,24 @@ void Camera::Render() {
     Post(&RenderCamera::RequestRender, GetRenderCamera());
 }
 
+int Camera::AddPostEffect(std::shared_ptr<PostEffect> effect) {
+    if (!effect) RuntimeError("PostEffect is null.");
+    postEffects.push_back(std::move(effect));
+    SendPostEffects();
+    return int(postEffects.size()) - 1;
+}
+
+void Camera::ClearPostEffects() {
+    postEffects.clear();
+    SendPostEffects();
+}
+
+void Camera::SendPostEffects() {
+    std::vector<std::shared_ptr<Render::RenderPostEffect>> chain;
+    for (const auto& effect : postEffects) chain.push_back(effect->GetRenderEffect());
+    Post(&RenderCamera::SetPostEffects, GetRenderCamera(), std::move(chain));
+}
+
 std::shared_ptr<Entity> Camera::CopyInto(std::shared_ptr<World> world, bool recursive, bool start) {
     return Duplicate(world, CopyMode::Copy, recursive, start);
 }
@@ -123,6 +142,7 @@ std::shared_ptr<Entity> Camera::Duplicate(const std::shared_ptr<World>& world, C
     copy->SetClearMode(clearMode);
     copy->SetClearColor(clearColor);
     copy->SetRefraction(refraction);
+    for (const auto& effect : postEffects) copy->AddPostEffect(effect);
     copy->SetRenderTarget(renderTarget);
     FinishCopy(copy, mode, recursive, start);
     return copy;

@@ -5,6 +5,7 @@
 #include "Classes/Core/String.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Vector.h"
+#include "Classes/Rendering/RenderHook.h"
 #include "Classes/Scene/EntityTypes.h"
 #include "Classes/Scene/PickInfo.h"
 #include "Classes/Scene/Statistics.h"
@@ -41,8 +42,8 @@ class RenderWorld;
 /// Slots of a world's environment maps. The first three take cube maps.
 enum EnvironmentMap : int {
     ENVIRONMENTMAP_BACKGROUND = 0,
-    ENVIRONMENTMAP_SPECULAR = 1,
-    ENVIRONMENTMAP_DIFFUSE = 2,
+    ENVIRONMENTMAP_DIFFUSE = 1,
+    ENVIRONMENTMAP_SPECULAR = 2,
     ENVIRONMENTMAP_BRDF_LUT = 3,
 };
 inline constexpr int ENVIRONMENTMAP_COUNT = 7;
@@ -120,6 +121,11 @@ public:
     /// Null clears the slot.
     void SetEnvironmentMap(std::shared_ptr<Texture> texture, EnvironmentMap index);
     std::shared_ptr<Texture> GetEnvironmentMap(EnvironmentMap index) const;
+
+    /// Has the rendering thread call the function in the next frame or, with `repeat`, in every frame. A hook that
+    /// was given an object ends with it.
+    void AddHook(HookId id, Render::HookFunction function, const std::shared_ptr<Object>& object = nullptr,
+                 bool repeat = true);
 
     /// 0 to 2; other levels are ignored.
     void SetShadowQuality(int level);

@@ -7,10 +7,11 @@
 #include "Classes/Files/Clock.h"
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Materials/Framebuffer.h"
+#include "Classes/Materials/PostEffect.h"
 #include "Classes/Materials/Shader.h"
-#include "Classes/Materials/ShaderModule.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Mesh.h"
+#include "Classes/Rendering/RenderWorld.h"
 #include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Rendering/Vulkan/RenderContext.h"
 #include "Classes/Scene/DirectionalLight.h"
@@ -25,16 +26,18 @@ namespace {
 /// What the renderer's own passes need, loaded by the first frame of any world. A missing file only turns its pass off.
 struct BuiltInPasses {
     BuiltInPasses() {
-        const auto vertex = LoadShaderModule("Shaders/PostEffect.vert.spv", LOAD_QUIET);
-        const auto fragment = LoadShaderModule("Shaders/IBLFilter.frag.spv", LOAD_QUIET);
-        if (!vertex || !fragment) return;
-        environmentFilter->SetModule(vertex, Render::SHADER_STAGE_VERTEX);
-        environmentFilter->SetModule(fragment, Render::SHADER_STAGE_FRAGMENT);
-        Post(&RenderingThreadManager::SetEnvironmentFilter, GetRenderingThreadManager(),
-             environmentFilter->GetRenderShader());
+        const auto load = [](const char* path) {
+            const auto shader = LoadFullScreenShader(path, LOAD_QUIET);
+            return shader ? shader->GetRenderShader() : nullptr;
+        };
+        const auto& renderer = GetRenderingThreadManager();
+        Post(&RenderingThreadManager::SetEnvironmentFilter, renderer, load("Shaders/IBLFilter.frag.spv"));
+        Post(&RenderingThreadManager::SetBlurShaders, renderer,
+             RenderingThreadManager::BlurShaders{load("Shaders/PostEffects/BlurAcross.frag.spv"),
+                                                 load("Shaders/PostEffects/BlurDown.frag.spv")});
+        if (const auto refraction = LoadPostEffect("Shaders/PostEffects/Refraction.json", LOAD_QUIET))
+            Post(&RenderingThreadManager::SetRefractionEffect, renderer, refraction->GetRenderEffect());
     }
-
-    std::shared_ptr<Shader> environmentFilter = CreateShader();
 };
 
 std::shared_ptr<Texture> LoadBrdfTable() {
@@ -71,6 +74,12 @@ void CollectRenderResults() {
         if (result->newVisibility || !result->visibleSkeletons.empty())
             world->animation.SetVisibleSkeletons({result->visibleSkeletons.begin(), result->visibleSkeletons.end()});
     }
+}
+
+void World::AddHook(HookId id, Render::HookFunction function, const std::shared_ptr<Object>& object, bool repeat) {
+    Assert(function);
+    Post(&Render::RenderWorld::AddHook, renderWorld,
+         Render::RenderHook{id, std::move(function), object, object != nullptr, repeat});
 }
 
 void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int framerate) {

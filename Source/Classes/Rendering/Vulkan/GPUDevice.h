@@ -12,9 +12,10 @@
 namespace BrelkEngine::Render {
 
 class DescriptorSet;
+class GPUCommandBuffer;
 class RenderTexture;
 class VulkanDevice;
-struct NativeWindow;
+struct WindowHandle;
 
 /// The device's shared buffers. The first six are the storage buffers of the same binding in Bindings.glsl.
 enum DeviceBuffer {
@@ -41,9 +42,8 @@ public:
     /// Any thread.
     static GPUDevice& Get();
 
-    /// Finds a GPU that can present to the window. A failure stops the rendering thread and reaches the main thread
-    /// as an event; it is not retried.
-    bool Initialize(const NativeWindow& window, bool preferDiscreteGPU);
+    /// Finds a GPU that can present to the window. A failure reaches the main thread as an event, and is not retried.
+    bool Initialize(const WindowHandle& window, bool preferDiscreteGPU);
 
     /// Lets go of the GPU, which is destroyed with the last object made on it. The rendering thread must have ended.
     void Shutdown();
@@ -52,6 +52,9 @@ public:
 
     /// Returns when no frame is in flight.
     void WaitIdle();
+
+    /// Records all that waits to be sent, and brings the descriptor set up to date.
+    void RecordUploads(GPUCommandBuffer& commands);
 
     GPUBuffer& GetBuffer(DeviceBuffer index) { return buffers[index]; }
 
@@ -82,7 +85,6 @@ private:
     GPUDevice();
     ~GPUDevice();
 
-    void ReportError(const std::string& message);
     void CreateDefaultTextures();
 
     std::shared_ptr<VulkanDevice> vulkan;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Classes/Core/Object.h"
 #include "Classes/Math/Vector.h"
+#include "Classes/Rendering/Mirror.h"
 
 #include <array>
 #include <memory>
@@ -13,13 +13,12 @@ class CullingBuffer;
 namespace BrelkEngine::Render {
 
 class RenderTexture;
-struct RenderPipelineSettings;
 
 constexpr int MAX_COLOR_ATTACHMENTS = 8;
 
 /// A render target: up to eight colour attachments and a depth attachment. Constructed on any thread, then used on
 /// the rendering thread only.
-class RenderBuffer : public Object {
+class RenderBuffer : public Mirror {
 public:
     RenderBuffer();
 
@@ -56,15 +55,11 @@ public:
     /// Belongs to the culling thread; the pointer never changes.
     const std::shared_ptr<Culling::CullingBuffer>& GetCullingBuffer() const { return cullingBuffer; }
 
-    void FillPipelineFormats(RenderPipelineSettings& settings) const;
-
     /// A twin with multisampled attachments of the same formats, which passes draw into and resolve into this buffer.
     /// It is kept until the attachments or the count change.
     const std::shared_ptr<RenderBuffer>& GetMultisampled(int samples);
 
 protected:
-    explicit RenderBuffer(std::shared_ptr<Culling::CullingBuffer> cullingBuffer);
-
     /// Also tells the culling thread.
     void SetSize(iVec2 newSize);
 

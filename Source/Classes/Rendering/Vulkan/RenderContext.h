@@ -16,7 +16,6 @@ namespace BrelkEngine::Render {
 
 class Swapchain;
 class VulkanSurface;
-struct FrameSlot;
 
 /// The render target of one window: it records, submits and presents the window's frames. Constructed on any thread,
 /// then used on the rendering thread only.
@@ -50,21 +49,15 @@ public:
     /// Shows the frame that SubmitFrame sent, if there is one.
     void Present();
 
-    /// Has the next frames recorded anew rather than submitted again.
-    void InvalidateFrames();
-
 private:
     bool CreateSwapchain();
-    void DestroySwapchain();
-    void RecordUploads(FrameSlot& slot);
-    void RecordFrame(int imageIndex);
 
     std::shared_ptr<Window> window;
     std::shared_ptr<VulkanSurface> surface;
     std::unique_ptr<Swapchain> swapchain;
     std::shared_ptr<Culling::VisibilityList> visibilityList;
     bool vsync = false;
-    bool commandsSent = false;
+    bool framePending = false; ///< submitted, and still to be presented
 };
 
 } // namespace BrelkEngine::Render

@@ -15,7 +15,7 @@ class RenderPipeline;
 using ShaderStages = std::array<std::shared_ptr<VulkanShaderModule>, SHADER_STAGE_COUNT>;
 
 /// Up to one module for each stage, and the pipelines built from them. Rendering thread only.
-class RenderShader : public Object {
+class RenderShader : public Mirror {
 public:
     /// Null empties the stage, which is a ShaderStage.
     void SetModule(const std::shared_ptr<RenderShaderModule>& module, int stage);

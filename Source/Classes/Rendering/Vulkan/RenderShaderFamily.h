@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Classes/Core/Object.h"
+#include "Classes/Rendering/Mirror.h"
 
 #include <array>
 #include <memory>
@@ -19,7 +19,7 @@ enum ShaderPass : int {
 };
 
 /// The shaders of one family, one for each way in which a surface can be drawn. Rendering thread only.
-class RenderShaderFamily : public Object {
+class RenderShaderFamily : public Mirror {
 public:
     /// `primitive` is 1 for the "default" shaders, 3 for "triangles" and 4 for "quads"; a value outside 1 to 5 stores
     /// nothing. `pass` is a ShaderPass. `animation`, `transparency` and `dynamic` are 0 or 1.

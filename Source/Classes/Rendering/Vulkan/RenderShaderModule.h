@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Classes/Core/Object.h"
+#include "Classes/Rendering/Mirror.h"
 
 #include <memory>
 #include <string>
@@ -24,13 +24,14 @@ enum ShaderStage : int {
 };
 
 /// One SPIR-V stage on the rendering thread.
-class RenderShaderModule : public Object {
+class RenderShaderModule : public Mirror {
 public:
     /// Replaces the code; null empties the module. `stage` is a ShaderStage.
     void SetData(const std::shared_ptr<Buffer>& code, int stage);
 
     /// Names the module in error messages.
     void SetPath(const std::string& path);
+    const std::string& GetPath() const { return path; }
 
     void Clear();
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Classes/Core/Object.h"
 #include "Classes/Images/TextureFormat.h"
 #include "Classes/Math/Vector.h"
+#include "Classes/Rendering/Mirror.h"
 #include "Classes/Rendering/Vulkan/TextureSlots.h"
 
 #include <array>
@@ -23,7 +23,7 @@ class RenderTextureCore;
 /// The rendering thread's side of a texture. It takes its bindless slot at once; the image is made and filled at the
 /// start of the next frame. A new image is cleared (colour to zero, depth to the far plane), so render targets need
 /// no pixels. May be constructed and destroyed on any thread.
-class RenderTexture : public Object {
+class RenderTexture : public Mirror {
 public:
     ~RenderTexture() override;
 
@@ -60,6 +60,7 @@ public:
     int GetLayerCount() const { return layers; }
     int GetSamples() const { return samples; }
     int GetFlags() const { return flags; }
+    int GetFilter() const { return filter; }
     int GetMipCount() const { return mipCount; }
     int GetMipWidth(int level) const { return MipmapExtent(size.x, level); }
     int GetMipHeight(int level) const { return MipmapExtent(size.y, level); }
@@ -94,6 +95,7 @@ private:
 
     TextureKind ChooseKind() const;
     void QueueUpload();
+    void CreateImage();
     void RecordPixels(GPUCommandBuffer& commands, const PendingPixels& pixels);
 
     TextureType type = TEXTURE_2D;

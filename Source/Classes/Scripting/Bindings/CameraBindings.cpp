@@ -1,3 +1,4 @@
+#include "Classes/Materials/PostEffect.h"
 #include "Classes/Materials/TextureBuffer.h"
 #include "Classes/Scene/Camera.h"
 #include "Classes/Scene/World.h"
@@ -15,6 +16,8 @@ void BindCamera() {
         .Method("SetTessellation", &Camera::SetTessellation)
         .Method("SetRefraction", &Camera::SetRefraction)
         .Method("SetRealtime", &Camera::SetRealtime)
+        .Method("ClearPostEffects", &Camera::ClearPostEffects)
+        .Method("AddPostEffect", &Camera::AddPostEffect)
         .Method("Render", &Camera::Render)
         .Method("SetZoom", &Camera::SetZoom)
         .Method("GetGamma", &Camera::GetGamma)

@@ -1,0 +1,29 @@
+// Shared by the stages that place a model's vertices.
+#ifndef GEOMETRY_GLSL
+#define GEOMETRY_GLSL
+#include "Material.glsl"
+
+// A vertex in world space.
+struct Corner {
+    vec3 position;
+    vec3 normal;
+    vec2 texCoords;
+    vec4 color;
+    float displacement; // the vertex's weight times the entity's scale
+    int material;
+    int node;
+};
+
+// `face` is the view of a cube that is being drawn, else 0.
+vec4 ToClipSpace(vec3 position, int face) {
+    vec4 clip = CameraProjectionView(draw.camera, face) * vec4(position, 1);
+    clip.z = (clip.z + clip.w) * 0.5;
+    return clip;
+}
+
+// The engine's quaternions are the conjugates of the textbook ones.
+vec3 Rotate(vec4 rotation, vec3 v) {
+    return v + 2.0 * cross(rotation.xyz, cross(rotation.xyz, v) - rotation.w * v);
+}
+
+#endif

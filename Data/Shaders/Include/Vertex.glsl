@@ -1,0 +1,83 @@
+// The vertex stage of models. Define SKINNED for meshes with bones, and DEPTH_ONLY or PATCH when no fragment shader
+// follows directly.
+#extension GL_EXT_multiview : require
+#include "Geometry.glsl"
+
+layout(location = 0) in vec4 inPosition;
+layout(location = 1) in vec4 inTexCoords;
+layout(location = 2) in vec4 inFrame; // turns +Z into the normal
+layout(location = 3) in uvec4 inBonesOrColor;
+layout(location = 4) in vec4 inWeights; // of three bones, then of the displacement
+
+#if defined(PATCH)
+layout(location = 0) out Corner corner;
+#else
+invariant gl_Position; // the main pass compares its depth for equality with the pre-pass's
+#if !defined(DEPTH_ONLY)
+#define VARYING out
+#include "Varyings.glsl"
+#endif
+#endif
+
+// A bone is two texels: translation and scale, then rotation.
+void Skin(int skeleton, inout vec3 position, inout vec3 normal) {
+    vec4 weights = vec4(inWeights.xyz, max(1.0 - inWeights.x - inWeights.y - inWeights.z, 0.0));
+    if (skeleton < 0 || weights.x == 0.0) return;
+    weights /= dot(weights, vec4(1));
+
+    vec3 posedPosition = vec3(0), posedNormal = vec3(0);
+    for (int i = 0; i < 4; ++i) {
+        ivec2 texel = ivec2(2 * inBonesOrColor[i], skeleton);
+        vec4 placement = texelFetch(textures[draw.skeletonTexture], texel, 0);
+        vec4 rotation = texelFetch(textures[draw.skeletonTexture], texel + ivec2(1, 0), 0);
+        rotation *= inversesqrt(max(dot(rotation, rotation), 1e-8));
+        posedPosition += weights[i] * (Rotate(rotation, position) * placement.w + placement.xyz);
+        posedNormal += weights[i] * Rotate(rotation, normal);
+    }
+    position = posedPosition;
+    normal = posedNormal;
+}
+
+Corner ReadCorner() {
+    Corner result;
+    result.node = DrawNode(gl_InstanceIndex);
+    result.material = DrawMaterial(gl_BaseInstance);
+    result.color = NodeColor(result.node) * materials[result.material].color;
+
+    vec3 position = inPosition.xyz;
+    vec3 normal = Rotate(normalize(inFrame), vec3(0, 0, 1));
+#ifdef SKINNED
+    Skin(NodeSkeleton(result.node), position, normal);
+#else
+    result.color *= vec4(inBonesOrColor) / 255.0;
+#endif
+
+    mat4 matrix = NodeMatrix(result.node);
+    vec3 x = matrix[0].xyz, y = matrix[1].xyz, z = matrix[2].xyz;
+    mat3 cofactors = mat3(cross(y, z), cross(z, x), cross(x, y));
+    result.position = (matrix * vec4(position, 1)).xyz;
+    result.normal = normalize(cofactors * normal) * (dot(cofactors[2], z) < 0.0 ? -1.0 : 1.0);
+    result.displacement = inWeights.w * length(mat3(matrix) * normal);
+
+    vec4 mapping = NodeTextureMapping(result.node);
+    result.texCoords = inTexCoords.xy * mapping.xy + mapping.zw;
+    return result;
+}
+
+void main() {
+    Corner placed = ReadCorner();
+#if defined(PATCH)
+    corner = placed;
+#else
+    gl_Position = ToClipSpace(placed.position, gl_ViewIndex);
+    gl_PointSize = 1.0;
+#if !defined(DEPTH_ONLY)
+    fragment.position = placed.position;
+    fragment.normal = placed.normal;
+    fragment.texCoords = placed.texCoords;
+    fragment.color = placed.color;
+    fragment.material = placed.material;
+    fragment.node = placed.node;
+#endif
+#endif
+}

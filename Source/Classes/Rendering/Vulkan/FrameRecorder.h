@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Classes/Culling/VisibilityList.h"
+#include "Classes/Rendering/RenderHook.h"
+#include "Classes/Rendering/Vulkan/Attachments.h"
+
+namespace BrelkEngine::Render {
+
+class RenderLight;
+class RenderWorld;
+
+/// Records one frame of a window: shadow maps, probes, the cameras that draw into textures, then those of the window.
+class FrameRecorder {
+public:
+    /// Also makes the textures that the frame needs, so the device's uploads must be recorded after this.
+    FrameRecorder(GPUCommandBuffer& commands, const Culling::VisibilityList& list,
+                  std::shared_ptr<RenderBuffer> window);
+
+    /// Lets the world's hooks of that id record into `target`.
+    void RunHooks(HookId id, GPUCommandBuffer& target);
+
+    /// Fills the command buffer from its beginning to its end, and leaves the window's image ready to present.
+    void Record();
+
+private:
+    /// In drawing order.
+    enum class Stage { Shadow, Probe, Texture, Window };
+
+    struct View {
+        Stage stage;
+        std::shared_ptr<RenderCamera> camera;
+        const Culling::CameraVisibilityList* list;
+    };
+
+    void BindSharedData();
+    bool IsWindowOverwritten() const;
+    void DrawShadowMap(const RenderLight& light, const Culling::CameraVisibilityList& cameraList);
+    void DrawProbe(const RenderLight& probe, const Culling::CameraVisibilityList& cameraList);
+    void DrawCamera(RenderCamera& camera, const Culling::CameraVisibilityList& cameraList);
+
+    GPUCommandBuffer& commands;
+    const Culling::VisibilityList& list;
+    std::shared_ptr<RenderBuffer> window;
+    std::vector<View> views;
+    std::shared_ptr<RenderWorld> world;
+};
+
+} // namespace BrelkEngine::Render
