@@ -12,7 +12,6 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <sol/forward.hpp>
 #include <vector>
 
 namespace BrelkEngine {
@@ -26,7 +25,7 @@ class WidgetSprites;
 class Window;
 
 /// How a panel places its pixmap. All but PIXMAP_STRETCH keep the proportions and centre it.
-enum PixmapAlignment {
+enum PixmapAlignment : int {
     PIXMAP_CENTER,  ///< at its own size
     PIXMAP_FIT,     ///< shrunk into the client area, never enlarged
     PIXMAP_COVER,   ///< covering the panel, the excess cut off
@@ -49,8 +48,6 @@ public:
     /// Has the last word on a drop in a tree; `accepted` is what the built-in rules say.
     using DropCallback = std::function<bool(std::shared_ptr<Widget> dragged, std::shared_ptr<Widget> target,
                                             int position, bool accepted)>;
-
-    static void BindClass(sol::state_view lua);
 
     /// `className` must be a literal; layout files hold it in upper case.
     explicit Widget(const char* className = "Widget");

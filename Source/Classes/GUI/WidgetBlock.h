@@ -32,6 +32,11 @@ struct WidgetBlock {
     /// Shows an icon, or none, at `scale` times the interface's scale, and takes its size. Rasterises only on change.
     void SetIcon(float interfaceScale, std::shared_ptr<Icon> value, float scale, const Vec4& tint);
 
+    /// Each sets everything that its kind of block needs, and makes the block visible.
+    void ShowRect(const iVec2& at, const iVec2& extent, const Vec4& fill, int cornerRadius = 0, float shade = 1);
+    void ShowOutline(const iVec2& at, const iVec2& extent, const Vec4& ink, int cornerRadius = 0);
+    void ShowText(const WString& value, const iVec2& at, const iVec2& extent, const Vec4& ink, int flags = TEXT_LEFT);
+
     bool hidden = true;
 
     /// In pixels from the widget's top-left corner.

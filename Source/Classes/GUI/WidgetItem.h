@@ -10,7 +10,7 @@ class Icon;
 class Object;
 class Pixmap;
 
-enum WidgetState { STATE_MIXED = -1, STATE_OFF = 0, STATE_ON = 1 };
+enum WidgetState : int { STATE_MIXED = -1, STATE_OFF = 0, STATE_ON = 1 };
 
 /// One entry of a list, drop-down list, tab strip or button strip.
 struct WidgetItem {

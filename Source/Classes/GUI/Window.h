@@ -10,7 +10,6 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <sol/forward.hpp>
 #include <vector>
 
 namespace BrelkEngine {
@@ -44,8 +43,6 @@ enum WindowStyles {
 /// Main thread only, except for the two handles.
 class Window : public Object, private Desktop::WindowListener {
 public:
-    static void BindClass(sol::state_view lua);
-
     Window();
     ~Window() override;
 
@@ -184,7 +181,6 @@ public:
 
 private:
     friend std::shared_ptr<Interface> CreateInterface(std::shared_ptr<Window> window);
-    friend std::shared_ptr<Window> ActiveWindow();
     friend iVec2 TransformCoord(int x, int y, const std::shared_ptr<Window>& from, const std::shared_ptr<Window>& to);
 
     static constexpr int KEY_COUNT = 256;
@@ -246,6 +242,7 @@ private:
 
     WString text;
     int style = 0;
+    float scale = 1;
     iVec2 creationSize, minimumSize;
     Desktop::WindowState state = Desktop::WindowState::Normal;
     std::optional<SizeMove> sizeMove;

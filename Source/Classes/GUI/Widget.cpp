@@ -1,0 +1,205 @@
+#include "Classes/GUI/Widget.h"
+
+#include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Rectangles.h"
+#include "Classes/GUI/SpriteCanvas.h"
+
+#include <algorithm>
+#include <climits>
+
+namespace BrelkEngine {
+
+Widget::Widget(const char* className) : className(className) {}
+
+Widget::~Widget() {
+    kids.clear();
+}
+
+bool Widget::Initialize(const WString& newText, int x, int y, int width, int height, std::shared_ptr<Widget> container,
+                        int newStyle) {
+    if (!container) return false;
+    parent = container;
+    interface = container->interface;
+    container->kids.push_back(Self<Widget>());
+    Attach(newText, x, y, width, height, newStyle);
+    return true;
+}
+
+bool Widget::Initialize(const WString& newText, int x, int y, int width, int height, std::shared_ptr<Interface> owner,
+                        int newStyle) {
+    if (!owner) return false;
+    interface = owner;
+    std::erase_if(owner->topLevelWidgets, [](const auto& entry) { return entry.expired(); });
+    owner->topLevelWidgets.push_back(Self<Widget>());
+    Attach(newText, x, y, width, height, newStyle);
+    return true;
+}
+
+void Widget::Attach(const WString& newText, int x, int y, int width, int height, int newStyle) {
+    text = newText;
+    position = iVec2(x, y);
+    size = iVec2(width, height);
+    style = newStyle;
+    MeasureEdgeDistances();
+    if (const auto ui = GetInterface()) colors = ui->GetColorScheme();
+    RefreshIcons();
+    UpdateClipRegion();
+    Invalidate();
+}
+
+std::shared_ptr<Window> Widget::GetWindow() const {
+    const auto ui = GetInterface();
+    return ui ? ui->GetWindow() : nullptr;
+}
+
+bool Widget::Contains(const std::shared_ptr<Widget>& widget) const {
+    for (auto ancestor = widget; ancestor; ancestor = ancestor->GetParent())
+        if (ancestor.get() == this) return true;
+    return false;
+}
+
+void Widget::SetParent(std::shared_ptr<Widget> newParent) {
+    const auto oldParent = GetParent();
+    if (newParent == oldParent || Contains(newParent)) return;
+
+    const auto self = Self<Widget>();
+    Invalidate();
+    BeginUpdate();
+    if (oldParent) std::erase(oldParent->kids, self);
+    parent = newParent;
+    if (newParent) newParent->kids.push_back(self);
+    AdoptInterface(newParent ? newParent->GetInterface() : GetInterface());
+    ForceShape(position, size);
+    EndUpdate();
+}
+
+void Widget::SetParent(std::shared_ptr<Widget> newParent, int index) {
+    if (!newParent) return Widget::SetParent(nullptr);
+    CheckIndex(index, newParent->kids.size() + 1);
+    if (Contains(newParent)) return;
+
+    const auto self = Self<Widget>();
+    const auto oldParent = GetParent();
+    if (oldParent) {
+        auto& siblings = oldParent->kids;
+        if (oldParent == newParent && std::ranges::find(siblings, self) - siblings.begin() < index) --index;
+        std::erase(siblings, self);
+    }
+    newParent->kids.insert(newParent->kids.begin() + index, self);
+    parent = newParent;
+    if (oldParent != newParent) AdoptInterface(newParent->GetInterface());
+}
+
+/// Follows a change of parent, which may have taken the subtree out of sight or into another interface.
+void Widget::AdoptInterface(const std::shared_ptr<Interface>& owner) {
+    interface = owner;
+    sprites.reset();
+    QueueSpriteUpdate(false);
+    for (const auto& kid : kids) kid->AdoptInterface(owner);
+}
+
+std::shared_ptr<Widget> Widget::FindChild(const WString& name, bool recursive) {
+    const WString wanted = name.Lower();
+    for (const auto& kid : kids)
+        if (kid->text.Lower() == wanted) return kid;
+    if (!recursive) return nullptr;
+    for (const auto& kid : kids)
+        if (auto found = kid->FindChild(name, true)) return found;
+    return nullptr;
+}
+
+std::shared_ptr<Widget> Widget::GetNextSibling() const {
+    return GetSibling(1);
+}
+
+std::shared_ptr<Widget> Widget::GetPrevSibling() const {
+    return GetSibling(-1);
+}
+
+std::shared_ptr<Widget> Widget::GetSibling(int step) const {
+    const auto container = GetParent();
+    if (!container || container->kids.size() < 2) return nullptr;
+    const auto& siblings = container->kids;
+    const auto index = std::ranges::find(siblings, this, &std::shared_ptr<Widget>::get) - siblings.begin();
+    return siblings[(index + std::ssize(siblings) + step) % siblings.size()];
+}
+
+std::shared_ptr<Widget> Widget::GetWidgetAtPoint(int x, int y) {
+    if (!interactive || !expanded) return nullptr;
+    if (GlobalClientRect(*this).Contains(x, y)) {
+        for (auto kid = kids.rbegin(); kid != kids.rend(); ++kid) {
+            if ((*kid)->hidden || !GlobalRect(**kid).Contains(x, y)) continue;
+            if (auto found = (*kid)->GetWidgetAtPoint(x, y)) return found;
+        }
+    }
+    return Self<Widget>();
+}
+
+void Widget::Hide() {
+    if (hidden) return;
+    const auto self = Self<Widget>();
+    const auto ui = GetInterface();
+    const iVec2 pointer = ui ? ui->mousePosition : iVec2();
+    if (ui) {
+        const bool focused = HasFocus();
+        const auto pointed = GetWidgetAtPoint(pointer.x, pointer.y);
+        (pointed ? pointed : self)->MouseLeave(INT_MAX, INT_MAX);
+        if (focused) LoseFocus();
+    }
+
+    Invalidate();
+    hidden = true;
+    if (sprites) sprites->Hide();
+    QueueSpriteUpdate(true);
+    if (const auto uncovered = ui ? ui->GetWidgetAtPoint(pointer.x, pointer.y) : nullptr;
+        uncovered && Contains(ui->GetHoveredWidget()))
+        ui->SetCursor(uncovered->cursor);
+    if (const auto container = GetParent(); container && !container->GetHidden(true)) container->Redraw();
+}
+
+void Widget::Show() {
+    if (!hidden) return;
+    const auto self = Self<Widget>();
+    hidden = false;
+    if (const auto ui = GetInterface()) {
+        const iVec2 pointer = ui->mousePosition;
+        auto pointed = GetWidgetAtPoint(pointer.x, pointer.y);
+        if (!pointed) pointed = self;
+        const iVec2 local = pointer - pointed->GetPosition(true);
+        if (pointed->IsInside(local.x, local.y))
+            pointed->MouseEnter(local.x, local.y);
+        else
+            pointed->MouseLeave(local.x, local.y);
+        pointed->MouseMove(local.x, local.y);
+    }
+
+    const auto container = GetParent();
+    (container ? container : self)->Redraw();
+    if (sprites && !GetHidden(true)) sprites->Show(*this);
+    QueueSpriteUpdate(true);
+}
+
+void Widget::SetHidden(bool hide) {
+    hide ? Hide() : Show();
+}
+
+bool Widget::GetHidden(bool recursive) const {
+    if (hidden || !recursive) return hidden;
+    const auto container = GetParent();
+    return container && container->GetHidden(true);
+}
+
+void Widget::Enable() {
+    if (std::exchange(disabled, false)) Redraw();
+}
+
+void Widget::Disable() {
+    if (!std::exchange(disabled, true)) Redraw();
+}
+
+bool Widget::GetDisabled() const {
+    const auto container = GetParent();
+    return disabled || (container && container->GetDisabled());
+}
+
+} // namespace BrelkEngine

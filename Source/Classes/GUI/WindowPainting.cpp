@@ -1,0 +1,134 @@
+#include "Classes/GUI/Window.h"
+
+#include "Classes/Core/Event.h"
+#include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Rectangles.h"
+#include "Classes/GUI/ScopedFlag.h"
+#include "Classes/Images/Bitmap.h"
+#include "Classes/Images/Font.h"
+#include "Classes/Images/Pixmap.h"
+#include "Platform/Desktop/MessageLoop.h"
+#include "Platform/Desktop/Painter.h"
+
+namespace BrelkEngine {
+
+using Desktop::Painter;
+using Desktop::Rect;
+
+namespace {
+
+Desktop::TextLayout ToTextLayout(int flags) {
+    using Layout = Desktop::TextLayout;
+    return {.alignment = flags & TEXT_CENTER  ? Layout::Center
+                         : flags & TEXT_RIGHT ? Layout::Right
+                                              : Layout::Left,
+            .middle = (flags & TEXT_MIDDLE) != 0,
+            .wrap = (flags & TEXT_WORDWRAP) != 0};
+}
+
+} // namespace
+
+void Window::Redraw() {
+    for (const auto& ui : std::vector(interfaces))
+        if (!ui->GetHidden()) ui->UpdateLayout();
+}
+
+void Window::OnExpose(const Rect& area) {
+    Invalidate(area.x, area.y, area.width, area.height);
+}
+
+void Window::Invalidate(int x, int y, int width, int height) {
+    const Rect area = Rect{x, y, width, height}.Intersection(ToRect({}, ClientSize()));
+    if (hidden || area.Empty()) return;
+    invalidArea = invalidArea.Union(area);
+    if (pendingPaint) return;
+
+    pendingPaint = std::make_unique<Desktop::Ticker>(0, [this] {
+        pendingPaint.reset();
+        const Rect due = std::exchange(invalidArea, {});
+        if (sizeMove) sizeMove->painted = true;
+        Paint(due.x, due.y, due.width, due.height);
+    });
+}
+
+void Window::Paint(int x, int y, int width, int height) {
+    const Rect client = ToRect({}, ClientSize());
+    const Rect area = Rect{x, y, width, height}.Intersection(client);
+    if (painting || area.Empty() || GetFramebuffer()) return;
+
+    const auto self = Self();
+    const ScopedFlag guard(painting);
+    painter->Reserve(client.Extent());
+    painter->SetClipRect(area);
+    SendEvent(EVENT_WINDOWPAINT, 0, area.x, area.y, area.width, area.height);
+    native->Present(*painter, area);
+}
+
+void Window::PaintWidget(const std::shared_ptr<Widget>& widget, int x, int y, int width, int height) {
+    const auto ui = widget->GetInterface();
+    const Rect bounds = GlobalRect(*widget);
+    const Rect visible = bounds.Intersection({x, y, width, height});
+    if (!ui || visible.Empty()) return;
+
+    painter->SetClipRect(visible);
+    painter->SetFont(ui->GetScale() * widget->GetFontScale(), widget->GetFontBold());
+    const iVec2 origin(bounds.x, bounds.y);
+    for (WidgetBlock& block : widget->GetBlocks()) {
+        if (block.hidden || block.color.a <= 0) continue;
+        if (block.icon) block.SetIcon(ui->GetScale(), block.icon, block.iconscale, block.color);
+        if (!ToRect(origin + block.position, block.size).Intersection(visible).Empty()) PaintBlock(block, origin);
+    }
+
+    const Rect inner = GlobalClientRect(*widget).Intersection(visible);
+    if (inner.Empty() || widget->GetCollapsed()) return;
+    for (const auto& kid : widget->GetKids())
+        if (!kid->GetHidden()) PaintWidget(kid, inner.x, inner.y, inner.width, inner.height);
+}
+
+void Window::PaintBlock(WidgetBlock& block, const iVec2& origin) {
+    const Rect rect = ToRect(origin + block.position, block.size);
+    const Vec4& color = block.color;
+
+    if (block.pixmap) {
+        const auto bitmap = block.pixmap->GetBitmap();
+        if (!bitmap) return;
+        painter->SetColor({color.r, color.g, color.b, color.a});
+        painter->DrawImage({bitmap->pixels.data(), {bitmap->width, bitmap->height}}, rect,
+                           block.filter != TEXTUREFILTER_NEAREST, block.radius);
+        return;
+    }
+
+    painter->SetColor({color.r, color.g, color.b, color.a * block.gradient});
+    if (block.istext) {
+        painter->DrawText(block.text.ToUtf8(), rect, ToTextLayout(block.textflags));
+    } else if (!block.icon) {
+        const Vec4 lower = color * block.gradient;
+        painter->SetSecondColor({lower.r, lower.g, lower.b});
+        using Fill = Painter::Fill;
+        painter->DrawRect(rect,
+                          block.outline        ? Fill::Outline
+                          : block.gradient < 1 ? Fill::Gradient
+                                               : Fill::Solid,
+                          block.radius);
+    }
+}
+
+int Window::GetFontHeight(const std::shared_ptr<Font>& font, float size, bool bold) {
+    if (font) return int(font->GetHeight(int(size)));
+    painter->SetFont(size, bold);
+    return painter->GetFontHeight();
+}
+
+int Window::GetLineHeight(const std::shared_ptr<Font>& font, float size, bool bold) {
+    if (font) return GetFontHeight(font, size, bold);
+    painter->SetFont(size, bold);
+    return painter->GetLineHeight();
+}
+
+int Window::GetTextWidth(const std::shared_ptr<Font>& font, float size, const WString& sample, bool bold) {
+    if (font) return font->GetTextWidth(sample, int(size));
+    painter->SetFont(size, bold);
+    return painter->GetTextWidth(sample.ToUtf8());
+}
+
+} // namespace BrelkEngine

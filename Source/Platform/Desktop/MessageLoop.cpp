@@ -1,0 +1,64 @@
+#include "Platform/Desktop/MessageLoop.h"
+
+#include <atomic>
+#include <exception>
+#include <glib.h>
+#include <utility>
+
+namespace BrelkEngine::Desktop {
+namespace {
+
+/// Handlers that keep making new work must not hold up the caller's own loop.
+constexpr gint64 LONGEST_PUMP_MICROSECONDS = 50'000;
+
+std::exception_ptr pendingException;
+std::atomic<bool> wakePending;
+
+bool Iterate(bool block) {
+    const bool handled = g_main_context_iteration(nullptr, block);
+    if (pendingException) std::rethrow_exception(std::exchange(pendingException, nullptr));
+    return handled;
+}
+
+} // namespace
+
+void PumpMessages() {
+    const gint64 deadline = g_get_monotonic_time() + LONGEST_PUMP_MICROSECONDS;
+    while (Iterate(false) && g_get_monotonic_time() < deadline) {
+    }
+}
+
+void WaitForMessage() {
+    Iterate(true);
+}
+
+void WakeMessageLoop() {
+    // A source, unlike a plain wake-up, is not lost when the loop is only about to sleep.
+    if (wakePending.exchange(true)) return;
+    g_idle_add([](gpointer) { return gboolean(wakePending = false); }, nullptr);
+}
+
+void RunHandler(const std::function<void()>& handler) {
+    try {
+        handler();
+    } catch (...) {
+        if (!pendingException) pendingException = std::current_exception();
+    }
+}
+
+Ticker::Ticker(int milliseconds, std::function<void()> callback) {
+    using Callback = std::function<void()>;
+    const auto tick = [](gpointer data) {
+        RunHandler(*static_cast<Callback*>(data));
+        return gboolean(G_SOURCE_CONTINUE);
+    };
+    const auto release = [](gpointer data) { delete static_cast<Callback*>(data); };
+    source = g_timeout_add_full(milliseconds > 0 ? G_PRIORITY_DEFAULT : G_PRIORITY_HIGH_IDLE, milliseconds, tick,
+                                new Callback(std::move(callback)), release);
+}
+
+Ticker::~Ticker() {
+    g_source_remove(source);
+}
+
+} // namespace BrelkEngine::Desktop

@@ -1,0 +1,169 @@
+#include "Platform/Desktop/SystemDialogs.h"
+
+#include "Classes/Core/GameEngine.h"
+#include "Platform/Desktop/X11/X11System.h"
+
+#include <atomic>
+#include <cmath>
+#include <future>
+
+namespace BrelkEngine::Desktop {
+namespace {
+
+/// How long another thread waits for the main thread to take up its message box.
+constexpr std::chrono::seconds MAIN_THREAD_PATIENCE{2};
+
+using Dialog = Handle<GtkWidget, gtk_widget_destroy>;
+
+/// Null when nobody can answer a dialog.
+X11System* AttendedDesktop() {
+    return Core::IsUnattended() ? nullptr : dynamic_cast<X11System*>(GetWindowSystem());
+}
+
+std::string Valid(const std::string& text) {
+    return Handle<char, g_free>(g_utf8_make_valid(text.data(), gssize(text.size()))).get();
+}
+
+/// "png" gives "*.[pP][nN][gG]".
+std::string PatternOf(const std::string& extension) {
+    if (extension == "*") return extension;
+    std::string pattern = "*.";
+    for (const char c : extension)
+        pattern += g_ascii_isalpha(c) ? std::string{'[', g_ascii_tolower(c), g_ascii_toupper(c), ']'} : std::string{c};
+    return pattern;
+}
+
+std::vector<GtkFileFilter*> AddFilters(GtkFileChooser* chooser, const FileRequest& request) {
+    std::vector<GtkFileFilter*> added;
+    for (const FileFilter& group : request.filters) {
+        GtkFileFilter* filter = added.emplace_back(gtk_file_filter_new());
+        gtk_file_filter_set_name(filter, Valid(group.description).c_str());
+        for (const auto& extension : group.extensions)
+            gtk_file_filter_add_pattern(filter, PatternOf(extension).c_str());
+        gtk_file_chooser_add_filter(chooser, filter);
+    }
+    if (size_t(request.filterIndex) < added.size()) gtk_file_chooser_set_filter(chooser, added[request.filterIndex]);
+    return added;
+}
+
+void ProposePath(GtkFileChooser* chooser, const FileRequest& request) {
+    const Handle<char, g_free> folder(
+        g_canonicalize_filename(request.folder.empty() ? "." : request.folder.c_str(), nullptr));
+    if (!request.folder.empty() && g_file_test(folder.get(), G_FILE_TEST_IS_DIR))
+        gtk_file_chooser_set_current_folder(chooser, folder.get());
+    if (request.name.empty()) return;
+
+    const std::string path = folder.get() + ("/" + request.name);
+    if (request.kind == FileRequest::Save)
+        gtk_file_chooser_set_current_name(chooser, Valid(request.name).c_str());
+    else if (g_file_test(path.c_str(), G_FILE_TEST_EXISTS))
+        gtk_file_chooser_set_filename(chooser, path.c_str());
+}
+
+class GtkDialogs : public SystemDialogs {
+public:
+    std::optional<FileChoice> ChooseFile(const FileRequest& request) override {
+        X11System* desktop = AttendedDesktop();
+        if (!desktop) {
+            Print(request.title);
+            return std::nullopt;
+        }
+
+        constexpr struct {
+            GtkFileChooserAction action;
+            const char* button;
+        } KINDS[] = {{GTK_FILE_CHOOSER_ACTION_OPEN, "_Open"},
+                     {GTK_FILE_CHOOSER_ACTION_SAVE, "_Save"},
+                     {GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER, "_Select"}};
+        const Dialog dialog(gtk_file_chooser_dialog_new(Valid(request.title).c_str(), nullptr,
+                                                        KINDS[request.kind].action, "_Cancel", GTK_RESPONSE_CANCEL,
+                                                        KINDS[request.kind].button, GTK_RESPONSE_ACCEPT, nullptr));
+        GtkFileChooser* chooser = GTK_FILE_CHOOSER(dialog.get());
+        gtk_dialog_set_default_response(GTK_DIALOG(dialog.get()), GTK_RESPONSE_ACCEPT);
+        gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
+        const auto filters = AddFilters(chooser, request);
+        ProposePath(chooser, request);
+
+        if (desktop->RunDialog(dialog.get()) != GTK_RESPONSE_ACCEPT) return std::nullopt;
+        const Handle<char, g_free> path(gtk_file_chooser_get_filename(chooser));
+        if (!path) return std::nullopt;
+        const auto chosen = std::ranges::find(filters, gtk_file_chooser_get_filter(chooser));
+        return FileChoice{path.get(), chosen == filters.end() ? -1 : int(chosen - filters.begin())};
+    }
+
+    std::optional<Rgb> ChooseColor(Rgb initial) override {
+        constexpr auto TITLE = "Color";
+        X11System* desktop = AttendedDesktop();
+        if (!desktop) {
+            Print(TITLE);
+            return std::nullopt;
+        }
+
+        const Dialog dialog(gtk_color_chooser_dialog_new(TITLE, nullptr));
+        GdkRGBA color{initial.r / 255.0, initial.g / 255.0, initial.b / 255.0, 1};
+        g_object_set(dialog.get(), "use-alpha", false, "rgba", &color, "show-editor", true, nullptr);
+        if (desktop->RunDialog(dialog.get()) != GTK_RESPONSE_OK) return std::nullopt;
+        gtk_color_chooser_get_rgba(GTK_COLOR_CHOOSER(dialog.get()), &color);
+        const auto byte = [](double channel) { return uint8_t(std::lround(channel * 255)); };
+        return Rgb{byte(color.red), byte(color.green), byte(color.blue)};
+    }
+};
+
+Core::MessageAnswer ShowOnThisThread(const Core::MessageBox& box) {
+    X11System* desktop = AttendedDesktop();
+    if (!desktop) return Core::AnswerUnattended(box);
+
+    const Dialog dialog(gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL,
+                                               box.critical ? GTK_MESSAGE_WARNING : GTK_MESSAGE_OTHER, GTK_BUTTONS_NONE,
+                                               "%s", Valid(box.text.ToUtf8()).c_str()));
+    GtkDialog* buttons = GTK_DIALOG(dialog.get());
+    const bool threeWay = box.buttons == Core::MessageButtons::YesNoCancel;
+    if (box.buttons != Core::MessageButtons::Ok) gtk_dialog_add_button(buttons, "_Cancel", GTK_RESPONSE_CANCEL);
+    if (threeWay) gtk_dialog_add_button(buttons, "_No", GTK_RESPONSE_NO);
+    gtk_dialog_add_button(buttons, threeWay ? "_Yes" : "_OK", GTK_RESPONSE_YES);
+    gtk_dialog_set_default_response(buttons, GTK_RESPONSE_YES);
+    gtk_window_set_title(GTK_WINDOW(dialog.get()), Valid(box.title.ToUtf8()).c_str());
+    gtk_window_set_keep_above(GTK_WINDOW(dialog.get()), true);
+
+    using Answer = Core::MessageAnswer;
+    const int response = desktop->RunDialog(dialog.get());
+    return response == GTK_RESPONSE_YES ? Answer::Yes : response == GTK_RESPONSE_NO ? Answer::No : Answer::Cancel;
+}
+
+Core::MessageAnswer ShowOnMainThread(const Core::MessageBox& box) {
+    struct Request {
+        Core::MessageBox box;
+        std::atomic<bool> claimed = false;
+        std::promise<Core::MessageAnswer> answer = {};
+    };
+    const auto request = std::make_shared<Request>();
+    request->box = box;
+    auto answer = request->answer.get_future();
+    const Ticker show(0, [request] {
+        if (!request->claimed.exchange(true)) request->answer.set_value(ShowOnThisThread(request->box));
+    });
+
+    // The main thread may well be waiting for this one.
+    const bool ignored =
+        answer.wait_for(MAIN_THREAD_PATIENCE) == std::future_status::timeout && !request->claimed.exchange(true);
+    return ignored ? Core::AnswerUnattended(box) : answer.get();
+}
+
+SystemDialogs* replacementDialogs = nullptr;
+
+} // namespace
+
+SystemDialogs& GetSystemDialogs() {
+    return replacementDialogs ? *replacementDialogs : Core::Global<GtkDialogs>();
+}
+
+void SetSystemDialogs(SystemDialogs* replacement) {
+    replacementDialogs = replacement;
+}
+
+Core::MessageAnswer ShowMessageBox(const Core::MessageBox& box) {
+    if (Core::IsUnattended() || !g_getenv("DISPLAY")) return Core::AnswerUnattended(box);
+    return Core::IsMainThread() ? ShowOnThisThread(box) : ShowOnMainThread(box);
+}
+
+} // namespace BrelkEngine::Desktop

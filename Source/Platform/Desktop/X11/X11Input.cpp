@@ -1,0 +1,136 @@
+#include "Classes/Core/Report.h"
+#include "Platform/Desktop/Input.h"
+#include "Platform/Desktop/X11/X11System.h"
+#include "Platform/Desktop/X11/X11Window.h"
+
+#include <X11/extensions/XInput2.h>
+#include <span>
+
+namespace BrelkEngine::Desktop {
+namespace {
+
+/// A run of `count` key symbols and the KeyCode of the first.
+const struct {
+    unsigned symbol;
+    int key;
+    unsigned count = 1;
+} KEYS[] = {
+    // clang-format off
+    {GDK_KEY_a, KEY_A, 26}, {GDK_KEY_0, KEY_D0, 10}, {GDK_KEY_KP_0, KEY_NUMPAD0, 10}, {GDK_KEY_F1, KEY_F1, 24},
+    {GDK_KEY_BackSpace, KEY_BACKSPACE}, {GDK_KEY_Tab, KEY_TAB}, {GDK_KEY_Return, KEY_ENTER},
+    {GDK_KEY_Escape, KEY_ESCAPE}, {GDK_KEY_space, KEY_SPACE}, {GDK_KEY_Pause, KEY_PAUSE},
+    {GDK_KEY_Shift_L, KEY_SHIFT}, {GDK_KEY_Shift_R, KEY_SHIFT}, {GDK_KEY_Control_L, KEY_CONTROL},
+    {GDK_KEY_Control_R, KEY_CONTROL}, {GDK_KEY_Alt_L, KEY_ALT}, {GDK_KEY_Alt_R, KEY_ALT},
+    {GDK_KEY_Super_L, KEY_LEFTSUPER, 2}, {GDK_KEY_Menu, KEY_CONTEXTMENU}, {GDK_KEY_Print, KEY_PRINTSCREEN},
+    {GDK_KEY_Caps_Lock, KEY_CAPSLOCK}, {GDK_KEY_Num_Lock, KEY_NUMLOCK}, {GDK_KEY_Scroll_Lock, KEY_SCROLLLOCK},
+    {GDK_KEY_Home, KEY_HOME, 5}, {GDK_KEY_Page_Up, KEY_PAGEUP, 3}, {GDK_KEY_Insert, KEY_INSERT},
+    {GDK_KEY_Delete, KEY_DELETE},
+    {GDK_KEY_KP_Home, KEY_HOME, 5}, {GDK_KEY_KP_Page_Up, KEY_PAGEUP, 3}, {GDK_KEY_KP_Insert, KEY_INSERT, 2},
+    {GDK_KEY_KP_Begin, KEY_CLEAR}, {GDK_KEY_KP_Enter, KEY_ENTER}, {GDK_KEY_KP_Multiply, KEY_NUMPADMULTIPLY, 2},
+    {GDK_KEY_KP_Separator, KEY_NUMPADPERIOD}, {GDK_KEY_KP_Subtract, KEY_NUMPADSUBTRACT, 3},
+    {GDK_KEY_semicolon, KEY_SEMICOLON}, {GDK_KEY_equal, KEY_EQUALS}, {GDK_KEY_plus, KEY_EQUALS},
+    {GDK_KEY_comma, KEY_COMMA, 4}, {GDK_KEY_grave, KEY_TILDE}, {GDK_KEY_bracketleft, KEY_OPENBRACKET, 3},
+    {GDK_KEY_apostrophe, KEY_QUOTES},
+    // clang-format on
+};
+
+int KeyOfSymbol(unsigned symbol) {
+    for (const auto& run : KEYS)
+        if (symbol - run.symbol < run.count) return run.key + int(symbol - run.symbol);
+    return 0;
+}
+
+/// 0 for a key without a code. Letters follow the layout, and Shift changes nothing.
+int TranslateKey(GdkDisplay* display, const GdkEventKey& event) {
+    if (event.keyval >= GDK_KEY_KP_Space && event.keyval <= GDK_KEY_KP_Equal) return KeyOfSymbol(event.keyval);
+
+    GdkKeymap* keymap = gdk_keymap_get_for_display(display);
+    const auto keyAt = [&](int group, int modifiers) {
+        unsigned symbol = 0;
+        gdk_keymap_translate_keyboard_state(keymap, event.hardware_keycode, GdkModifierType(modifiers), group, &symbol,
+                                            nullptr, nullptr, nullptr);
+        return KeyOfSymbol(gdk_keyval_to_lower(symbol));
+    };
+
+    // Some layouts have their digits on the shifted level; others have their Latin letters in another group.
+    const int shifted = keyAt(event.group, GDK_SHIFT_MASK);
+    if (shifted >= KEY_D0 && shifted <= KEY_D9) return shifted;
+    for (const int group : {int(event.group), 0, 1, 2, 3})
+        if (const int key = keyAt(group, 0)) return key;
+    return 0;
+}
+
+/// 0 when the key stands for none.
+char16_t ControlCharacterOf(int key, unsigned modifiers) {
+    const bool control = (modifiers & (GDK_CONTROL_MASK | GDK_MOD1_MASK)) == GDK_CONTROL_MASK;
+    if (key == KEY_BACKSPACE) return control ? CHARACTER_DELETE_WORD : CHARACTER_BACKSPACE;
+    return control && key >= KEY_A && key <= KEY_Z ? char16_t(key - KEY_A + 1) : 0;
+}
+
+} // namespace
+
+void X11System::HandleKey(GdkEventKey& event, std::shared_ptr<X11Window> window) {
+    if (auto focused = focus.lock()) window = std::move(focused);
+
+    const bool down = event.type == GDK_KEY_PRESS;
+    const auto held = heldKeys.extract(event.hardware_keycode);
+    const int key = down || held.empty() ? TranslateKey(display, event) : held.mapped();
+    if (down) heldKeys[event.hardware_keycode] = key;
+
+    const bool composing = gtk_im_context_filter_keypress(composer.get(), &event);
+    std::u16string typed = WString(std::exchange(composedText, {}));
+    if (const char16_t control = down && !composing ? ControlCharacterOf(key, event.state) : 0) typed += control;
+
+    if (key != 0) window->Tell(&WindowListener::OnKey, key, down);
+    for (const char16_t unit : typed) window->Tell(&WindowListener::OnCharacter, unit);
+}
+
+/// Raw motion comes for the whole screen, so it is only asked for while one of our windows has the focus.
+void X11System::ListenToRawMotion(bool listen) {
+    unsigned char bits[XIMaskLen(XI_RawMotion)] = {};
+    if (listen) XISetMask(bits, XI_RawMotion);
+    XIEventMask mask{XIAllMasterDevices, sizeof bits, bits};
+    const ErrorTrap trap;
+    if (!inputExtension || XISelectEvents(server, root, &mask, 1) != Success)
+        Warn("Error: Failed to register raw input devices.");
+    pointerDevices.clear();
+}
+
+X11System::PointerDevice& X11System::GetPointerDevice(int id) {
+    const auto [entry, added] = pointerDevices.try_emplace(id);
+    PointerDevice& device = entry->second;
+    if (!added) return device;
+
+    const ErrorTrap trap;
+    int count = 0;
+    const Handle<XIDeviceInfo, XIFreeDeviceInfo> info(XIQueryDevice(server, id, &count));
+    if (!info) return device;
+    const int screen[] = {DisplayWidth(server, DefaultScreen(server)), DisplayHeight(server, DefaultScreen(server))};
+    for (const XIAnyClassInfo* feature : std::span(info->classes, info->num_classes)) {
+        if (feature->type != XIValuatorClass) continue;
+        const auto* axis = reinterpret_cast<const XIValuatorClassInfo*>(feature);
+        if (axis->number > 1 || axis->mode != XIModeAbsolute || axis->max <= axis->min) continue;
+        device.absolute = true;
+        device.pixelsPerUnit[axis->number] = screen[axis->number] / (axis->max - axis->min);
+    }
+    return device;
+}
+
+void X11System::HandleRawMotion(const XGenericEventCookie& cookie) {
+    const auto window = cookie.evtype == XI_RawMotion && cookie.data ? focus.lock() : nullptr;
+    if (!window) return;
+    const auto& event = *static_cast<const XIRawEvent*>(cookie.data);
+    PointerDevice& device = GetPointerDevice(event.sourceid);
+
+    // Tablets and virtual machines report positions instead of motion.
+    double motion[2] = {};
+    const double* reading = event.raw_values;
+    for (int axis = 0; axis < 2 && event.valuators.mask_len > 0; ++axis) {
+        if (!XIMaskIsSet(event.valuators.mask, axis)) continue;
+        const double value = *reading++ * device.pixelsPerUnit[axis];
+        motion[axis] = device.absolute ? value - std::exchange(device.last[axis], value).value_or(value) : value;
+    }
+    window->Tell(&WindowListener::OnRawMotion, float(motion[0]), float(motion[1]));
+}
+
+} // namespace BrelkEngine::Desktop

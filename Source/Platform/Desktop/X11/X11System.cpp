@@ -1,0 +1,337 @@
+#include "Platform/Desktop/X11/X11System.h"
+
+#include "Classes/Core/GameEngine.h"
+#include "Platform/Desktop/Painter.h"
+#include "Platform/Desktop/X11/X11Window.h"
+
+#include <cerrno>
+#include <filesystem>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace BrelkEngine::Desktop {
+namespace {
+
+/// How long a window manager may take to move the focus before the request counts as refused.
+constexpr int FOCUS_PATIENCE_MILLISECONDS = 1500;
+
+/// Marks a request as made for the user, which window managers do not second-guess.
+constexpr long SOURCE_USER = 2;
+
+constexpr long LONGEST_PROPERTY = 1 << 16;
+
+struct Property {
+    Handle<unsigned char, XFree> data;
+    int format = 0;
+    unsigned long count = 0;
+};
+
+Property ReadProperty(::Display* server, XID window, const char* name) {
+    const ErrorTrap trap;
+    Property property;
+    Atom type = None;
+    unsigned long rest = 0;
+    unsigned char* data = nullptr;
+    if (XGetWindowProperty(server, window, gdk_x11_get_xatom_by_name(name), 0, LONGEST_PROPERTY, False, AnyPropertyType,
+                           &type, &property.format, &property.count, &rest, &data) != Success)
+        return {};
+    property.data.reset(data);
+    return property;
+}
+
+/// Takes the family of the desktop's font, unless that is only the toolkit's fallback.
+void AdoptDesktopFont() {
+    char* setting = nullptr;
+    g_object_get(gtk_settings_get_default(), "gtk-font-name", &setting, nullptr);
+    const Handle<char, g_free> name(setting);
+    const Handle<PangoFontDescription, pango_font_description_free> font(
+        pango_font_description_from_string(name ? name.get() : ""));
+    const char* family = pango_font_description_get_family(font.get());
+    if (family && g_ascii_strcasecmp(family, "Sans") != 0) Painter::SetSystemFont(std::string(family) + ",sans-serif");
+}
+
+/// Empty for a process of another user.
+std::string ProgramOf(long process) {
+    const std::string folder = "/proc/" + std::to_string(process);
+    struct stat status {};
+    if (stat(folder.c_str(), &status) != 0 || status.st_uid != getuid()) return {};
+
+    std::error_code error;
+    std::string name = std::filesystem::read_symlink(folder + "/exe", error).filename();
+    constexpr std::string_view REPLACED_MARK = " (deleted)";
+    if (name.ends_with(REPLACED_MARK)) name.resize(name.size() - REPLACED_MARK.size());
+    return name;
+}
+
+bool IsUserInput(GdkEventType type) {
+    return type == GDK_KEY_PRESS || type == GDK_BUTTON_PRESS || type == GDK_MOTION_NOTIFY || type == GDK_SCROLL ||
+           type == GDK_ENTER_NOTIFY || type == GDK_DELETE;
+}
+
+} // namespace
+
+X11System* X11System::Connect() {
+    static X11System* system = nullptr;
+    static std::string triedAddress;
+    const char* address = g_getenv("DISPLAY");
+    if (system || !address || std::exchange(triedAddress, address) == address) return system;
+
+    XInitThreads();
+    g_set_prgname(program_invocation_short_name);
+    gdk_set_allowed_backends("x11");
+    static bool localeKept = false;
+    if (!std::exchange(localeKept, true)) gtk_disable_setlocale();
+    if (gtk_init_check(nullptr, nullptr)) system = new X11System;
+    return system;
+}
+
+X11System::X11System()
+    : display(gdk_display_get_default()), server(gdk_x11_display_get_xdisplay(display)),
+      root(DefaultRootWindow(server)), channel([this](const WindowMessage& message) {
+          if (const auto window = Find(message.window))
+              window->Tell(&WindowListener::OnData, message.tag, message.bytes);
+      }),
+      composer(gtk_im_context_simple_new()) {
+    // Every coordinate is a real pixel; interfaces do their own scaling.
+    gdk_x11_display_set_window_scale(display, 1);
+    AdoptDesktopFont();
+    int firstEvent = 0, firstError = 0;
+    XQueryExtension(server, "XInputExtension", &inputExtension, &firstEvent, &firstError);
+
+    gdk_event_handler_set([](GdkEvent* event, gpointer self) { static_cast<X11System*>(self)->Receive(event); }, this,
+                          nullptr);
+    const auto filter = [](GdkXEvent* event, GdkEvent*, gpointer self) {
+        return static_cast<X11System*>(self)->Filter(*static_cast<XEvent*>(event));
+    };
+    gdk_window_add_filter(nullptr, filter, this);
+
+    const auto onCommit = +[](GtkIMContext*, const char* text, X11System* self) { self->composedText += text; };
+    g_signal_connect(composer.get(), "commit", G_CALLBACK(onCommit), this);
+    const auto onScale = +[](GObject*, GParamSpec*, X11System* self) {
+        for (const auto& window : self->GetWindows()) RunHandler([&] { window->Tell(&WindowListener::OnScaleChange); });
+    };
+    g_signal_connect(gtk_settings_get_default(), "notify::gtk-xft-dpi", G_CALLBACK(onScale), this);
+
+    GetEngine()->AtShutdown([this] {
+        for (const auto& entry : std::map(desktopModes)) SetMonitorMode(entry.first, std::nullopt);
+        WithEventsHeld([] { gtk_clipboard_store(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD)); });
+    });
+}
+
+std::shared_ptr<NativeWindow> X11System::CreateNativeWindow(const WindowSettings& settings) {
+    auto window = std::make_shared<X11Window>(*this, settings);
+    windows[window->GetHandle()] = window;
+    return window;
+}
+
+std::shared_ptr<X11Window> X11System::Find(XID handle) const {
+    const auto entry = windows.find(handle);
+    return entry == windows.end() ? nullptr : entry->second.lock();
+}
+
+std::shared_ptr<X11Window> X11System::Find(GdkWindow* window) const {
+    return window && !gdk_window_is_destroyed(window) && gdk_window_has_native(window)
+               ? Find(gdk_x11_window_get_xid(window))
+               : nullptr;
+}
+
+std::vector<std::shared_ptr<X11Window>> X11System::GetWindows() const {
+    std::vector<std::shared_ptr<X11Window>> live;
+    for (const auto& entry : windows)
+        if (auto window = entry.second.lock()) live.push_back(std::move(window));
+    return live;
+}
+
+GdkFilterReturn X11System::Filter(const XEvent& event) {
+    if (event.type == GenericEvent && event.xcookie.extension == inputExtension) HandleRawMotion(event.xcookie);
+
+    // Taken here because GDK would hold them back for its own frame clock.
+    const auto window = event.type == Expose ? Find(event.xexpose.window) : nullptr;
+    if (!window) return GDK_FILTER_CONTINUE;
+    window->Tell(&WindowListener::OnExpose,
+                 Rect{event.xexpose.x, event.xexpose.y, event.xexpose.width, event.xexpose.height});
+    return GDK_FILTER_REMOVE;
+}
+
+void X11System::Receive(GdkEvent* event) {
+    if (!Find(event->any.window)) return gtk_main_do_event(event);
+    if (event->type == GDK_EXPOSE || (dialogDepth > 0 && IsUserInput(event->type))) return;
+    events.emplace_back(gdk_event_copy(event));
+    DispatchEvents();
+}
+
+void X11System::DispatchEvents() {
+    while (holdDepth == 0 && !events.empty()) {
+        const auto event = std::move(events.front());
+        events.pop_front();
+        const auto window = Find(event->any.window);
+        if (!window) continue;
+        RunHandler([&] {
+            if (event->type == GDK_FOCUS_CHANGE)
+                FollowServerFocus();
+            else if (event->type == GDK_KEY_PRESS || event->type == GDK_KEY_RELEASE)
+                HandleKey(event->key, window);
+            else
+                window->HandleEvent(*event);
+        });
+    }
+}
+
+/// GTK runs the message loop while it waits for another program. Input that arrives meanwhile must not overtake the
+/// handler that is waiting.
+void X11System::WithEventsHeld(const std::function<void()>& wait) {
+    ++holdDepth;
+    wait();
+    --holdDepth;
+    if (events.empty()) return;
+    heldEventsDispatch = std::make_unique<Ticker>(0, [this] {
+        heldEventsDispatch.reset();
+        DispatchEvents();
+    });
+}
+
+int X11System::RunDialog(GtkWidget* dialog) {
+    gtk_widget_realize(dialog);
+    GdkWindow* surface = gtk_widget_get_window(dialog);
+    if (const auto owner = focus.lock()) {
+        gdk_window_set_transient_for(surface, owner->GetTopLevel()->window);
+        gdk_seat_ungrab(gdk_display_get_default_seat(display));
+    }
+    gdk_window_set_events(surface, GdkEventMask(gdk_window_get_events(surface) | GDK_PROPERTY_CHANGE_MASK));
+    gtk_window_set_modal(GTK_WINDOW(dialog), true);
+    gtk_window_present_with_time(GTK_WINDOW(dialog), gdk_x11_get_server_time(surface));
+
+    focusDeadline.reset();
+    ++dialogDepth;
+    const int response = gtk_dialog_run(GTK_DIALOG(dialog));
+    --dialogDepth;
+    gtk_widget_hide(dialog);
+    gdk_display_flush(display);
+    return response;
+}
+
+std::shared_ptr<X11Window> X11System::GetServerFocus() const {
+    XID handle = None;
+    int revert = 0;
+    XGetInputFocus(server, &handle, &revert);
+    const auto window = Find(gdk_x11_window_lookup_for_display(display, handle));
+    return window ? window->GetTopLevel() : nullptr;
+}
+
+void X11System::RequestFocus(const std::shared_ptr<X11Window>& window) {
+    const auto top = window->GetTopLevel();
+    if (!top->visible || top->role == WindowRole::Popup) return;
+
+    if (focusDeadline || GetServerFocus() != top) {
+        gdk_window_focus(top->window, gdk_x11_get_server_time(top->window));
+        focusDeadline = std::make_unique<Ticker>(FOCUS_PATIENCE_MILLISECONDS, [this] {
+            focusDeadline.reset();
+            FollowServerFocus();
+        });
+    }
+    gdk_display_flush(display);
+    MoveFocus(window);
+}
+
+/// Asks the server rather than believing an event, which may be older than our latest request.
+void X11System::FollowServerFocus() {
+    const auto actual = GetServerFocus();
+    const auto current = focus.lock();
+    if (actual == (current ? current->GetTopLevel() : nullptr))
+        focusDeadline.reset();
+    else if (!focusDeadline)
+        MoveFocus(actual && actual->visible ? actual : nullptr);
+}
+
+void X11System::MoveFocus(const std::shared_ptr<X11Window>& window) {
+    const auto previous = std::exchange(focus, window).lock();
+    if (previous == window) return;
+    if (!window) focusDeadline.reset();
+    if (!previous || !window) ListenToRawMotion(window != nullptr);
+    gtk_im_context_reset(composer.get());
+    if (previous) previous->Tell(&WindowListener::OnFocus, false);
+    if (window && focus.lock() == window) window->Tell(&WindowListener::OnFocus, true);
+}
+
+Point X11System::GetPointer() {
+    Point point;
+    gdk_device_get_position(gdk_seat_get_pointer(gdk_display_get_default_seat(display)), nullptr, &point.x, &point.y);
+    return point;
+}
+
+void X11System::SetPointer(Point point) {
+    XWarpPointer(server, None, root, 0, 0, 0, 0, point.x, point.y);
+    XFlush(server);
+}
+
+uint32_t X11System::GetDoubleClickTime() {
+    int milliseconds = 0;
+    g_object_get(gtk_settings_get_default(), "gtk-double-click-time", &milliseconds, nullptr);
+    return milliseconds;
+}
+
+std::string X11System::GetClipboardText() {
+    Handle<char, g_free> text;
+    WithEventsHeld([&] { text.reset(gtk_clipboard_wait_for_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD))); });
+    return text ? text.get() : "";
+}
+
+void X11System::SetClipboardText(const std::string& text) {
+    const Handle<char, g_free> valid(g_utf8_make_valid(text.data(), gssize(text.size())));
+    gtk_clipboard_set_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), valid.get(), -1);
+    gdk_display_flush(display);
+}
+
+std::vector<long> X11System::ReadNumbers(XID window, const char* name) const {
+    const Property property = ReadProperty(server, window, name);
+    if (property.format != 32) return {};
+    const auto* numbers = reinterpret_cast<const long*>(property.data.get());
+    return {numbers, numbers + property.count};
+}
+
+std::string X11System::ReadText(XID window, const char* name) const {
+    const Property property = ReadProperty(server, window, name);
+    if (property.format != 8) return {};
+    return {property.data.get(), property.data.get() + property.count};
+}
+
+void X11System::SendToWindowManager(XID window, const char* request, long argument) const {
+    XEvent event{};
+    event.xclient.type = ClientMessage;
+    event.xclient.window = window;
+    event.xclient.message_type = gdk_x11_get_xatom_by_name(request);
+    event.xclient.format = 32;
+    event.xclient.data.l[0] = argument;
+    XSendEvent(server, root, False, SubstructureRedirectMask | SubstructureNotifyMask, &event);
+    XFlush(server);
+}
+
+std::vector<ForeignWindow> X11System::FindWindows(const std::string& title) {
+    // The window manager lists the windows that are shown; hidden ones are children of the root.
+    std::vector<long> candidates = ReadNumbers(root, "_NET_CLIENT_LIST");
+    XID ignored = None, *children = nullptr;
+    unsigned count = 0;
+    XQueryTree(server, root, &ignored, &ignored, &children, &count);
+    const Handle<XID, XFree> owner(children);
+    candidates.insert(candidates.end(), children, children + count);
+
+    std::vector<ForeignWindow> found;
+    for (const long handle : candidates) {
+        if (ReadText(handle, "_NET_WM_NAME") != title) continue;
+        const auto process = ReadNumbers(handle, "_NET_WM_PID");
+        const std::string program = process.empty() ? "" : ProgramOf(process[0]);
+        if (!program.empty()) found.push_back({uint64_t(handle), int(process[0]), program});
+    }
+    return found;
+}
+
+void X11System::ActivateWindow(const ForeignWindow& window) {
+    SendToWindowManager(window.handle, "_NET_ACTIVE_WINDOW", SOURCE_USER);
+    XSync(server, False);
+}
+
+bool X11System::SendToWindow(const ForeignWindow& window, int tag, const std::string& bytes) {
+    return DataChannel::Send(window.process, {window.handle, tag, bytes});
+}
+
+} // namespace BrelkEngine::Desktop

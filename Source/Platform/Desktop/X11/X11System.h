@@ -1,0 +1,114 @@
+#pragma once
+
+#include "Platform/Desktop/DataChannel.h"
+#include "Platform/Desktop/Handle.h"
+#include "Platform/Desktop/MessageLoop.h"
+#include "Platform/Desktop/WindowSystem.h"
+
+#include <deque>
+#include <gdk/gdkx.h>
+#include <gtk/gtk.h>
+#include <map>
+
+namespace BrelkEngine::Desktop {
+
+class X11Window;
+
+/// The desktop of an X server, reached through GDK. It takes GDK's events, hands those of our windows to them and the
+/// rest to GTK, and keeps the keyboard focus itself: the server reports it late and knows nothing of child windows.
+class X11System : public WindowSystem {
+public:
+    /// The one connection of the process, which is never closed; null while no server can be reached.
+    static X11System* Connect();
+
+    std::vector<Monitor> GetMonitors() override;
+    bool SetMonitorMode(const std::string& monitor, std::optional<Size> mode) override;
+    std::shared_ptr<NativeWindow> CreateNativeWindow(const WindowSettings& settings) override;
+    Point GetPointer() override;
+    void SetPointer(Point point) override;
+    uint32_t GetDoubleClickTime() override;
+    std::string GetClipboardText() override;
+    void SetClipboardText(const std::string& text) override;
+    std::vector<ForeignWindow> FindWindows(const std::string& title) override;
+    void ActivateWindow(const ForeignWindow& window) override;
+    bool SendToWindow(const ForeignWindow& window, int tag, const std::string& bytes) override;
+
+    /// Shows a dialog over the focused window and withholds input from our windows until it is answered.
+    int RunDialog(GtkWidget* dialog);
+
+private:
+    friend class X11Window;
+
+    /// How to turn the readings of one pointing device into motion.
+    struct PointerDevice {
+        bool absolute = false;
+        double pixelsPerUnit[2] = {1, 1};
+        std::optional<double> last[2];
+    };
+
+    X11System();
+
+    /// The items of a window property of format 32, and the text of one of format 8.
+    std::vector<long> ReadNumbers(XID window, const char* property) const;
+    std::string ReadText(XID window, const char* property) const;
+    void SendToWindowManager(XID window, const char* request, long argument = 0) const;
+
+    std::shared_ptr<X11Window> Find(XID handle) const;
+    std::shared_ptr<X11Window> Find(GdkWindow* window) const;
+    std::vector<std::shared_ptr<X11Window>> GetWindows() const;
+    void Receive(GdkEvent* event);
+    void DispatchEvents();
+    GdkFilterReturn Filter(const XEvent& event);
+    void WithEventsHeld(const std::function<void()>& wait);
+
+    void RequestFocus(const std::shared_ptr<X11Window>& window);
+    void MoveFocus(const std::shared_ptr<X11Window>& window);
+    void FollowServerFocus();
+    std::shared_ptr<X11Window> GetServerFocus() const;
+
+    void HandleKey(GdkEventKey& event, std::shared_ptr<X11Window> window);
+    void ListenToRawMotion(bool listen);
+    void HandleRawMotion(const XGenericEventCookie& cookie);
+    PointerDevice& GetPointerDevice(int id);
+
+    GdkDisplay* const display;
+    ::Display* const server;
+    const XID root;
+    std::map<XID, std::weak_ptr<X11Window>> windows;
+    DataChannel channel;
+
+    std::deque<Handle<GdkEvent, gdk_event_free>> events;
+    std::unique_ptr<Ticker> heldEventsDispatch;
+    int holdDepth = 0, dialogDepth = 0;
+
+    std::weak_ptr<X11Window> focus;
+
+    /// Runs while the window manager has yet to follow a focus request.
+    std::unique_ptr<Ticker> focusDeadline;
+
+    Handle<GtkIMContext, g_object_unref> composer;
+    std::string composedText;
+
+    /// The KeyCode that each hardware key went down with; a modifier must not change it before it goes up.
+    std::map<unsigned, int> heldKeys;
+    int inputExtension = 0;
+    std::map<int, PointerDevice> pointerDevices;
+
+    /// The frames that the window manager gives to fixed and to resizable windows.
+    std::optional<Margins> knownFrames[2];
+
+    /// The desktop's own mode of each monitor that was switched.
+    std::map<std::string, XID> desktopModes;
+};
+
+/// Makes GDK ignore the X errors of its scope, such as those for windows that have just gone.
+class ErrorTrap {
+public:
+    ErrorTrap() { gdk_x11_display_error_trap_push(gdk_display_get_default()); }
+    ~ErrorTrap() { gdk_x11_display_error_trap_pop_ignored(gdk_display_get_default()); }
+
+    ErrorTrap(const ErrorTrap&) = delete;
+    ErrorTrap& operator=(const ErrorTrap&) = delete;
+};
+
+} // namespace BrelkEngine::Desktop
