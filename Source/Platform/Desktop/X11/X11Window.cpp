@@ -82,7 +82,10 @@ void X11Window::ApplyRole() {
     gdk_window_set_override_redirect(window, popup);
     gdk_window_set_accept_focus(window, !popup);
     gdk_window_set_focus_on_map(window, false);
-    gdk_window_set_transient_for(window, parent ? parent->GetTopLevel()->window : nullptr);
+    if (parent)
+        gdk_window_set_transient_for(window, parent->GetTopLevel()->window);
+    else
+        XDeleteProperty(system.server, handle, gdk_x11_get_xatom_by_name("WM_TRANSIENT_FOR"));
     gdk_window_set_type_hint(window, popup ? GDK_WINDOW_TYPE_HINT_POPUP_MENU : GDK_WINDOW_TYPE_HINT_NORMAL);
     gdk_window_set_decorations(window, GdkWMDecoration(framed ? GDK_DECOR_ALL : 0));
     ApplyShape();
