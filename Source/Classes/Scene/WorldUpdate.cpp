@@ -51,9 +51,10 @@ void World::StartActors() {
 
 void World::UpdateEntities() {
     for (const auto& entity : updatedEntities.Lock()) {
+        entity->wantsUpdates = false;
         const bool scripted = entity->CallScriptMethod("Update");
         const auto actor = entity->GetActor();
-        entity->wantsUpdates = (actor && actor->Update()) || scripted;
+        if ((actor && actor->Update()) || scripted) entity->wantsUpdates = true;
     }
     updatedEntities.RemoveIf([](Entity& entity) {
         entity.inUpdateList = entity.wantsUpdates;

@@ -1,0 +1,148 @@
+#include "Classes/Scripting/Binding.h"
+#include "Tests/Engine/Scene/SceneTest.h"
+#include "Tests/Engine/Support/RunLua.h"
+#include "Tests/Support/Folders.h"
+#include "Tests/Support/PrintCapture.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+class SceneScripts : public SceneTest {
+protected:
+    SceneScripts() {
+        Lua::Initialize();
+        Lua::SetErrorsFatal(false);
+        Lua::Global("world", world);
+        Lua::Global("FAST", FAST);
+        Lua::Global("folder", folder.Path());
+        EXPECT_TRUE(RunScript(BinFolder() + "/Scripts/Start/AttachScript.lua"));
+    }
+
+    TempFolder folder;
+};
+
+TEST_F(SceneScripts, HierarchiesBoundsAndAreaQueriesFollowMoves) {
+    EXPECT_TRUE(RunLua(R"(
+        local parent, box = CreatePivot(world), CreateBox(world)
+        box:SetParent(parent)
+        box.position = Vec3(0, 0, 2)
+        parent:SetPosition(100, 0, 0)
+        parent:Turn(0, 90, 0)
+        near(box:GetPosition(true), Vec3(102, 0, 0))
+        near(TransformPoint(0, 0, 1, box, nil), Vec3(103, 0, 0))
+        near(box.bounds.max, Vec3(102.5, 0.5, 0.5))
+        near(parent:GetBounds(BOUNDS_RECURSIVE).min.x, 100)
+        assert(parent.kids[1] == box and box.debug.parent == parent and box.world == world)
+
+        local function at(x) return world:GetEntitiesInArea(Aabb(x - 1, -1, -1, x + 1, 1, 1)) end
+        assert(at(102)[1] == parent and #at(0) == 0)
+        box:SetParent(nil)
+        box:Move(0, 0, 50)
+        assert(at(152)[1] == box and #at(102) == 0)
+
+        box:SetColor(0.5)
+        near(box.color, Vec4(0.5, 0.5, 0.5, 1))
+        box.name = "Würfel"
+        assert(box:Copy().name == "Würfel" and box:Instantiate(nil).world == nil)
+        fails(function() box:SetParent(box) end, "Cannot parent an entity to itself.")
+        fails(function() box:GetBounds(3) end, "Invalid parameter.")
+    )"));
+}
+
+TEST_F(SceneScripts, ComponentsStartOnceAndUpdateWhileTheyWantTo) {
+    folder.Write("Counter.lua", R"(
+        entity.starts, entity.updates = 0, 0
+        function entity:Start() self.starts = self.starts + 1 end
+        function entity:Update() self.updates = self.updates + 1 end
+    )");
+    EXPECT_TRUE(RunLua(R"(
+        local a, b = CreatePivot(world), CreatePivot(world)
+        assert(a:AddComponent(folder .. "/Counter.lua") and b:AddComponent(folder .. "/Counter.lua"))
+        assert(entity == nil)
+        world:Update(FAST)
+
+        local update = b.Update
+        b.Update = 5
+        world:Update(FAST)
+        world:Pause()
+        world:Update(FAST)
+        world:Resume()
+        b.Update = update
+        b.Update = update
+        world:Update(FAST)
+        assert(a.starts == 1 and a.updates == 3 and b.updates == 2)
+
+        function a:Update() error("broken") end
+        fails(function() world:Update(FAST) end, "broken")
+    )"));
+}
+
+TEST_F(SceneScripts, FailedAttachmentsSayWhy) {
+    const PrintCapture printed;
+    const auto entity = At({});
+    const int stackSize = Lua::GetStackSize();
+    EXPECT_FALSE(entity->AttachScript(folder.Path()));
+    EXPECT_TRUE(printed.Contains("Error: Failed to run script \"" + folder.Path() + "\"."));
+    EXPECT_FALSE(entity->AttachScript(folder.Write("Broken.lua", "entity.x = 1 error('no')")));
+    EXPECT_EQ(entity->GetField("x"), "nil");
+
+    Lua::Global("__AttachScript__", nullptr);
+    EXPECT_FALSE(entity->AttachScript(folder.Write("Empty.lua", "-- nothing")));
+    EXPECT_TRUE(printed.Contains("Error: Script attachment function not found."));
+    EXPECT_EQ(Lua::GetStackSize(), stackSize);
+}
+
+TEST_F(SceneScripts, ContactsAndNativeFieldsReachTheScript) {
+    const auto entity = At({}), other = At({});
+    const WString path = folder.Write("Sensor.lua", R"(
+        function entity:Start() error("not asked for") end
+        function entity:Collision(other, position, normal, speed, material)
+            assert(other == self.expected and self.label == "door" and self.armed == true and material == nil)
+            self:SetPosition(position + normal * speed * self.factor)
+        end
+    )");
+    ASSERT_TRUE(entity->AttachScript(path, false));
+    EXPECT_TRUE(entity->GetCollisionReporting());
+    entity->SetField("expected", other);
+    entity->SetField("label", "door");
+    entity->SetField("armed", true);
+    entity->SetField("factor", 2.0);
+
+    EXPECT_TRUE(entity->Collide(other, {1, 0, 0}, {0, 1, 0}, 3));
+    EXPECT_EQ(entity->GetPosition(), Vec3(1, 6, 0));
+    EXPECT_THROW(entity->Collide(entity, {}, {}, 0), ReportedError);
+}
+
+TEST_F(SceneScripts, ConnectionsFireInOrder) {
+    EXPECT_TRUE(RunLua(R"lua(
+        log = ""
+        local switch, door, bell = CreatePivot(world), CreatePivot(world), CreatePivot(world)
+        door.name, bell.name = "door", "bell"
+        function door:Open() log = log .. "method " .. self.name .. ";" end
+        function Open() log = log .. "global;" end
+
+        switch:Connect("Use", "Open", door)
+        switch:Connect("use", "Open", door)
+        switch:Connect("Use", "Missing", door)
+        switch:Connect("Use", "Open", nil)
+        switch:Connect("Use", "self:FireOutputs('Opened') log = log .. self.name .. ';'", door)
+        door:Connect("Opened", "log = log .. self.name .. ';'", bell)
+        switch:FireOutputs("Use")
+        assert(log == "method door;global;bell;door;", log)
+        assert(self == nil)
+    )lua"));
+}
+
+TEST_F(SceneScripts, StatisticsAreCopies) {
+    world->renderstats.polygons = 12;
+    world->renderstats.vertices = 24;
+    EXPECT_TRUE(RunLua(R"(
+        local stats = world.renderstats
+        stats.polygons = 0
+        assert(world.renderstats.polygons == 12 and stats:debug().vertices == 24)
+        assert(world.debug.physicsstats.collisions == 0 and #PickInfo().texcoords == 2)
+    )"));
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing

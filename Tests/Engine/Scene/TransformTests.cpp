@@ -1,0 +1,119 @@
+#include "Tests/Engine/Scene/SceneTest.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+using Transform = SceneTest;
+
+Vec3 Axis(const std::shared_ptr<Entity>& entity, int axis) {
+    return entity->GetMatrix()[axis].xyz().Normalize();
+}
+
+TEST_F(Transform, LocalAndGlobalValuesStayInStep) {
+    const auto parent = At({10, 0, 0});
+    parent->SetScale(2);
+    const auto child = At({1, 2, 3}, parent);
+    child->SetScale(1);
+    EXPECT_THAT(child->GetPosition(true), IsNear(Vec3(12, 4, 6)));
+
+    parent->SetRotation(0, 90, 0);
+    EXPECT_THAT(child->GetPosition(true), IsNear(Vec3(16, 4, -2)));
+    EXPECT_THAT(child->GetRotation(true), IsNear(Vec3(0, 90, 0)));
+    EXPECT_THAT(child->GetScale(true), IsNear(Vec3(2)));
+
+    child->SetPosition(12, 0, 0, true);
+    child->SetRotation(0, 120, 0, true);
+    EXPECT_THAT(child->GetPosition(), IsNear(Vec3(0, 0, 1)));
+    EXPECT_THAT(child->GetRotation(), IsNear(Vec3(0, 30, 0)));
+
+    child->SetMatrix(Mat4(Vec3(10, 6, 0), Quat(), Vec3(1)), true);
+    EXPECT_THAT(child->GetPosition(), IsNear(Vec3(0, 3, 0)));
+    EXPECT_THAT(child->GetRotation(), IsNear(Vec3(0, -90, 0)));
+    EXPECT_THAT(child->GetScale(), IsNear(Vec3(0.5f)));
+
+    child->SetMatrix(Mat4(Vec3(0, 0, 1), Quat(), Vec3(3)), false);
+    EXPECT_THAT(child->GetPosition(true), IsNear(Vec3(12, 0, 0)));
+    EXPECT_THAT(child->GetScale(true), IsNear(Vec3(6)));
+}
+
+TEST_F(Transform, MoveAndTurnUseOwnOrWorldAxes) {
+    const auto parent = At({});
+    parent->SetRotation(0, 90, 0);
+    const auto own = At({}, parent), global = At({}, parent);
+    for (const auto& entity : {own, global}) entity->SetRotation(0, 0, 0);
+
+    own->SetScale(3);
+    own->Move(0, 0, 5);
+    EXPECT_THAT(own->GetPosition(true), IsNear(Vec3(5, 0, 0)));
+
+    own->Turn(90, 0, 0);
+    global->Turn(90, 0, 0, true);
+    EXPECT_THAT(Axis(own, 2), IsNear(Vec3(0, -1, 0)));
+    EXPECT_THAT(Axis(global, 2), IsNear(Vec3(1, 0, 0)));
+    EXPECT_THAT(Axis(global, 1), IsNear(Vec3(0, 0, 1)));
+}
+
+TEST_F(Transform, AligningGivesAnUprightRotationAndKeepsScale) {
+    const Vec3 directions[] = {{0, 0, 1}, {1, 0, 0}, {0, 0, -2}, {-1, 3, 1}, {0, 1, 0}, {0, -1, 0}, {2, -1, -1}};
+    for (const Vec3& direction : directions)
+        for (int axis = 0; axis < 3; ++axis)
+            for (const float roll : {0.0f, 40.0f}) {
+                SCOPED_TRACE(direction.ToString() + " axis " + std::to_string(axis));
+                const auto entity = At({1, 2, 3});
+                entity->SetScale(1, 2, 3);
+                entity->AlignToVector(direction, axis, 1, roll);
+                EXPECT_THAT(Axis(entity, axis), IsNear(direction.Normalize()));
+                EXPECT_NEAR(entity->GetMatrix().GetDeterminant(), 6, 1e-3);
+                EXPECT_THAT(entity->GetPosition(), IsNear(Vec3(1, 2, 3)));
+                if (axis == 1 || roll != 0) continue;
+                EXPECT_GT(Axis(entity, 1).y, -1e-4);
+                EXPECT_NEAR(Axis(entity, 2 - axis).y, 0, 1e-4);
+            }
+}
+
+TEST_F(Transform, PointFacesTheTarget) {
+    const auto entity = At({1, 1, 1});
+    entity->Point(At({4, 5, 1}));
+    EXPECT_THAT(Axis(entity, 2), IsNear(Vec3(0.6f, 0.8f, 0)));
+
+    entity->SetRotation(0, 0, 0);
+    entity->Point(Vec3(9, 1, 1), 2, 0.5f);
+    EXPECT_THAT(entity->GetRotation(), IsNear(Vec3(0, 45, 0)));
+}
+
+TEST_F(Transform, UpdatesAreDeferredUntilTheOutermostEnd) {
+    const auto entity = At({});
+    entity->BeginUpdate();
+    entity->BeginUpdate();
+    entity->SetPosition(1, 2, 3);
+    entity->EndUpdate();
+    EXPECT_EQ(entity->GetPosition(true), Vec3());
+    entity->EndUpdate();
+    EXPECT_EQ(entity->GetPosition(true), Vec3(1, 2, 3));
+}
+
+TEST_F(Transform, StaticAndHeavyEntitiesStayPut) {
+    const auto parent = At({});
+    const auto light = At({}, parent), heavy = At({}, parent);
+    heavy->SetMass(1);
+    parent->SetPosition(5, 0, 0);
+    EXPECT_EQ(heavy->GetPosition(true), Vec3());
+
+    parent->MakeStatic();
+    light->SetPosition(1, 1, 1);
+    light->Move(1, 0, 0);
+    light->AlignToVector(1, 0, 0);
+    EXPECT_EQ(light->GetMatrix(), Mat4(Vec3(5, 0, 0), Quat()));
+}
+
+TEST_F(Transform, ApplyScaleLeavesDescendantsWhereTheyAre) {
+    const auto parent = At({});
+    const auto child = At({1, 0, 0}, parent), grandchild = At({0, 1, 0}, child);
+    parent->SetScale(2);
+    parent->ApplyScale();
+    EXPECT_EQ(parent->GetScale(), Vec3(1));
+    EXPECT_THAT(grandchild->GetPosition(true), IsNear(Vec3(2, 2, 0)));
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing
