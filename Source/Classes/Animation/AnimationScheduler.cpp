@@ -54,18 +54,17 @@ int AnimationScheduler::ChooseThreadCount(float smoothedTime, int frequency, int
 
 void AnimationScheduler::Dispatch(uint64_t time, int frequency) {
     if (skeletons.empty()) return;
-    Workers& workers = GetWorkers();
-    if (workers.inFlight) workers.inFlight->Collect();
+    FinishPass();
 
     static const auto cores = static_cast<int>(std::thread::hardware_concurrency());
     busyThreads = passTime > 0 ? ChooseThreadCount(smoothedTime, frequency, cores) : 1;
-    workers.inFlight = this;
+    GetWorkers().inFlight = this;
 
     const size_t share = skeletons.size() / busyThreads;
     for (int i = 0; i < busyThreads; ++i) {
         const auto first = skeletons.begin() + i * share;
-        workers.Get(i).StartPass({first, i + 1 < busyThreads ? first + share : skeletons.end()},
-                                 static_cast<int64_t>(time));
+        GetWorkers().Get(i).StartPass({first, i + 1 < busyThreads ? first + share : skeletons.end()},
+                                      static_cast<int64_t>(time));
     }
 }
 
@@ -100,6 +99,10 @@ void AnimationScheduler::Defer(std::function<void()> change) {
         GetWorkers().deferred.push_back(std::move(change));
     else
         change();
+}
+
+void AnimationScheduler::FinishPass() {
+    if (AnimationScheduler* owner = GetWorkers().inFlight) owner->Collect();
 }
 
 void AnimationScheduler::RunDeferred() {

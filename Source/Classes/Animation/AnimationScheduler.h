@@ -41,6 +41,8 @@ public:
 
     /// Makes a change to animation mirrors: at once, or after the pass in flight. Changes keep their order.
     static void Defer(std::function<void()> change);
+    /// Collects whichever world's pass is in flight, after which mirrors and tracks may be changed directly.
+    static void FinishPass();
 
 private:
     /// Ends the pass in flight and returns the skeletons whose mirrors it posed.

@@ -20,7 +20,7 @@ struct KeyFrame {
 };
 
 /// One bone's track of one animation: keyframes at even intervals. Copies of a skeleton share their tracks, and the
-/// animation threads read them, so a track must not be resized once a bone has it.
+/// animation threads read them, so call AnimationScheduler::FinishPass() before changing the keys of one in use.
 class Sequence : public Object {
 public:
     std::vector<KeyFrame> keyframes;

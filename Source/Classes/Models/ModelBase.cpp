@@ -34,7 +34,7 @@ template <class Load>
 std::shared_ptr<ModelBase> LoadAsset(const WString& path, int flags, Load load) {
     auto asset = std::make_shared<ModelBase>();
     asset->SetPath(path);
-    if (CurrentDirGuard guard; load(*asset)) return asset;
+    if (load(*asset)) return asset;
 
     asset->SetPath({});
     if (!(flags & LOAD_QUIET) && !path.empty()) PrintPath("Error: Failed to load model", path);
@@ -65,6 +65,7 @@ bool ModelBase::Reload(int flags) {
 bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
     Unload();
     if (!(flags & LOAD_QUIET)) PrintPath("Loading model", stream->GetPath());
+    const CurrentDirGuard guard;
     if (!RunLoaders(Core::LoaderKind::Model, stream, flags) || !root) {
         Unload();
         return false;

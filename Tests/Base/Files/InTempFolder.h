@@ -3,6 +3,7 @@
 #include "Classes/Files/BufferStream.h"
 #include "Classes/Files/FileSystem.h"
 #include "Tests/Support/Folders.h"
+#include "Tests/Support/Raises.h"
 
 #include <gmock/gmock.h>
 
@@ -26,10 +27,6 @@ inline std::shared_ptr<Buffer> BufferOf(std::string_view bytes) {
 
 inline std::string TextOf(const std::shared_ptr<Buffer>& buffer) {
     return buffer ? std::string(buffer->Bytes().begin(), buffer->Bytes().end()) : "(null)";
-}
-
-inline auto Raises(const char* message) {
-    return testing::ThrowsMessage<std::runtime_error>(testing::StrEq(message));
 }
 
 } // namespace BrelkEngine::Testing
