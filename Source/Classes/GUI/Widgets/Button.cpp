@@ -140,7 +140,7 @@ void Button::DrawCheckBox() {
         WidgetBlock& tick = blocks[TICK];
         const float alpha = state == STATE_MIXED ? MIXED_ALPHA : 1;
         tick.SetIcon(GetScale(), GetDefaultIcons().checkIcon, TICK_SCALE, Vec4(ink.xyz(), alpha));
-        tick.position = iVec2(Scaled(BOX_INSET)) + (box - tick.size) / 2;
+        tick.position = corner + (box - tick.size) / 2;
         tick.hidden = false;
     }
 }

@@ -83,7 +83,10 @@ void Panel::DrawPixmap(WidgetBlock& block) const {
 
 void Panel::DrawGroupCaption() {
     const iVec2 extent(MeasureText(text), MeasureFontHeight());
-    const iVec2 at(CAPTION_X, GROUP_FRAME_INSET - extent.y / 2), gap(CAPTION_GAP, 0);
+
+    // A large caption may stick out of the panel, but only with the blank above its letters.
+    const int blank = extent.y / 7;
+    const iVec2 at(CAPTION_X, std::max(GROUP_FRAME_INSET - extent.y / 2, -blank)), gap(CAPTION_GAP, 0);
     blocks[CAPTION_BACKGROUND].ShowRect(at - gap, extent + 2 * gap, colors[COLOR_BACKGROUND]);
     blocks[CAPTION].ShowText(text, at, extent, colors[COLOR_FOREGROUND]);
 }
