@@ -1,0 +1,215 @@
+#include "Classes/Core/Report.h"
+#include "Classes/Core/ThreadManager.h"
+#include "Classes/Materials/PostEffect.h"
+#include "Classes/Materials/TextureBuffer.h"
+#include "Classes/Rendering/RenderCamera.h"
+#include "Classes/Rendering/RenderPostEffect.h"
+#include "Tests/Engine/Support/RenderTest.h"
+#include "Tests/Support/Folders.h"
+#include "Tests/Support/PrintCapture.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+/// A subpass that runs one of the shaders beside this file.
+std::string Subpass(const std::string& shader, const std::string& members) {
+    return R"({"shader": {"float32": {"fragment": ")" + BuildFolder() + "/TestShaders/" + shader + R"(.frag.spv"}}, )" +
+           members + "}";
+}
+
+std::string EffectFile(const std::string& subpasses, const std::string& textures = "") {
+    return R"({"postEffect": {"textures": [)" + textures + R"(], "subpasses": [)" + subpasses + "]}}";
+}
+
+std::shared_ptr<PostEffect> LoadFromText(const std::string& text) {
+    const TempFolder folder;
+    return LoadPostEffect(folder.Write("Effect.json", text));
+}
+
+std::shared_ptr<PostEffect> MakeEffect(const std::string& shader, const std::string& sampler = "PREVPASS") {
+    return LoadFromText(EffectFile(Subpass(shader, R"("samplers": [")" + sampler + "\"]")));
+}
+
+class PostEffects : public RenderTest {
+protected:
+    uint32_t Middle() { return Draw().At(128, 96); }
+
+    std::shared_ptr<Model> box = AddBox({0, 0, 3.5f}, {1, 0, 0, 1}); // covers (112, 80) to (144, 112)
+};
+
+TEST_F(PostEffects, RunInTheOrderOfTheChain) {
+    const auto invert = MakeEffect("Invert"), halve = MakeEffect("Halve");
+    const auto empty = LoadFromText(EffectFile(R"({"shader": {}})"));
+    const struct {
+        std::vector<std::shared_ptr<PostEffect>> chain;
+        uint32_t shown;
+    } cases[] = {
+        {{invert, halve}, 0x008080},
+        {{halve, invert}, 0x80FFFF},
+        {{halve, halve, invert, halve}, 0x608080},
+        {{empty, invert, empty}, 0x00FFFF},
+        {{empty}, RED},
+        {{}, RED},
+    };
+    for (const auto& [chain, shown] : cases) {
+        camera->ClearPostEffects();
+        for (const auto& effect : chain) camera->AddPostEffect(effect);
+        EXPECT_THAT(Middle(), IsColor(shown));
+    }
+    EXPECT_THROW(camera->AddPostEffect(nullptr), ReportedError);
+}
+
+TEST_F(PostEffects, SubpassesHandOnTheirResultsAndGammaIsAppliedOnce) {
+    camera->AddPostEffect(
+        LoadFromText(EffectFile(Subpass("Halve", R"("samplers": ["PREVPASS"], "colorAttachments": [0])") + "," +
+                                    Subpass("Halve", R"("samplers": [0], "colorAttachments": [1], "mipLevel": 1)") +
+                                    "," + Subpass("Add", R"("samplers": ["TRANSPARENCY", 1])"),
+                                R"({"size": [1e-9, 1e-9]}, {"size": [0.5, 0.5], "miplevels": 99})")));
+    EXPECT_THAT(Middle(), IsColor(0x400000));
+    camera->SetGamma(2);
+    EXPECT_THAT(Middle(), IsColor(0x800000));
+}
+
+TEST_F(PostEffects, ReadTheSurfacesOfTheScene) {
+    const auto material = CreateMaterial();
+    material->SetTexture(CreateTestTexture(1, {0x204080}));
+    material->SetRoughness(0.25f);
+    material->SetMetalness(1);
+    box->SetMaterial(material);
+    box->SetPosition(0, 0, 1);
+
+    const std::pair<std::string, uint32_t> images[] = {
+        {"NORMAL", BLUE}, {"ALBEDO", 0x204080}, {"METALLICROUGHNESS", 0x0040FF}, {"ZPOSITION", 0x000080}};
+    for (bool withAllImages : {false, true}) {
+        for (const auto& [sampler, shown] : images) {
+            camera->ClearPostEffects();
+            for (const auto& other : images)
+                if (withAllImages) camera->AddPostEffect(MakeEffect("Add", other.first));
+            camera->AddPostEffect(MakeEffect("Add", sampler));
+            EXPECT_THAT(Middle(), IsColor(shown)) << sampler;
+        }
+    }
+}
+
+TEST_F(PostEffects, TheOutlineSurroundsOnlyItsModel) {
+    AddBox({2, 0, 3.5f}, {0, 1, 0, 1});
+    box->SetRenderMask(2);
+    camera->SetRenderMask(2);
+    camera->AddPostEffect(LoadPostEffect("Shaders/PostEffects/Outline.json"));
+    const Screenshot picture = Draw();
+    EXPECT_EQ(CoveredArea(picture), iVec4(110, 78, 36, 36));
+    EXPECT_EQ(picture.At(111, 96), WHITE);
+    EXPECT_EQ(picture.At(112, 96), BLACK);
+}
+
+TEST_F(PostEffects, StayInsideTheirCamerasViewport) {
+    const auto inset = CreateCamera(world);
+    inset->SetViewport(0, 0, 40, 30);
+    inset->AddPostEffect(MakeEffect("Invert"));
+    const Screenshot picture = Draw();
+    EXPECT_EQ(picture.At(39, 29), WHITE);
+    EXPECT_EQ(picture.At(20, 15), 0x00FFFFu);
+    EXPECT_EQ(picture.At(40, 30), BLACK);
+    EXPECT_EQ(picture.At(128, 96), RED);
+}
+
+TEST_F(PostEffects, GlassShiftsWhatIsBehindItOnlyWithRefraction) {
+    const auto material = CreateMaterial();
+    material->SetColor(0, 0, 0, 0.25f);
+    material->SetRoughness(0);
+    material->SetTransparent(true);
+    material->SetRefractionStrength(0.5f);
+    world->SetAmbientLight(Vec3(0, 0, 0));
+    const auto pane = CreateBox(world, 1.5f, 1, 0.01f);
+    pane->SetMaterial(material);
+    pane->SetPosition(0, 0, 2);
+    pane->SetRotation(0, 30, 0);
+
+    const Screenshot straight = Draw();
+    EXPECT_EQ(CoveredArea(straight), iVec4(112, 80, 32, 32));
+    EXPECT_THAT(straight.At(128, 96), IsColor(0xBF0000));
+
+    // The shift is 0.5 * (1 - 1 / 1.5) * sin(30 degrees) of the window's height.
+    camera->SetRefraction(true);
+    const Screenshot bent = Draw();
+    EXPECT_NEAR(CoveredArea(bent).x, 112 - 16, 1);
+    EXPECT_THAT(bent.At(112, 96), IsColor(0xBF0000));
+
+    material->SetRoughness(0.75f);
+    EXPECT_THAT(Draw().At(112, 78) >> 16, testing::AllOf(testing::Gt(0x20u), testing::Lt(0x80u))) << "frosted";
+}
+
+TEST_F(PostEffects, MultisamplingSmoothsEdgesInWindowsAndTextures) {
+    box->SetPosition(0.5f / 32, 0, 3.5f); // the left edge halves a column of pixels
+    Post(&Render::RenderCamera::SetMultisample, camera->GetRenderCamera(), 4);
+    EXPECT_THAT(Draw().At(112, 96), IsColor(0x800000));
+    camera->AddPostEffect(MakeEffect("Invert"));
+    EXPECT_THAT(Draw().At(112, 96), IsColor(0x80FFFF));
+
+    camera->ClearPostEffects();
+    const auto buffer = CreateTextureBuffer(SIZE.x, SIZE.y);
+    camera->SetRenderTarget(buffer);
+    const auto viewer = CreateCamera(world, PROJECTION_ORTHOGRAPHIC);
+    viewer->SetPosition(0, 0, -1000);
+    const auto screen = AddBox({0, 0, -1000}, {}, Vec3(SIZE.x, SIZE.y, 1));
+    const auto material = CreateUnlitMaterial({1, 1, 1, 1});
+    material->SetTexture(buffer->GetColorAttachment());
+    screen->SetMaterial(material);
+    EXPECT_THAT(Draw().At(112, 96), IsColor(0x800000));
+}
+
+TEST_F(PostEffects, ADamagedShaderIsReportedAndLeftOut) {
+    const PrintCapture output;
+    const TempFolder folder;
+    const std::string code = ReadBytes(BuildFolder() + "/TestShaders/Invert.frag.spv");
+    const std::string path = folder.Write("Cut.frag.spv", code.substr(0, code.size() / 2));
+    camera->AddPostEffect(LoadFromText(EffectFile(R"({"shader": {"float32": {"fragment": ")" + path + "\"}}}")));
+    EXPECT_EQ(Middle(), RED);
+    EXPECT_EQ(output.Count("is not valid SPIR-V"), 1);
+}
+
+TEST(PostEffectFile, ReadsWhatItKnowsAndIgnoresTheRest) {
+    const TempFolder folder;
+    const auto path = folder.Write(
+        "Effect.json",
+        EffectFile(R"({"shader": {}, "samplers": ["PREVPASS", 1, "DEPTH"], "colorAttachments": [0, 1, 0, 1, 7]})",
+                   R"(5, {"size": [0.5, true], "format": 37}, {"size": [0.25], "miplevels": 2.0})"));
+    const auto effect = LoadPostEffect(path);
+    ASSERT_TRUE(effect);
+    EXPECT_EQ(LoadPostEffect(path), effect);
+    const auto read = effect->GetRenderEffect();
+    EXPECT_THAT(read->textures,
+                testing::ElementsAre(testing::FieldsAre(Vec2(0.5f, 1), 1, 37), testing::FieldsAre(Vec2(1, 1), 1, 97)));
+    EXPECT_THAT(read->subpasses.at(0).samplers, testing::ElementsAre(-2, 1, -4, -1, -1, -1, -1, -1));
+    EXPECT_THAT(read->subpasses.at(0).colorAttachments, testing::ElementsAre(0, 1, 0, 1));
+
+    ASSERT_TRUE(effect->Reload());
+    EXPECT_NE(effect->GetRenderEffect(), read);
+    EXPECT_EQ(effect->GetRenderEffect()->subpasses.size(), 1u);
+    EXPECT_EQ(read->subpasses.size(), 1u) << "cameras may be drawing it";
+}
+
+TEST(PostEffectFile, DamagedFilesGiveAnErrorAndNull) {
+    const auto with = [](const std::string& members) { return EffectFile(R"({"shader": {}, )" + members + "}", "{}"); };
+    const std::pair<std::string, std::string> cases[] = {
+        {"{\"postEffect\": ", ""},
+        {"[]", ""},
+        {R"({"postEffect": {"subpasses": 1}})", ""},
+        {EffectFile("7"), ""},
+        {EffectFile(Subpass("Missing", R"("mipLevel": 0)")), "Failed to load shader module"},
+        {EffectFile("", R"({"size": ["wide", 1]})"), "Error: Texture size is not a number"},
+        {with(R"("colorAttachments": [1])"), "Error: Color attachment index out of range (1)"},
+        {with(R"("colorAttachments": [null])"), "Error: Color attachment index out of range (null)"},
+        {with(R"("colorAttachments": [0], "mipLevel": 1)"), "Error: Mip level out of range (1)"},
+        {with(R"("samplers": [4294967296])"), "Error: Sampler index out of range (4294967296)"},
+        {with(R"("samplers": ["Depth"])"), "Error: Unknown sampler \"Depth\""},
+    };
+    for (const auto& [text, message] : cases) {
+        const PrintCapture output;
+        EXPECT_EQ(LoadFromText(text), nullptr) << text;
+        EXPECT_TRUE(output.Contains(message) && output.Contains("Error: Failed to load posteffect")) << text;
+    }
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing

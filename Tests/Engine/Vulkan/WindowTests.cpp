@@ -1,0 +1,154 @@
+#include "Classes/Core/GameEngine.h"
+#include "Classes/GUI/Display.h"
+#include "Classes/Rendering/RenderingThreadManager.h"
+#include "Tests/Engine/Support/RenderTest.h"
+#include "Tests/GUI/Support/EventLog.h"
+#include "Tests/Support/Folders.h"
+
+#include <filesystem>
+
+namespace BrelkEngine::Testing {
+namespace {
+
+using WindowRendering = RenderTest;
+
+/// The front of a unit box there is 3 away, so it covers 32 pixels each way in the default window.
+const Vec3 BOX_POSITION(0, 0, 3.5f);
+const iVec4 BOX_AREA(112, 80, 32, 32);
+
+TEST_F(WindowRendering, ShowsABoxWhereItsGeometrySays) {
+    AddBox(BOX_POSITION, {1, 0, 0, 1});
+    camera->SetClearColor(0, 0, 1);
+    const Screenshot picture = Draw();
+    EXPECT_EQ(CoveredArea(picture, BLUE), BOX_AREA);
+    EXPECT_THAT(picture.At(128, 96), IsColor(RED));
+}
+
+TEST_F(WindowRendering, FollowsResizingAndVSyncChanges) {
+    AddBox(BOX_POSITION, {1, 0, 0, 1});
+    camera->SetRefraction(true); // with the glass, the camera has buffers of its own to resize
+    const auto glass = AddBox({0, 0, 10}, {1, 1, 1, 0.5f});
+
+    for (const iVec2 size : {iVec2(300, 120), iVec2(6, 6), iVec2(128, 384)}) {
+        window->SetSize(size.x, size.y);
+        const int edge = size.y / 6;
+        const auto fits = [&](const Screenshot& picture) {
+            const iVec4 area = CoveredArea(picture);
+            return picture.size == size &&
+                   (edge < 2 || area == iVec4((size.x - edge) / 2, (size.y - edge) / 2, edge, edge));
+        };
+        ASSERT_TRUE(PumpUntil([&] { return TakeScreenshot(window).size == size; }));
+        EXPECT_TRUE(DrawUntil(fits)) << size.x << " x " << size.y;
+        for (bool vsync : {true, true, false, true}) world->Render(framebuffer, vsync, 0);
+        EXPECT_TRUE(DrawUntil(fits));
+    }
+}
+
+TEST_F(WindowRendering, AChildWindowShowsAnotherWorld) {
+    AddBox(BOX_POSITION, {1, 0, 0, 1});
+    const auto child = CreateWindow("", 10, 20, 60, 40, window, WINDOW_CHILD);
+    auto childFramebuffer = CreateFramebuffer(child);
+    const auto otherWorld = CreateWorld();
+    const auto otherCamera = CreateCamera(otherWorld);
+    otherCamera->SetClearColor(0, 1, 0);
+
+    EXPECT_TRUE(DrawUntil([&](const Screenshot& picture) {
+        otherWorld->Render(childFramebuffer, false, 0);
+        return picture.At(128, 96) == RED && picture.At(10, 20) == GREEN && picture.At(69, 59) == GREEN &&
+               picture.At(70, 60) == BLACK;
+    }));
+
+    childFramebuffer.reset();
+    child->Discard();
+    EXPECT_TRUE(DrawUntil([](const Screenshot& picture) { return CoveredArea(picture) == BOX_AREA; }));
+}
+
+TEST_F(WindowRendering, ViewportsAreClippedToTheWindow) {
+    camera->SetClearColor(1, 0, 0);
+    const struct {
+        iVec4 viewport, covered;
+    } cases[] = {
+        {{10, 20, 30, 40}, {10, 20, 30, 40}},
+        {{-10, -20, 30, 40}, {0, 0, 20, 20}},
+        {{200, 150, 500, 500}, {200, 150, 56, 42}},
+        {{300, 0, 10, 10}, {}},
+        {{10, 10, -5, 10}, {}},
+    };
+    for (const auto& [viewport, covered] : cases) {
+        camera->SetViewport(viewport);
+        EXPECT_EQ(CoveredArea(Draw()), covered);
+    }
+}
+
+TEST_F(WindowRendering, HooksRunUntilTheyOrTheirObjectsEnd) {
+    const auto calls = std::make_shared<std::string>();
+    const auto note = [=](char letter) {
+        return [=](const Render::VkRenderer& renderer, std::shared_ptr<Object>) {
+            if (renderer.device && renderer.instance && renderer.commandbuffer) *calls += letter;
+        };
+    };
+    world->AddHook(HOOKID_RENDER, note('r'));
+    world->AddHook(HOOKID_RENDER, note('1'), nullptr, false);
+    world->AddHook(HOOKID_TRANSFER, note('t'));
+    world->AddHook(HOOKID_TRANSFER, note('x'), std::make_shared<Object>());
+    Step();
+    Step();
+    EXPECT_EQ(*calls, "tr1tr");
+}
+
+TEST(ThreadedRendering, SurvivesAssetsReleasedInUseAndExitMidFrame) {
+    RunInOwnProcess([] {
+        const EventLog events;
+        auto& scene = *new RenderScene(true); // still drawing when the process exits
+        for (const uint32_t color : {RED, GREEN, BLUE, WHITE}) {
+            scene.entities.clear();
+            const auto material = CreateUnlitMaterial({1, 1, 1, 1});
+            material->SetTexture(CreateTestTexture(1, {color}));
+            scene.AddBox(BOX_POSITION, {})->SetMaterial(material);
+            EXPECT_TRUE(scene.DrawUntil([&](const Screenshot& picture) { return picture.At(128, 96) == color; }));
+            scene.world->Render(scene.framebuffer, true, 0);
+        }
+        ASSERT_EQ(events.Data(EVENT_STARTRENDERER), std::vector{1});
+        EXPECT_THAT(String(events.Of(EVENT_STARTRENDERER)[0].text), testing::HasSubstr("llvmpipe"));
+        scene.Step();
+    });
+}
+
+TEST(ThreadedRendering, ExitLeavesNoVulkanObjectBehind) {
+    RunInOwnProcess([] {
+        RenderScene scene(true);
+        scene.AddBox(BOX_POSITION, {1, 0, 0, 1});
+        EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return CoveredArea(picture) == BOX_AREA; }));
+    });
+}
+
+void ExpectStartFailure(bool multithreaded, const std::string& message) {
+    const EventLog events;
+    RenderScene scene(multithreaded);
+    scene.AddBox(BOX_POSITION, {1, 0, 0, 1});
+    ASSERT_TRUE(WaitUntil([&] { return scene.Step(), events.Count(EVENT_STARTRENDERER) > 0; }));
+    for (int i = 0; i < 3; ++i) scene.Step();
+    ASSERT_EQ(events.Data(EVENT_STARTRENDERER), std::vector{0});
+    EXPECT_EQ(String(events.Of(EVENT_STARTRENDERER)[0].text), message);
+}
+
+TEST(DeviceSetUp, ReportsAMissingDriver) {
+    for (bool multithreaded : {false, true}) {
+        RunInOwnProcess([=] {
+            setenv("VK_ICD_FILENAMES", "/nonexistent.json", true);
+            ExpectStartFailure(multithreaded, "Cannot find a compatible Vulkan ICD");
+        });
+    }
+}
+
+TEST(DeviceSetUp, ReportsLimitsBeyondTheDevice) {
+    RunInOwnProcess([] {
+        const TempFolder project;
+        project.Write("Brelk.json", R"({"project": {"maxShadowmaps": 1000000000}})");
+        std::filesystem::current_path(project.Path().c_str());
+        ExpectStartFailure(false, "Not enough shader samplers");
+    });
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing
