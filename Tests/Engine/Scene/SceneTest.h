@@ -4,6 +4,7 @@
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Support/IsNear.h"
+#include "Tests/Support/Raises.h"
 
 #include <gmock/gmock.h>
 
@@ -11,10 +12,6 @@ namespace BrelkEngine::Testing {
 
 /// Lets World::Update() return without sleeping to speak of.
 inline constexpr int FAST = 100'000;
-
-inline auto Raises(const char* message) {
-    return testing::ThrowsMessage<ReportedError>(testing::StrEq(message));
-}
 
 class SceneTest : public testing::Test {
 protected:
