@@ -65,14 +65,24 @@ PixmapPtr ConvertWithPlugins(const Job& job) {
     return nullptr;
 }
 
+template <int FROM, int TO, int COUNT>
+void RepackRun(const uint8_t* from, uint8_t* to, bool swapRedAndBlue) {
+    uint32_t words[COUNT];
+    for (int i = 0; i < COUNT; ++i) {
+        words[i] = Rgba(0, 0, 0, 255);
+        std::memcpy(&words[i], from + i * FROM, FROM);
+    }
+    if (swapRedAndBlue)
+        for (uint32_t& word : words) word = Rgba(word >> 16, 0, word, 0) | (word & Rgba(0, 255, 0, 255));
+    for (int i = 0; i < COUNT; ++i) std::memcpy(to + i * TO, &words[i], TO);
+}
+
 template <int FROM, int TO>
 void RepackBytes(const uint8_t* from, uint8_t* to, size_t count, bool swapRedAndBlue) {
-    for (size_t i = 0; i < count; ++i) {
-        uint32_t word = Rgba(0, 0, 0, 255);
-        std::memcpy(&word, from + i * FROM, FROM);
-        if (swapRedAndBlue) word = (word & Rgba(0, 255, 0, 255)) | std::rotl(word & Rgba(255, 0, 255, 0), 16);
-        std::memcpy(to + i * TO, &word, TO);
-    }
+    constexpr int RUN = 4; // a fixed length lets the compiler use vector instructions
+    size_t i = 0;
+    for (; i + RUN <= count; i += RUN) RepackRun<FROM, TO, RUN>(from + i * FROM, to + i * TO, swapRedAndBlue);
+    for (; i < count; ++i) RepackRun<FROM, TO, 1>(from + i * FROM, to + i * TO, swapRedAndBlue);
 }
 
 template <int FROM>
