@@ -1,0 +1,207 @@
+#include "Classes/Scene/BoxLight.h"
+#include "Classes/Scene/DirectionalLight.h"
+#include "Classes/Scene/Pivot.h"
+#include "Classes/Scene/PointLight.h"
+#include "Classes/Scene/Probe.h"
+#include "Classes/Scene/SpotLight.h"
+#include "Tests/Engine/Support/RenderTest.h"
+#include "Tests/Support/PrintCapture.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+constexpr int DARK = 8, BRIGHT = 100;
+
+/// A white wall 6 ahead, where a unit is 16 pixels, without ambient light. A light at (3, 0, 2) that shines through a
+/// small caster at (2, 0, 4) throws its shadow on the wall's point (1, 0).
+struct ShadowScene : RenderScene {
+    explicit ShadowScene(bool multithreaded = false) : RenderScene(multithreaded) {
+        world->SetAmbientLight(0, 0, 0);
+        world->RecordStats(true);
+        wall->SetPosition(0, 0, 6.5f);
+        caster->SetPosition(2, 0, 4);
+    }
+
+    std::shared_ptr<Light> AddLight(int kind) {
+        const auto light = CreateLight(world, kind);
+        light->SetRange(20);
+        light->SetShadowMapSize(512);
+        light->SetPosition(3, 0, 2);
+        light->Point(2, 0, 4);
+        entities.push_back(light);
+        return light;
+    }
+
+    static int WallAt(const Screenshot& picture, float x, float y) {
+        return Brightness(picture.At(Round(128 + 16 * x), Round(96 - 16 * y)));
+    }
+
+    static bool ShowsShadowAt(const Screenshot& picture, float y) {
+        return WallAt(picture, 1, y) < DARK && WallAt(picture, 1, y + 1) > BRIGHT &&
+               WallAt(picture, 1, y - 1) > BRIGHT && WallAt(picture, -0.2f, y) > BRIGHT &&
+               WallAt(picture, 1.9f, y) > BRIGHT;
+    }
+
+    const std::shared_ptr<Model> wall = CreateBox(world, 16, 12, 1), caster = CreateBox(world, 0.5f);
+};
+
+struct Lights : testing::Test, ShadowScene {};
+
+struct EachLight : testing::TestWithParam<LightKind>, ShadowScene {
+    /// How much farther than the caster its shadow moves.
+    float GetSpread() const { return GetParam() == LIGHT_POINT || GetParam() == LIGHT_SPOT ? 2 : 1; }
+
+    const std::shared_ptr<Light> light = AddLight(GetParam());
+};
+
+INSTANTIATE_TEST_SUITE_P(Kinds, EachLight, testing::Values(LIGHT_POINT, LIGHT_SPOT, LIGHT_BOX, LIGHT_DIRECTIONAL));
+
+TEST_P(EachLight, ShadowFollowsItsCasterAndIsRedrawnOnlyThen) {
+    EXPECT_TRUE(ShowsShadowAt(Draw(), 0));
+    EXPECT_EQ(world->renderstats.shadows, 0);
+
+    caster->Move(0, 0.5f, 0);
+    Step();
+    EXPECT_GT(world->renderstats.shadows, 0);
+    EXPECT_TRUE(ShowsShadowAt(Draw(), 0.5f * GetSpread()));
+
+    const auto distant = AddBox({0, 900, 0}, Vec4(1));
+    Step();
+    EXPECT_EQ(world->renderstats.shadows, 0) << "for a caster out of reach";
+
+    light->SetShadowMapSize(1024);
+    EXPECT_TRUE(ShowsShadowAt(Draw(), 0.5f * GetSpread()));
+}
+
+TEST_P(EachLight, FollowsLaterChangesOfColourShadowsAndVisibility) {
+    Draw();
+    light->SetColor(0, 1, 0);
+    light->SetShadows(false);
+    const uint32_t unshadowed = Draw().At(144, 96);
+    EXPECT_GT(unshadowed, 0x8000u);
+    EXPECT_EQ(unshadowed & ~GREEN, 0u);
+
+    const auto holder = CreatePivot(world);
+    light->SetParent(holder);
+    light->SetColor(1, 1, 1);
+    light->SetShadows(true);
+    Draw();
+    holder->SetHidden(true);
+    EXPECT_EQ(CoveredArea(Draw()), iVec4());
+
+    caster->Move(0, -0.5f, 0);
+    Draw();
+    holder->SetHidden(false);
+    EXPECT_TRUE(ShowsShadowAt(Draw(), -0.5f * GetSpread()));
+}
+
+TEST_P(EachLight, LightsAnOrthographicView) {
+    camera->SetProjectionMode(PROJECTION_ORTHOGRAPHIC);
+    camera->SetRange(5, 20); // leaves the caster out of the picture
+    camera->SetZoom(16);
+    EXPECT_TRUE(ShowsShadowAt(Draw(), 0));
+}
+
+TEST_F(Lights, APointLightThrowsShadowsInAllSixDirections) {
+    const auto rig = CreatePivot(world);
+    const auto light = AddLight(LIGHT_POINT);
+    for (const auto& entity : std::vector<std::shared_ptr<Entity>>{camera, wall, caster, light}) entity->SetParent(rig);
+    for (const Vec3 turn : {Vec3(0, 90, 0), {0, -90, 0}, {90, 0, 0}, {-90, 0, 0}, {0, 180, 0}, {35, 70, 20}}) {
+        rig->SetRotation(turn);
+        EXPECT_TRUE(ShowsShadowAt(Draw(), 0)) << turn;
+    }
+}
+
+TEST_F(Lights, AStaticLightCachesStaticCastersAndStillSeesNewOnes) {
+    const auto light = AddLight(LIGHT_POINT);
+    for (const auto& entity : std::vector<std::shared_ptr<Entity>>{wall, caster, light}) entity->MakeStatic();
+    const auto second = CreateBox(world, 0.5f);
+    second->SetPosition(2, 1.5f, 4);
+    const auto bothShadows = [&](float y) {
+        const Screenshot picture = Draw();
+        return ShowsShadowAt(picture, 0) && WallAt(picture, 1, y) < DARK && WallAt(picture, 1, -y) > BRIGHT;
+    };
+    EXPECT_TRUE(bothShadows(3));
+
+    second->SetPosition(2, -1.5f, 4);
+    second->MakeStatic();
+    EXPECT_TRUE(bothShadows(-3));
+    light->SetShadowMapSize(256);
+    EXPECT_TRUE(bothShadows(-3));
+}
+
+TEST_F(Lights, CascadesCoverTheViewAndStayPutWhileTheCameraBarelyMoves) {
+    const auto sun = Cast<DirectionalLight>(AddLight(LIGHT_DIRECTIONAL));
+    const size_t listed = world->GetEntities().size();
+    Draw();
+    const auto cascades = sun->GetCascades(camera);
+    ASSERT_EQ(cascades.size(), 4u);
+    EXPECT_EQ(world->GetEntities().size(), listed);
+    EXPECT_EQ(world->GetEntitiesInArea(Aabb(-1, -1, 50, 1, 1, 51)).size(), 0u);
+
+    camera->Move(0.1f, 0, 0);
+    Step();
+    EXPECT_EQ(world->renderstats.shadows, 0);
+
+    // Back away and zoom in by as much, so that the same picture comes from ever later cascades.
+    sun->SetShadowMapSize(1024);
+    for (const float distance : {20.0f, 60.0f, 140.0f}) {
+        camera->SetPosition(0, 0, 6 - distance);
+        camera->SetZoom(distance / 6);
+        const Screenshot picture = Draw();
+        EXPECT_LT(WallAt(picture, 1, 0), BRIGHT) << distance;
+        EXPECT_GT(WallAt(picture, 1, 1), BRIGHT) << distance;
+    }
+}
+
+TEST_F(Lights, ManySmallLightsEachLightTheirOwnSpotEvenBeyondTheShadowMapLimit) {
+    const PrintCapture output;
+    caster->SetHidden(true);
+    for (int i = 0; i < 70; ++i) {
+        const auto light = CreateSpotLight(world);
+        light->SetRange(1);
+        light->SetShadowMapSize(16);
+        light->SetPosition(float(i % 10) * 1.5f - 7, float(i / 10) * 1.5f - 5, 5.6f);
+        entities.push_back(light);
+    }
+    const Screenshot picture = Draw();
+    for (const auto& light : entities) {
+        const Vec3 spot = light->GetPosition();
+        EXPECT_GT(WallAt(picture, spot.x, spot.y), BRIGHT) << spot;
+        EXPECT_LT(WallAt(picture, spot.x + 0.75f, spot.y), DARK) << spot;
+    }
+    EXPECT_EQ(output.Count("Too many shadow maps"), 1);
+}
+
+TEST_F(Lights, AProbeCapturesItsSurroundingsAgainWhenTheyChange) {
+    const auto mirror = CreateMaterial();
+    mirror->SetMetalness(1);
+    mirror->SetRoughness(0);
+    mirror->SetShadow(false);
+    wall->SetMaterial(mirror);
+    const auto probe = CreateProbe(world);
+    probe->SetShadowMapSize(16);
+    probe->SetPosition(0, 0, 4);
+    probe->SetScale(10);
+    probe->SetRange(0.1f, 20);
+    const auto behind = AddBox({0, 0, -0.75f}, {1, 0, 0, 1}, {10, 10, 0.5f});
+    EXPECT_THAT(Draw().At(128, 96), IsColor(RED, 16));
+
+    behind->SetHidden(true);
+    EXPECT_THAT(Draw().At(128, 96), IsColor(BLACK));
+}
+
+TEST(ThreadedLights, ShadowsEndUpWhereTheLastMovePutThem) {
+    RunInOwnProcess([] {
+        ShadowScene scene(true);
+        scene.AddLight(LIGHT_SPOT);
+        EXPECT_TRUE(scene.DrawUntil([&](const Screenshot& picture) { return scene.ShowsShadowAt(picture, 0); }));
+        scene.caster->Move(0, 1, 0);
+        EXPECT_TRUE(scene.DrawUntil([&](const Screenshot& picture) {
+            return scene.ShowsShadowAt(picture, 2) && scene.world->renderstats.shadows == 0;
+        }));
+    });
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing
