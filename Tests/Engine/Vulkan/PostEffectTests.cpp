@@ -120,7 +120,7 @@ TEST_F(PostEffects, GlassShiftsWhatIsBehindItOnlyWithRefraction) {
     material->SetTransparent(true);
     material->SetRefractionStrength(0.5f);
     world->SetAmbientLight(Vec3(0, 0, 0));
-    const auto pane = CreateBox(world, 1.5f, 1, 0.01f);
+    const auto pane = CreateBox(world, 2.4f, 1.4f, 0.01f);
     pane->SetMaterial(material);
     pane->SetPosition(0, 0, 2);
     pane->SetRotation(0, 30, 0);

@@ -45,7 +45,8 @@ TEST_F(TextureUpload, ShowsEachKindOfFormat) {
         {TEXTURE_BC1, {0xE0, 0x07, 0, 0, 0, 0, 0, 0}, GREEN},
     };
     for (const auto& [format, block, shown] : cases) {
-        const auto texture = CreateTexture(TEXTURE_2D, 4, 4, format);
+        const auto texture = std::make_shared<Texture>();
+        texture->Initialize({.width = 4, .height = 4, .format = format}); // as file readers do
         std::vector<uint8_t> bytes;
         while (bytes.size() < texture->GetMipmapBytes(0)) bytes.insert(bytes.end(), block.begin(), block.end());
         texture->SetPixels(CreateBuffer(bytes.data(), bytes.size()));

@@ -1,6 +1,8 @@
 #include "Classes/Core/GameEngine.h"
 #include "Classes/GUI/Display.h"
 #include "Classes/Rendering/RenderingThreadManager.h"
+#include "Classes/Rendering/Vulkan/GPUDevice.h"
+#include "Classes/Rendering/Vulkan/VulkanBuffer.h"
 #include "Tests/Engine/Support/RenderTest.h"
 #include "Tests/GUI/Support/EventLog.h"
 #include "Tests/Support/Folders.h"
@@ -94,6 +96,16 @@ TEST_F(WindowRendering, HooksRunUntilTheyOrTheirObjectsEnd) {
     Step();
     Step();
     EXPECT_EQ(*calls, "tr1tr");
+}
+
+TEST_F(WindowRendering, TheValidationLayersNoticeAMissingBarrier) {
+    const auto overwriteTwice = [](const Render::VkRenderer& renderer, std::shared_ptr<Object>) {
+        const VkBuffer spare = Render::GPUDevice::Get().GetBuffer(Render::BUFFER_SPARE).storage->GetHandle();
+        for (int i = 0; i < 2; ++i) vkCmdFillBuffer(renderer.commandbuffer, spare, 0, 16, 0);
+    };
+    world->AddHook(HOOKID_TRANSFER, overwriteTwice, nullptr, false);
+    Step();
+    EXPECT_THAT(TakeValidationMessages(), testing::HasSubstr("SYNC-HAZARD-WRITE-AFTER-WRITE"));
 }
 
 TEST(ThreadedRendering, SurvivesAssetsReleasedInUseAndExitMidFrame) {
