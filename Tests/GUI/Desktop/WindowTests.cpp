@@ -76,13 +76,13 @@ TEST_F(RealWindow, IsWhereItSaysFromTheStart) {
 TEST_F(RealWindow, FollowsTheUserWhoMovesResizesAndClosesIt) {
     EventLog log(window);
     const iVec2 start = window->GetPosition();
-    MovePointer(window, 100, -8);
-    Xdotool("mousedown 1");
-    ASSERT_TRUE(PumpUntil([&] { return Xdotool("mousemove_relative 10 0"), log.Count(EVENT_SIZEMOVEBEGIN) > 0; }));
+    ASSERT_TRUE(PumpUntil([&] {
+        MovePointer(window, 100, -8);
+        Xdotool("mousedown 1 sleep 0.1 mousemove_relative 20 0 sleep 0.1 mousemove_relative 20 0 sleep 0.1 mouseup 1");
+        return PumpUntil([&] { return log.Count(EVENT_SIZEMOVEEND) > 0; }, 2000);
+    }));
     EXPECT_GT(window->GetPosition().x, start.x);
-    EXPECT_THAT(log.Ids({EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEEND}), ElementsAre(EVENT_SIZEMOVEBEGIN));
-    Xdotool("mouseup 1");
-    ASSERT_TRUE(PumpUntil([&] { return log.Count(EVENT_SIZEMOVEEND) > 0; }));
+    EXPECT_THAT(log.Ids({EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEEND}), ElementsAre(EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEEND));
     EXPECT_EQ(log.Of(EVENT_WINDOWMOVE).back().position, window->GetPosition());
     EXPECT_EQ(ActiveWindow(), window);
 

@@ -71,9 +71,9 @@ void X11Window::ApplyRole() {
     if (acceptsFiles) gdk_window_register_dnd(gdk_window_get_toplevel(window));
     if (role == WindowRole::Child) return;
 
-    // We paint at once rather than by GDK's frame clock, so the window manager must not wait for that.
-    Atom protocols[] = {gdk_x11_get_xatom_by_name("WM_DELETE_WINDOW"), gdk_x11_get_xatom_by_name("WM_TAKE_FOCUS"),
-                        gdk_x11_get_xatom_by_name("_NET_WM_PING")};
+    // We paint at once rather than by GDK's frame clock, so the window manager must not wait for that. Nor do we
+    // take the focus on its invitation: GDK would accept one that a later activation has overtaken.
+    Atom protocols[] = {gdk_x11_get_xatom_by_name("WM_DELETE_WINDOW"), gdk_x11_get_xatom_by_name("_NET_WM_PING")};
     XSetWMProtocols(system.server, handle, protocols, std::size(protocols));
     XDeleteProperty(system.server, handle, gdk_x11_get_xatom_by_name("_NET_WM_SYNC_REQUEST_COUNTER"));
     gdk_x11_window_set_frame_sync_enabled(window, false);

@@ -1,0 +1,53 @@
+#include "Tests/Engine/Support/RunLua.h"
+#include "Tests/GUI/Support/FakeDesktop.h"
+#include "Tests/GUI/Support/TestDesktop.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+TEST(GuiScripts, BuildAWindowAndReceiveItsButtonsEvent) {
+    StartDesktop();
+    ASSERT_TRUE(RunLua(R"(
+        window = CreateWindow("Script", 0, 0, 300, 200, GetDisplays()[1])
+        ui = CreateInterface(window)
+        button = CreateButton("Größe", 10, 10, 100, 30, ui:GetWidgetAtPoint(0, 0))
+        assert(window:ClientSize().x == 300 and ActiveWindow() == window and ui.window == window)
+    )"));
+    ASSERT_TRUE(WaitUntilShown(ActiveWindow()));
+    ClickAt(ActiveWindow(), 50, 20);
+    Xdotool("key F5");
+    EXPECT_TRUE(RunLua(R"(
+        local event
+        repeat event = WaitEvent() until event.id == EVENT_WIDGETACTION
+        assert(Widget(event.source) == button and Window(event.source) == nil and button.text == "Größe")
+        repeat event = WaitEvent() until event.id == EVENT_KEYDOWN
+        assert(event.data == KEY_F5 and window:KeyHit(KEY_F5) and window:MouseHit(MOUSE_LEFT) and not window:Closed())
+    )"));
+}
+
+TEST(GuiScripts, CountItemsFromOneAndReportMisuse) {
+    const FakeDesktop desktop;
+    EXPECT_TRUE(RunLua(R"(
+        local window = CreateWindow("", 0, 0, 300, 200, nil, WINDOW_HIDDEN)
+        local root = CreateInterface(window):GetWidgetAtPoint(0, 0)
+        local panel = CreatePanel(0, 0, 50, 50, root, PANEL_BORDER)
+        assert(panel:AddItem("a") == 1 and panel:GetSelectedItem() == 0)
+        assert(panel:AddItem("b", true) == 2 and panel:GetSelectedItem() == 2 and panel.items[2].text == "b")
+        panel:SelectItem(0)
+        assert(panel:GetSelectedItem() == 0)
+        fails(function() panel:SelectItem(3) end, "Index out of range.")
+        fails(function() CreateButton("", 0, 0, 1, 1, nil) end, "Parent must not be NULL")
+        assert(CreateLabel("", 0, 0, 1, 1, window) == nil)
+
+        local box = CreateButton("Box", 0, 0, 9, 9, panel, BUTTON_CHECKBOX)
+        assert(root:FindChild("box") == box and root:FindChild("box", false) == nil and root.kids[1] == panel)
+        box:SetState(-1)
+        assert(box:GetState() == -1)
+        box.blocks[1].radius = 7
+        assert(box.blocks[1].radius == 7 and WidgetBlock().hidden)
+        assert(window.display.graphicsmodes[1].x == 1280 and RequestFile("Open") == "")
+    )"));
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing
