@@ -11,6 +11,13 @@ set(BRELK_COMMON_HEADERS <algorithm> <array> <atomic> <chrono> <cmath> <conditio
 function(brelk_precompiled_header name)
     add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/Empty.cpp)
     target_precompile_headers(${name} PRIVATE ${BRELK_COMMON_HEADERS} ${ARGN})
+
+    # Clang's precompiled header names the checkout that it was made in, so it must stay out of ccache. The .sum file
+    # stands in for it in ccache's keys, which lets checkouts share the objects that use it.
+    if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
+        set_property(TARGET ${name} PROPERTY CXX_COMPILER_LAUNCHER "")
+        file(CONFIGURE OUTPUT CMakeFiles/${name}.dir/cmake_pch.hxx.pch.sum CONTENT "${BRELK_COMMON_HEADERS};${ARGN}")
+    endif()
 endfunction()
 
 brelk_precompiled_header(CommonHeaders)

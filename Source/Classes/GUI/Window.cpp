@@ -300,7 +300,7 @@ void Window::OnState(WindowState value) {
 }
 
 void Window::OnSizeMoveBegin() {
-    sizeMove.emplace();
+    sizeMove = SizeMove();
     SendEvent(EVENT_SIZEMOVEBEGIN);
 }
 
