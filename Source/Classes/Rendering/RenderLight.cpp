@@ -47,7 +47,8 @@ bool HasFreeSlot(TextureKind kind) {
 
 std::shared_ptr<RenderTexture> MakeCube(int edge, bool mipmaps) {
     auto cube = std::make_shared<RenderTexture>();
-    const int flags = TEXTURE_BUFFER | TEXTURE_CLAMP_UVW | (mipmaps ? TEXTURE_MIPMAPS : TEXTURE_DEFAULT);
+    // Clamping all three axes would stop filtering at the edges of the faces, which shows on rough surfaces.
+    const int flags = TEXTURE_BUFFER | TEXTURE_CLAMP_UV | (mipmaps ? TEXTURE_MIPMAPS : TEXTURE_DEFAULT);
     cube->Initialize(TEXTURE_CUBE, PROBE_FORMAT, edge, edge, 1, 1, mipmaps, CUBE_FACE_COUNT, flags,
                      TEXTUREFILTER_LINEAR, 0);
     return cube;

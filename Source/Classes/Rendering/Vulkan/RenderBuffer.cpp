@@ -23,10 +23,11 @@ bool RenderBuffer::Initialize(int format, int width, int height, int depth, int 
     multisampled.reset();
 
     const TextureType type = depth > 1 ? TEXTURE_3D : layers == CUBE_FACE_COUNT ? TEXTURE_CUBE : TEXTURE_2D;
+    const TextureFlags clamp = type == TEXTURE_CUBE ? TEXTURE_CLAMP_UV : TEXTURE_CLAMP_UVW; // cubes stay seamless
     const auto create = [&](int textureFormat, int samples, bool mipmaps, int extraFlags) {
         auto texture = std::make_shared<RenderTexture>();
         texture->Initialize(type, textureFormat, width, height, 1, samples, mipmaps, layers,
-                            (TEXTURE_BUFFER | TEXTURE_CLAMP_UVW) | extraFlags, TEXTUREFILTER_LINEAR, 0);
+                            (TEXTURE_BUFFER | clamp) | extraFlags, TEXTUREFILTER_LINEAR, 0);
         return texture;
     };
     for (int i = 0; i < colorCount; ++i)

@@ -1,4 +1,5 @@
-#include "Classes/Scene/Light.h"
+#include "Classes/Scene/DirectionalLight.h"
+#include "Classes/Scene/World.h"
 #include "Classes/Scripting/Binding.h"
 
 namespace BrelkEngine::Lua {
@@ -9,6 +10,9 @@ void BindLight() {
         .Method("SetRange", Overload<float>(&Light::SetRange))
         .Method("SetShadowMapSize", &Light::SetShadowMapSize);
 
+    Function("CreateDirectionalLight", [](const std::shared_ptr<World>& world) -> std::shared_ptr<Light> {
+        return CreateDirectionalLight(world);
+    });
     Function("Light", [](std::shared_ptr<Entity> entity) { return Cast<Light>(entity); });
 }
 
