@@ -6,6 +6,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Materials/Material.h"
+#include "Classes/Models/ModelBase.h"
 #include "Classes/Rendering/RenderModel.h"
 #include "Classes/Scene/World.h"
 
@@ -50,6 +51,13 @@ void Model::ForEachMesh(const std::function<void(Mesh&)>& visit) const {
 void Model::ForEachChildModel(const std::function<void(Model&)>& visit) const {
     for (const auto& kid : kids)
         if (const auto model = kid->As<Model>()) visit(*model);
+}
+
+void Model::ClearCollider(int kind) {
+    enum { NO_COLLIDER, MESH_COLLIDER, CONVEX_COLLIDER };
+    if (kind == NO_COLLIDER) return SetCollider(nullptr);
+    if (!modelBase || (kind != MESH_COLLIDER && kind != CONVEX_COLLIDER)) return;
+    if (auto shared = modelBase->GetCollider(kind == CONVEX_COLLIDER)) SetCollider(std::move(shared));
 }
 
 int Model::AddLod() {

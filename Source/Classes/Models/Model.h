@@ -35,6 +35,9 @@ public:
     /// The file that this is an instance of, or null.
     const std::shared_ptr<ModelBase>& GetModelBase() const { return modelBase; }
 
+    /// Kind 0 removes the collider. For an instance of a file, 1 sets its triangle mesh and 2 its hulls.
+    void ClearCollider(int kind = 0) override;
+
     /// Appends an empty level and returns its index.
     int AddLod();
     /// Shares level 0 of `lodModel` as a new level, and likewise down both hierarchies. -1 when they differ in shape.

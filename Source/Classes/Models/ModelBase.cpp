@@ -5,6 +5,7 @@
 #include "Classes/Files/Loader.h"
 #include "Classes/Files/Stream.h"
 #include "Classes/Models/Model.h"
+#include "Classes/Physics/Collider.h"
 
 namespace BrelkEngine {
 
@@ -51,6 +52,8 @@ void ModelBase::Unload() {
     root.reset();
     materials.clear();
     loaderObjects.clear();
+    meshCollider.reset();
+    convexCollider.reset();
     occlusionCulling = false;
 }
 
@@ -58,6 +61,8 @@ bool ModelBase::Reload(int flags) {
     Unload();
     const auto stream = OpenSource(flags);
     if (!stream || !Load(stream, flags)) return false;
+    if (const WString colliderPath = StripExt(path) + ".phy"; !path.empty() && FileType(colliderPath) == FILE_FILE)
+        if (auto collider = LoadCollider(colliderPath, flags & LOAD_QUIET)) root->SetCollider(std::move(collider));
     if (!(flags & LOAD_LOD_SIBLING)) LoadLodSiblings(flags);
     return true;
 }
@@ -82,6 +87,16 @@ void ModelBase::LoadLodSiblings(int flags) {
         const auto sibling = LoadModel(nullptr, siblingPath, flags | LOAD_LOD_SIBLING);
         if (!sibling || root->AddLod(sibling) < 0) return;
     }
+}
+
+std::shared_ptr<Collider> ModelBase::GetCollider(bool convex) {
+    auto& collider = convex ? convexCollider : meshCollider;
+    if (!collider && root) {
+        const auto own = root->GetCollider();
+        if (root->BuildCollider(convex)) collider = root->GetCollider();
+        root->SetCollider(own);
+    }
+    return collider;
 }
 
 std::shared_ptr<Model> ModelBase::Instantiate(std::shared_ptr<World> world) {

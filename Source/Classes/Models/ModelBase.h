@@ -7,6 +7,7 @@
 
 namespace BrelkEngine {
 
+class Collider;
 class Material;
 class Model;
 class World;
@@ -24,15 +25,22 @@ public:
     bool occlusionCulling = false;                      ///< Given to every instance.
 
     void Unload() override;
-    /// Also takes up to three coarser levels from the files "NAME_LOD1" to "NAME_LOD3" beside this one.
+    /// Also takes up to three coarser levels from the files "NAME_LOD1" to "NAME_LOD3" beside this one, and a
+    /// collider from "NAME.phy".
     bool Reload(int flags = LOAD_DEFAULT) override;
     bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
 
     /// Null while nothing is loaded.
     std::shared_ptr<Model> Instantiate(std::shared_ptr<World> world);
 
+    /// A collider made from the geometry on first request: hulls, or a triangle mesh. Null when there is none.
+    std::shared_ptr<Collider> GetCollider(bool convex);
+
 private:
     void LoadLodSiblings(int flags);
+
+    std::shared_ptr<Collider> meshCollider;
+    std::shared_ptr<Collider> convexCollider;
 };
 
 } // namespace BrelkEngine

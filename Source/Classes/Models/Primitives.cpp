@@ -1,5 +1,7 @@
 #include "Classes/Models/Primitives.h"
 
+#include "Classes/Physics/Collider.h"
+
 namespace BrelkEngine {
 
 namespace {
@@ -173,7 +175,8 @@ private:
 };
 
 /// A model of the finished meshes; null ones are left out.
-std::shared_ptr<Model> Assemble(std::shared_ptr<World> world, std::initializer_list<std::shared_ptr<Mesh>> meshes) {
+std::shared_ptr<Model> Assemble(std::shared_ptr<World> world, std::initializer_list<std::shared_ptr<Mesh>> meshes,
+                                std::shared_ptr<Collider> collider = {}) {
     auto model = CreateModel(std::move(world));
     for (const auto& mesh : meshes) {
         if (!mesh) continue;
@@ -183,6 +186,7 @@ std::shared_ptr<Model> Assemble(std::shared_ptr<World> world, std::initializer_l
     }
     model->UpdateBounds();
     model->UpdateOctree();
+    model->SetCollider(std::move(collider));
     return model;
 }
 
@@ -193,7 +197,7 @@ std::shared_ptr<Model> CreateBox(std::shared_ptr<World> world, float width, floa
     if (xsegs < 1 || ysegs < 1 || zsegs < 1) return nullptr;
     const auto mesh = BuildBox(Vec3(width, height, depth), iVec3(xsegs, ysegs, zsegs), polygonPoints);
     if (!mesh) return nullptr;
-    return Assemble(std::move(world), {mesh});
+    return Assemble(std::move(world), {mesh}, CreateBoxCollider(width, height, depth));
 }
 
 std::shared_ptr<Model> CreateBox(std::shared_ptr<World> world, float size) {
@@ -239,12 +243,12 @@ std::shared_ptr<Model> CreateCylinder(std::shared_ptr<World> world, float radius
                       Vec2(2 * Fraction(column, sides), 1 - Fraction(row + 1, heightSegments)),
                       caps && IsBorder(row, heightSegments) ? 0 : 1);
     });
-    return Assemble(std::move(world), {caps, side});
+    return Assemble(std::move(world), {caps, side}, CreateCylinderCollider(radius, height));
 }
 
 std::shared_ptr<Model> CreateSphere(std::shared_ptr<World> world, float radius, int segments) {
     if (segments < 2) return nullptr;
-    return Assemble(std::move(world), {SphereBuilder(radius, segments).Build()});
+    return Assemble(std::move(world), {SphereBuilder(radius, segments).Build()}, CreateSphereCollider(radius));
 }
 
 std::shared_ptr<Model> CreateCubeSphere(std::shared_ptr<World> world, float radius, int segments,
@@ -257,7 +261,7 @@ std::shared_ptr<Model> CreateCubeSphere(std::shared_ptr<World> world, float radi
         vertex.position = vertex.normal * radius;
         vertex.displacement = 1;
     }
-    return Assemble(std::move(world), {mesh});
+    return Assemble(std::move(world), {mesh}, CreateSphereCollider(radius));
 }
 
 } // namespace BrelkEngine

@@ -107,11 +107,12 @@ protected:
     BodySettings settings;
     Mat4 matrix;
     Vec3 scale = Vec3(1);
+    bool registered = false; ///< Whether the world lists the node.
 
 private:
     friend class PhysicsJoint;
 
-    /// True when the scale changed.
+    /// True when the scale changed. Ignores a matrix that is not finite.
     bool StoreMatrix(const Mat4& value);
 
     const std::weak_ptr<Entity> entity;

@@ -7,6 +7,7 @@
 namespace BrelkEngine::Physics {
 
 class Body3D;
+struct Touch;
 
 /// A character in a 3-D world: an upright cylinder, standing on the entity's origin, that walks by its own rules. The
 /// solver only sees an obstacle in its place. It needs a mass to move, and its heading does not turn the entity.
@@ -59,10 +60,10 @@ private:
     void Accelerate(float seconds);
     void Move(float seconds);
     std::optional<Ground> FindGround(float fromY) const;
-    void GroundTest(float previousY, float seconds);
+    void GroundTest(float previousY);
     void Collide(float seconds);
-    void Resolve(Obstacle& obstacle, Part part, const Vec3& point, Vec3 normal, float depth, int face, float seconds);
-    void Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap, float seconds) const;
+    void Resolve(Obstacle& obstacle, Part part, const Touch& touch, float seconds);
+    void Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap, float seconds);
     void Publish();
 
     ControllerInput input;

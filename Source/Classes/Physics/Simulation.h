@@ -57,6 +57,9 @@ public:
 
     /// Reports contacts to the world and new poses to the nodes.
     virtual void Step(const StepSettings& step) = 0;
+
+    /// No step will follow, and every body is about to go: the solver may drop what makes that slow.
+    virtual void PrepareToEnd() {}
 };
 
 std::unique_ptr<Simulation> CreateSimulation2D(PhysicsWorld& world);

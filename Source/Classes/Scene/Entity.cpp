@@ -2,6 +2,7 @@
 
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Files/Utilities.h"
+#include "Classes/Physics/PhysicsThreadManager.h"
 #include "Classes/Rendering/RenderNode.h"
 #include "Classes/Rendering/RenderWorld.h"
 #include "Classes/Scene/World.h"
@@ -19,6 +20,7 @@ Entity::~Entity() {
         home->shadowRecords.push_back({recursiveBounds, {}});
     RemoveFromOctree();
     ClearTags();
+    DestroyPhysicsBody();
 
     // Children that have other owners live on as roots.
     for (const auto& kid : kids) {
@@ -58,7 +60,7 @@ std::shared_ptr<Entity> Entity::GetAssetRoot() {
 
 void Entity::Sync() {
     QueueRenderChanges(CHANGE_TRANSFORM | CHANGE_JUMP);
-    if (const auto home = GetWorld()) physicsStamp = home->GetFrameCount() + 1;
+    if (const auto home = GetWorld()) physicsStamp = home->GetPhysicsThread()->GetNextStep();
 }
 
 void Entity::CreateRenderNode() {

@@ -10,6 +10,7 @@
 #include "Classes/Scene/Connection.h"
 #include "Classes/Scene/EntityTypes.h"
 #include "Classes/Scene/PickInfo.h"
+#include "Classes/Scene/WeakList.h"
 
 #include <cstdint>
 #include <memory>
@@ -22,6 +23,7 @@ namespace BrelkEngine {
 class ActorBase;
 class Bone;
 class Collider;
+class Joint;
 class Material;
 class Mesh;
 class Model;
@@ -31,6 +33,11 @@ class World;
 namespace Core {
 class OctreeNode;
 }
+namespace Physics {
+class PhysicsNode;
+struct BodySettings;
+struct PhysicsBodyDescription;
+} // namespace Physics
 namespace Render {
 class RenderNode;
 }
@@ -243,6 +250,7 @@ public:
 
     // Physics and navigation settings (EntityPhysics.cpp)
 
+    /// A collider or a mass makes an entity without physics a rigid body by itself.
     void SetPhysicsMode(PhysicsMode mode);
     PhysicsMode GetPhysicsMode() const { return physicsMode; }
 
@@ -250,8 +258,16 @@ public:
     void SetMass(float value);
     float GetMass() const { return mass; }
 
+    /// Null removes the body of an entity without mass; one with mass keeps its shape.
     void SetCollider(std::shared_ptr<Collider> value);
     const std::shared_ptr<Collider>& GetCollider() const { return collider; }
+
+    /// Sets a collider made from the geometry: a hull for each mesh when `convex`, else one triangle mesh. False, with
+    /// nothing changed, when there is none.
+    bool BuildCollider(bool convex, bool recursive = true);
+
+    /// Removes the collider. A Model gives `kind` a meaning.
+    virtual void ClearCollider(int kind = 0);
 
     void SetCollisionType(int type, bool recursive = false);
     int GetCollisionType() const { return collisionType; }
@@ -273,6 +289,47 @@ public:
 
     void SetContinuousCollision(bool value);
     bool GetContinuousCollision() const { return continuousCollision; }
+
+    /// How quickly motion and spin die down, per second.
+    void SetDamping(float linear, float angular);
+    Vec2 GetDamping() const { return damping; }
+
+    void SetGravityMode(bool value);
+    bool GetGravityMode() const { return gravityMode; }
+
+    /// Newtons and newton metres. They add up, and act during the next step. Here `global` false means along the
+    /// entity's own axes.
+    void AddForce(const Vec3& force, bool global = true);
+    void AddForce(float x, float y, float z, bool global = true) { AddForce(Vec3(x, y, z), global); }
+    void AddTorque(const Vec3& torque, bool global = true);
+    void AddTorque(float x, float y, float z, bool global = true) { AddTorque(Vec3(x, y, z), global); }
+    void AddPointForce(const Vec3& force, const Vec3& point, bool global = true);
+    void AddPointForce(float fx, float fy, float fz, float px, float py, float pz, bool global = true) {
+        AddPointForce(Vec3(fx, fy, fz), Vec3(px, py, pz), global);
+    }
+
+    /// Metres per second.
+    void SetVelocity(const Vec3& value, bool global = true);
+    void SetVelocity(float x, float y, float z, bool global = true) { SetVelocity(Vec3(x, y, z), global); }
+    Vec3 GetVelocity(bool global = true) const;
+
+    /// Radians per second.
+    void SetOmega(const Vec3& value, bool global = true);
+    void SetOmega(float x, float y, float z, bool global = true) { SetOmega(Vec3(x, y, z), global); }
+    Vec3 GetOmega(bool global = true) const;
+
+    /// The velocity of a point that is given in world space and moves with the entity.
+    Vec3 GetPointVelocity(const Vec3& point) const;
+    Vec3 GetPointVelocity(float x, float y, float z) const { return GetPointVelocity(Vec3(x, y, z)); }
+
+    /// Steers an entity in PHYSICS_PLAYER mode, until the next call. `angle` is the yaw that `move` and `strafe` are
+    /// relative to; they and `jump` are metres per second, the two limits metres per second squared.
+    void SetInput(float angle, float move, float strafe, float jump, bool crouch, float acceleration,
+                  float deceleration);
+    bool GetAirborne() const { return physicsMode == PHYSICS_PLAYER && airborne; }
+
+    /// The live joints that were made with this entity as parent or child.
+    std::vector<std::shared_ptr<Joint>> GetJoints() const { return joints.Lock(); }
 
     /// Whether the entity is an obstacle for navigation meshes.
     void SetNavigationMode(bool value);
@@ -429,6 +486,7 @@ protected:
 
 private:
     friend class ActorBase;
+    friend class Joint;
     friend class World;
     friend class Core::OctreeNode;
 
@@ -448,6 +506,19 @@ private:
     bool PickOwnBox(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest);
     void QueueRenderChanges(uint8_t changes);
     void SendRenderChanges();
+
+    void BuildPhysicsBody();
+    void DestroyPhysicsBody();
+    Physics::BodySettings GetBodySettings() const;
+    template <class T>
+    void ChangeBodySetting(T& setting, const T& value);
+    template <class Method, class... Arguments>
+    void PostToBody(Method method, Arguments... arguments);
+
+    /// Has the matrix sent to the body once, before the next command or step.
+    void SyncPhysicsMatrix();
+    void SendPhysicsMatrix();
+    void ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step);
 
     std::weak_ptr<World> world;
     std::weak_ptr<Entity> parent;
@@ -485,7 +556,18 @@ private:
     bool continuousCollision = false;
     bool collisionReporting = false;
     bool collisionCallback = false;
-    uint64_t physicsStamp = 0; ///< Results of steps posted before this frame are ignored.
+    bool gravityMode = true;
+    bool airborne = false;
+    Vec2 damping = Vec2(0.1f, 0.1f);
+    Vec3 velocity;
+    Vec3 omega;
+    WeakList<Joint> joints;
+
+    std::shared_ptr<Physics::PhysicsNode> body;
+    bool bodyMatrixQueued = false;
+    Vec3 bodyPosition;          ///< Where the entity and its body last agreed to be.
+    uint64_t physicsStamp = 0;  ///< Earlier steps no longer move the entity.
+    uint64_t rotationStamp = 0; ///< Earlier steps no longer turn it.
 
     std::vector<WString> scriptPaths;
     std::weak_ptr<ActorBase> actor;

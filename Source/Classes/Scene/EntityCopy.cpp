@@ -47,6 +47,7 @@ void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
     copy.continuousCollision = continuousCollision;
     copy.SetCollisionType(collisionType);
     if (collider) copy.SetCollider(collider);
+    if (body) copy.BuildPhysicsBody();
     if (mass != 0) copy.SetMass(mass);
 
     copy.UpdateOctree();

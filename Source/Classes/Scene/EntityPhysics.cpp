@@ -1,29 +1,181 @@
 #include "Classes/Scene/Entity.h"
 
+#include "Classes/Physics/Collider.h"
+#include "Classes/Physics/PhysicsPlayer.h"
+#include "Classes/Physics/PhysicsThreadManager.h"
 #include "Classes/Scene/World.h"
 
+#include <utility>
+
 namespace BrelkEngine {
+namespace {
+
+using Physics::PhysicsNode;
+using Physics::PhysicsPlayer;
+
+Vec3 ToGlobal(const Entity& entity, const Vec3& vector, bool isGlobal) {
+    return isGlobal ? vector : entity.GetQuaternion(true) * vector;
+}
+
+Vec3 FromGlobal(const Entity& entity, const Vec3& vector, bool keepGlobal) {
+    return keepGlobal ? vector : entity.GetQuaternion(true).Inverse() * vector;
+}
+
+} // namespace
+
+template <class Method, class... Arguments>
+void Entity::PostToBody(Method method, Arguments... arguments) {
+    const auto home = body ? GetWorld() : nullptr;
+    if (!home) return;
+    SendPhysicsMatrix();
+    home->physicsThread->Post(method, body, std::move(arguments)...);
+}
+
+template <class T>
+void Entity::ChangeBodySetting(T& setting, const T& value) {
+    if (value == setting) return;
+    setting = value;
+    PostToBody(&PhysicsNode::SetSettings, GetBodySettings());
+}
+
+Physics::BodySettings Entity::GetBodySettings() const {
+    return {.mass = mass,
+            .damping = damping,
+            .staticFriction = friction.x,
+            .kineticFriction = friction.y,
+            .elasticity = elasticity,
+            .collisionType = collisionType,
+            .gravityMode = gravityMode,
+            .continuousCollision = continuousCollision,
+            .reportsCollisions = collisionReporting};
+}
+
+void Entity::BuildPhysicsBody() {
+    if (physicsMode == PHYSICS_DISABLED) physicsMode = PHYSICS_RIGIDBODY;
+    const auto home = GetWorld();
+    if (body || !home) return;
+
+    const auto& mirror = home->physicsThread->GetWorld();
+    if (physicsMode == PHYSICS_PLAYER)
+        body = std::make_shared<PhysicsPlayer>(mirror, Self<Entity>(), GetBodySettings(), matrix);
+    else if (physicsMode == PHYSICS_RIGIDBODY || physicsMode == PHYSICS_KINEMATICBODY || physicsMode == PHYSICS_2D)
+        body = std::make_shared<PhysicsNode>(mirror, Self<Entity>(), GetBodySettings(), matrix);
+
+    bodyPosition = matrix.GetPosition();
+    physicsStamp = home->physicsThread->GetNextStep();
+    if (collider) PostToBody(&PhysicsNode::SetShape, collider->GetShape());
+    PostToBody(&PhysicsNode::Build);
+}
+
+void Entity::DestroyPhysicsBody() {
+    // The command takes the last reference along, so that the body ends on the physics thread.
+    if (const auto home = GetWorld()) home->physicsThread->Post(&PhysicsNode::DestroyBody, std::move(body));
+    body.reset();
+    bodyMatrixQueued = false;
+}
+
+void Entity::SyncPhysicsMatrix() {
+    if (!body || bodyMatrixQueued) return;
+    const auto home = GetWorld();
+    if (!home) return;
+    bodyMatrixQueued = true;
+    home->movedBodies.Add(Self<Entity>());
+}
+
+void Entity::SendPhysicsMatrix() {
+    const auto home = std::exchange(bodyMatrixQueued, false) ? GetWorld() : nullptr;
+    if (!home) return;
+
+    // The entity's position is a step old. A script that only turns it, perhaps in every frame, must not hold it back.
+    const bool moved = std::exchange(bodyPosition, matrix.GetPosition()) != matrix.GetPosition();
+    rotationStamp = home->physicsThread->GetNextStep();
+    if (moved) {
+        physicsStamp = rotationStamp;
+        home->physicsThread->Post(&PhysicsNode::SetMatrix, body, matrix);
+    } else {
+        home->physicsThread->Post(&PhysicsNode::SetOrientation, body, matrix);
+    }
+}
+
+void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step) {
+    SendPhysicsMatrix(); // a collision handler may just have moved the entity
+    if (!body || mass == 0 || step < physicsStamp) return;
+
+    Mat4 placed = matrix;
+    if (step >= rotationStamp) {
+        Vec3 size = Abs(scale);
+        for (auto above = GetParent(); above; above = above->GetParent()) size *= Abs(above->scale);
+        if (matrix.GetDeterminant() < 0) size.x = -size.x;
+        placed = Mat4(state.matrix.i * size.x, state.matrix.j * size.y, state.matrix.k * size.z, matrix.t);
+    }
+    placed.SetPosition(state.matrix.GetPosition());
+
+    // While the flag is up, the change is not sent back to the body.
+    const Vec3 ownScale = scale;
+    bodyMatrixQueued = true;
+    SetMatrix(placed, true);
+    bodyMatrixQueued = false;
+    scale = ownScale;
+
+    bodyPosition = matrix.GetPosition();
+    velocity = state.velocity;
+    omega = state.omega;
+    airborne = state.airborne;
+}
 
 void Entity::SetPhysicsMode(PhysicsMode mode) {
+    if (mode == physicsMode) return;
     physicsMode = mode;
+    const bool needsNewBody = mode == PHYSICS_RIGIDBODY || mode == PHYSICS_PLAYER || mode == PHYSICS_2D;
+    if (needsNewBody || mode == PHYSICS_DISABLED) DestroyPhysicsBody();
+    if (needsNewBody) BuildPhysicsBody();
 }
 
 void Entity::SetMass(float value) {
-    mass = Max(value, 0.0f);
+    if (value == mass) return;
+    ChangeBodySetting(mass, Max(value, 0.0f));
+    BuildPhysicsBody();
 }
 
 void Entity::SetCollider(std::shared_ptr<Collider> value) {
+    if (value == collider) return;
     collider = std::move(value);
+    if (!collider) {
+        if (mass == 0) DestroyPhysicsBody();
+    } else if (body) {
+        PostToBody(&PhysicsNode::SetShape, collider->GetShape());
+    } else {
+        const bool flat = collider->GetKind() == ShapeKind::Rectangle2D || collider->GetKind() == ShapeKind::Circle2D;
+        if (flat && physicsMode == PHYSICS_DISABLED) physicsMode = PHYSICS_2D;
+        BuildPhysicsBody();
+    }
+}
+
+bool Entity::BuildCollider(bool convex, bool recursive) {
+    std::vector<std::shared_ptr<Mesh>> meshes;
+    GatherMeshes(meshes, Self<Entity>(), convex, recursive);
+
+    std::vector<std::shared_ptr<Collider>> members;
+    for (const auto& mesh : meshes)
+        if (auto member = convex ? CreateConvexHullCollider(mesh) : CreateMeshCollider(mesh))
+            members.push_back(std::move(member));
+    if (members.empty()) return false;
+    SetCollider(CreateCompoundCollider(members));
+    return true;
+}
+
+void Entity::ClearCollider(int) {
+    SetCollider(nullptr);
 }
 
 void Entity::SetCollisionType(int type, bool recursive) {
-    collisionType = type;
+    ChangeBodySetting(collisionType, type);
     if (recursive)
         for (const auto& kid : kids) kid->SetCollisionType(type, true);
 }
 
 void Entity::SetCollisionReporting(bool value) {
-    collisionReporting = value;
+    ChangeBodySetting(collisionReporting, value);
 }
 
 void Entity::SetCollisionCallback(bool value) {
@@ -33,15 +185,66 @@ void Entity::SetCollisionCallback(bool value) {
 }
 
 void Entity::SetFriction(float kineticFriction, float staticFriction) {
-    friction = Vec2(staticFriction, kineticFriction);
+    ChangeBodySetting(friction, Vec2(staticFriction, kineticFriction));
 }
 
 void Entity::SetElasticity(float value) {
-    elasticity = value;
+    ChangeBodySetting(elasticity, value);
 }
 
 void Entity::SetContinuousCollision(bool value) {
-    continuousCollision = value;
+    ChangeBodySetting(continuousCollision, value);
+}
+
+void Entity::SetDamping(float linear, float angular) {
+    ChangeBodySetting(damping, Vec2(linear, angular));
+}
+
+void Entity::SetGravityMode(bool value) {
+    ChangeBodySetting(gravityMode, value);
+}
+
+void Entity::AddForce(const Vec3& force, bool global) {
+    PostToBody(&PhysicsNode::AddForce, ToGlobal(*this, force, global));
+}
+
+void Entity::AddTorque(const Vec3& torque, bool global) {
+    PostToBody(&PhysicsNode::AddTorque, ToGlobal(*this, torque, global));
+}
+
+void Entity::AddPointForce(const Vec3& force, const Vec3& point, bool global) {
+    PostToBody(&PhysicsNode::AddPointForce, force, point, global);
+}
+
+void Entity::SetVelocity(const Vec3& value, bool global) {
+    velocity = ToGlobal(*this, value, global);
+    PostToBody(&PhysicsNode::SetVelocity, velocity);
+}
+
+Vec3 Entity::GetVelocity(bool global) const {
+    return FromGlobal(*this, velocity, global);
+}
+
+void Entity::SetOmega(const Vec3& value, bool global) {
+    omega = ToGlobal(*this, value, global);
+    PostToBody(&PhysicsNode::SetOmega, omega);
+}
+
+Vec3 Entity::GetOmega(bool global) const {
+    return FromGlobal(*this, omega, global);
+}
+
+Vec3 Entity::GetPointVelocity(const Vec3& point) const {
+    return velocity + omega.Cross(point - matrix.GetPosition());
+}
+
+void Entity::SetInput(float angle, float move, float strafe, float jump, bool crouch, float acceleration,
+                      float deceleration) {
+    const auto home = GetWorld();
+    if (!home || physicsMode != PHYSICS_PLAYER) return;
+    home->physicsThread->Post(
+        &PhysicsPlayer::SetInput, Cast<PhysicsPlayer>(body),
+        PhysicsPlayer::ControllerInput{angle, strafe, move, jump, crouch, acceleration, deceleration});
 }
 
 void Entity::SetNavigationMode(bool value) {

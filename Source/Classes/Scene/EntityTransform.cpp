@@ -87,6 +87,7 @@ void Entity::SetMatrix(const Mat4& value, bool global) {
         matrix = value;
         UpdateGlobals();
         QueueRenderSync();
+        SyncPhysicsMatrix();
     } else {
         position = value.GetPosition();
         quaternion = value.GetQuaternion();
@@ -190,6 +191,7 @@ void Entity::UpdateMatrix(bool recursive) {
     matrix.SetTransform(position, quaternion, scale);
     if (const auto space = GetParent()) matrix = space->matrix * matrix;
     QueueRenderSync();
+    SyncPhysicsMatrix();
     if (recursive)
         for (const auto& kid : kids) kid->UpdateMatrix(true);
 }

@@ -41,7 +41,8 @@ enum CollisionType : int {
 enum CollisionResponse : int {
     RESPONSE_NONE = 0,
     RESPONSE_COLLIDE = 1,
-    RESPONSE_SENSOR = 2, ///< Overlaps are reported, but push nothing.
+    RESPONSE_SENSOR = 2,  ///< A player passes through and reports it; 3-D rigid bodies collide all the same.
+    RESPONSE_OVERLAP = 4, ///< 3-D bodies pass through, and report in every step that their bounds overlap.
 };
 
 /// How far away an entity is still drawn. World::GetViewDistances() gives the limits of the first three.

@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Files/Clock.h"
+#include "Classes/Physics/PhysicsThreadManager.h"
 #include "Classes/Rendering/RenderOctreeNode.h"
 #include "Classes/Rendering/RenderWorld.h"
 #include "Classes/Scene/Entity.h"
@@ -11,6 +12,7 @@
 namespace BrelkEngine {
 namespace {
 
+using Physics::PhysicsWorld;
 using Render::RenderWorld;
 
 constexpr float DEFAULT_AMBIENT_LIGHT = 0.25f;
@@ -48,9 +50,12 @@ std::shared_ptr<World> CreateWorld() {
     return world;
 }
 
-World::World() : clock(CreateClock()), renderWorld(std::make_shared<RenderWorld>()) {}
+World::World()
+    : clock(CreateClock()), physicsThread(std::make_shared<Physics::PhysicsThreadManager>()),
+      renderWorld(std::make_shared<RenderWorld>()) {}
 
 World::~World() {
+    physicsThread->Finish();
     RenderWorld::GetThreadManager()->Post(&RenderWorld::Release, std::move(renderWorld));
 }
 
@@ -73,20 +78,23 @@ void World::Resume() {
 }
 
 void World::SetGravity(float x, float y, float z) {
+    if (Vec3(x, y, z) == gravity) return;
     gravity = Vec3(x, y, z);
+    physicsThread->Post(&PhysicsWorld::SetGravity, physicsThread->GetWorld(), gravity);
 }
 
 void World::SetCollisionResponse(int typeA, int typeB, int response) {
-    collisionResponses[std::minmax(typeA, typeB)] = response;
+    collisionResponses.Set(typeA, typeB, response);
+    physicsThread->Post(&PhysicsWorld::SetCollisionResponse, physicsThread->GetWorld(), typeA, typeB, response);
 }
 
 int World::GetCollisionResponse(int typeA, int typeB) const {
-    const auto entry = collisionResponses.find(std::minmax(typeA, typeB));
-    return entry != collisionResponses.end() ? entry->second : RESPONSE_NONE;
+    return collisionResponses.Get(typeA, typeB);
 }
 
 void World::ClearCollisionResponses() {
-    collisionResponses.clear();
+    collisionResponses.Clear();
+    physicsThread->Post(&PhysicsWorld::ClearCollisionResponses, physicsThread->GetWorld());
 }
 
 void World::SetAmbientLight(const Vec3& color) {
@@ -117,6 +125,7 @@ void World::AddLinkedWorld(const std::shared_ptr<World>& other) {
 void World::RecordStats(bool enable) {
     if (enable == recordStats) return;
     recordStats = enable;
+    physicsThread->Post(&PhysicsWorld::SetRecordStats, physicsThread->GetWorld(), enable);
     Post(&RenderWorld::RecordStats, renderWorld, enable);
 }
 

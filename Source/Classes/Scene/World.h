@@ -6,6 +6,7 @@
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Vector.h"
 #include "Classes/Rendering/RenderHook.h"
+#include "Classes/Scene/CollisionResponses.h"
 #include "Classes/Scene/EntityTypes.h"
 #include "Classes/Scene/PickInfo.h"
 #include "Classes/Scene/Statistics.h"
@@ -35,6 +36,10 @@ namespace Core {
 class Clock;
 class OctreeNode;
 } // namespace Core
+namespace Physics {
+class PhysicsThreadManager;
+struct StepSettings;
+} // namespace Physics
 namespace Render {
 class RenderWorld;
 }
@@ -67,8 +72,8 @@ public:
     World();
     ~World() override;
 
-    /// Advances the simulation by one step and sleeps out the rest of 1 / `frequency` seconds. `threads`, `iterations`
-    /// and `substeps` are for the physics solver.
+    /// Advances the simulation by one step and sleeps out the rest of 1 / `frequency` seconds. `iterations` and
+    /// `substeps` are for the physics solver, which uses one thread whatever `threads` asks for.
     void Update(int frequency = 60, int threads = 0, int iterations = 1, int substeps = 1);
 
     /// Hands a frame to the rendering thread without waiting for it. `framerate` 0 sets no limit.
@@ -150,6 +155,9 @@ public:
     /// Only for handing to commands: the mirror belongs to the rendering thread.
     const std::shared_ptr<Render::RenderWorld>& GetRenderWorld() const { return renderWorld; }
 
+    /// Takes the commands for this world's physics mirrors. They run before the step of the next Update().
+    const std::shared_ptr<Physics::PhysicsThreadManager>& GetPhysicsThread() const { return physicsThread; }
+
     /// The entity that places the audio listener, or null.
     std::shared_ptr<Entity> GetListener() const { return listener.lock(); }
 
@@ -197,6 +205,7 @@ private:
     void InitEnvironment();
 
     void InvalidateShadowsIn(const Aabb& area);
+    void UpdatePhysics(const Physics::StepSettings& step);
     void UpdateEntities();
     void CollectAnimationResults();
 
@@ -222,7 +231,9 @@ private:
     std::vector<ShadowRecord> shadowRecords;
 
     Vec3 gravity = Vec3(0, -9.81f, 0);
-    std::map<std::pair<int, int>, int> collisionResponses; ///< By (lower, higher) type.
+    CollisionResponses collisionResponses;
+    std::shared_ptr<Physics::PhysicsThreadManager> physicsThread;
+    WeakList<Entity> movedBodies;
 
     std::shared_ptr<Render::RenderWorld> renderWorld;
     Vec3 ambientLight;

@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Clock.h"
+#include "Classes/Physics/PhysicsWorld.h"
 #include "Classes/Scene/Actors/ActorBase.h"
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/OctreeNode.h"
@@ -38,6 +39,7 @@ void World::Update(int frequency, int threads, int iterations, int substeps) {
     CheckUpdateArguments(frequency, threads, iterations, substeps);
     if (clock->GetPaused()) return;
 
+    UpdatePhysics({.frequency = frequency, .iterations = iterations, .substeps = substeps});
     UpdateEntities();
     CollectAnimationResults();
     clock->Update(frequency);

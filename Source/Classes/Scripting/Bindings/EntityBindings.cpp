@@ -1,6 +1,7 @@
 #include "Classes/Animation/Bone.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Model.h"
+#include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/Binding.h"
@@ -102,6 +103,27 @@ void BindPhysics(EntityClass& entity) {
     entity.Method("SetPhysicsMode", &Entity::SetPhysicsMode)
         .Method("GetMass", &Entity::GetMass)
         .Method("SetMass", &Entity::SetMass)
+        // The centre of mass and the inertia always come from the collider.
+        .Method("SetMass",
+                [](Entity& self, float mass, float, float, float, float, float, float) { self.SetMass(mass); })
+        .Method("SetCollider",
+                [](Entity& self, const Reference& value) { self.SetCollider(ToObject<Collider>(value)); })
+        .Method("GetDamping", &Entity::GetDamping)
+        .Method("SetDamping", &Entity::SetDamping)
+        .Method("GetGravityMode", &Entity::GetGravityMode)
+        .Method("SetGravityMode", &Entity::SetGravityMode)
+        .Method("GetVelocity", &Entity::GetVelocity, true)
+        .Property(
+            "velocity", [](Entity& self) { return self.GetVelocity(); },
+            [](Entity& self, const Vec3& value) { self.SetVelocity(value); })
+        .Method("AddForce", Overload<const Vec3&, bool>(&Entity::AddForce), true)
+        .Method("AddForce", Overload<float, float, float, bool>(&Entity::AddForce), true)
+        .Method("AddTorque", Overload<const Vec3&, bool>(&Entity::AddTorque), true)
+        .Method("AddTorque", Overload<float, float, float, bool>(&Entity::AddTorque), true)
+        .Method("AddPointForce", Overload<const Vec3&, const Vec3&, bool>(&Entity::AddPointForce), true)
+        .Method("AddPointForce", Overload<float, float, float, float, float, float, bool>(&Entity::AddPointForce), true)
+        .Method("SetInput", &Entity::SetInput)
+        .Method("GetAirborne", &Entity::GetAirborne)
         .Property("mass", &Entity::GetMass, &Entity::SetMass)
         .Method("GetCollisionType", &Entity::GetCollisionType)
         .Method("SetCollisionType", &Entity::SetCollisionType)

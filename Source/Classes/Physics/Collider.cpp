@@ -1,0 +1,203 @@
+#include "Classes/Physics/Collider.h"
+
+#include "Classes/Models/Model.h"
+
+#include <numeric>
+
+namespace BrelkEngine {
+namespace {
+
+using Physics::PhysicsShape;
+
+constexpr size_t MIN_HULL_POINTS = 4;
+
+std::shared_ptr<Collider> CreatePrimitive(ShapeKind kind, const Vec3& size, const Vec3& offset, const Vec3& rotation) {
+    auto shape = std::make_shared<PhysicsShape>(kind);
+    shape->size = size;
+    shape->offset = offset;
+    shape->rotation = rotation;
+    return std::make_shared<Collider>(std::move(shape));
+}
+
+void AddPoint(PhysicsShape& shape, const Vec3& point) {
+    shape.vertices.insert(shape.vertices.end(), {point.x, point.y, point.z});
+}
+
+std::shared_ptr<Mesh> BuildBoxMesh(const PhysicsShape& box) {
+    // Each face's normal, then the directions in which its rows and its columns run.
+    constexpr Vec3 X(1, 0, 0), Y(0, 1, 0), Z(0, 0, 1);
+    constexpr Vec3 FACES[][3] = {{X, Y, Z}, {-X, Y, -Z}, {-Y, Z, -X}, {Y, Z, X}, {Z, Y, -X}, {-Z, Y, X}};
+
+    const Mat4 placement(box.offset, Quat(box.rotation));
+    std::vector<Vertex> vertices;
+    std::vector<uint32_t> indices;
+    for (const auto& [normal, up, across] : FACES) {
+        for (const uint32_t corner : {2, 3, 0, 0, 3, 1}) indices.push_back(vertices.size() + corner);
+        for (const float row : {-1, 1})
+            for (const float column : {-1, 1})
+                vertices.emplace_back(placement * ((normal + up * row + across * column) * box.size / 2),
+                                      placement.TransformVector(normal), Vec2());
+    }
+    return CreateMesh(MESH_TRIANGLES, std::move(vertices), std::move(indices));
+}
+
+std::shared_ptr<Mesh> BuildTriangleMesh(const std::vector<float>& floats) {
+    std::vector<Vertex> vertices;
+    for (size_t i = 0; i + 2 < floats.size(); i += 3)
+        vertices.emplace_back(Vec3(floats[i], floats[i + 1], floats[i + 2]), Vec3(), Vec2());
+    std::vector<uint32_t> indices(vertices.size());
+    std::iota(indices.begin(), indices.end(), 0);
+    return CreateMesh(MESH_TRIANGLES, std::move(vertices), std::move(indices));
+}
+
+/// The coarsest level of the model and its children as one mesh, or null.
+std::shared_ptr<Mesh> MergeMeshes(std::shared_ptr<Model> model) {
+    if (!model) return nullptr;
+    if (!model->GetKids().empty()) {
+        model = model->CopyInto(nullptr, true, false)->Self<Model>();
+        model->Collapse();
+    }
+
+    const auto& meshes = model->lods.back()->meshes;
+    if (meshes.size() <= 1) return meshes.empty() ? nullptr : meshes.front();
+    const auto merged = CreateMesh(MESH_TRIANGLES);
+    for (const auto& mesh : meshes)
+        if (const auto triangles = mesh->polygonPoints == MESH_TRIANGLES ? mesh : mesh->ConvertPolygons(MESH_TRIANGLES))
+            triangles->AddTo(merged);
+    return merged;
+}
+
+} // namespace
+
+Collider::Collider() : shape(std::make_shared<PhysicsShape>()) {}
+
+Collider::Collider(std::shared_ptr<PhysicsShape> shape, std::shared_ptr<Mesh> source)
+    : shape(std::move(shape)), mesh(std::move(source)) {}
+
+Collider::Collider(const std::vector<std::shared_ptr<Collider>>& members) {
+    SetMembers(members);
+}
+
+void Collider::SetMembers(const std::vector<std::shared_ptr<Collider>>& members) {
+    Collider::Unload();
+    for (const auto& member : members) {
+        if (!member) continue;
+        if (member->GetKind() == ShapeKind::Compound)
+            subShapes.insert(subShapes.end(), member->subShapes.begin(), member->subShapes.end());
+        else
+            subShapes.push_back(member);
+    }
+    shape = std::make_shared<PhysicsShape>(ShapeKind::Compound);
+    for (const auto& member : subShapes) shape->subShapes.push_back(member->shape);
+}
+
+std::vector<std::shared_ptr<Mesh>> Collider::GetMeshes() {
+    if (!mesh && GetKind() == ShapeKind::Box) mesh = BuildBoxMesh(*shape);
+    if (!mesh && GetKind() == ShapeKind::Mesh) mesh = BuildTriangleMesh(shape->vertices);
+    if (mesh) return {mesh};
+
+    std::vector<std::shared_ptr<Mesh>> meshes;
+    for (const auto& member : subShapes) std::ranges::copy(member->GetMeshes(), std::back_inserter(meshes));
+    return meshes;
+}
+
+void Collider::Unload() {
+    shape = std::make_shared<PhysicsShape>();
+    subShapes.clear();
+    mesh.reset();
+    queryShape.reset();
+    polygonPickMesh.reset();
+}
+
+std::shared_ptr<Asset> Collider::Copy() {
+    return std::make_shared<Collider>(*this);
+}
+
+std::shared_ptr<Collider> CreateBoxCollider(const Vec3& size, const Vec3& offset, const Vec3& rotation) {
+    return CreatePrimitive(ShapeKind::Box, size, offset, rotation);
+}
+
+std::shared_ptr<Collider> CreateBoxCollider(float width, float height, float depth, float x, float y, float z,
+                                            float pitch, float yaw, float roll) {
+    return CreateBoxCollider(Vec3(width, height, depth), Vec3(x, y, z), Vec3(pitch, yaw, roll));
+}
+
+std::shared_ptr<Collider> CreateCylinderCollider(float radius, float height, const Vec3& offset, const Vec3& rotation) {
+    return CreatePrimitive(ShapeKind::Cylinder, Vec3(2 * radius, height, 2 * radius), offset, rotation);
+}
+
+std::shared_ptr<Collider> CreateCylinderCollider(float radius, float height, float x, float y, float z, float pitch,
+                                                 float yaw, float roll) {
+    return CreateCylinderCollider(radius, height, Vec3(x, y, z), Vec3(pitch, yaw, roll));
+}
+
+std::shared_ptr<Collider> CreateConeCollider(float radius, float height, const Vec3& offset, const Vec3& rotation) {
+    return CreatePrimitive(ShapeKind::Cone, Vec3(2 * radius, height, 2 * radius), offset, rotation);
+}
+
+std::shared_ptr<Collider> CreateConeCollider(float radius, float height, float x, float y, float z, float pitch,
+                                             float yaw, float roll) {
+    return CreateConeCollider(radius, height, Vec3(x, y, z), Vec3(pitch, yaw, roll));
+}
+
+std::shared_ptr<Collider> CreateSphereCollider(float radius, const Vec3& offset) {
+    return CreatePrimitive(ShapeKind::Sphere, Vec3(2 * radius), offset, {});
+}
+
+std::shared_ptr<Collider> CreateSphereCollider(float radius, float x, float y, float z) {
+    return CreateSphereCollider(radius, Vec3(x, y, z));
+}
+
+std::shared_ptr<Collider> CreateConvexHullCollider(const std::vector<Vec3>& points) {
+    if (points.size() < MIN_HULL_POINTS) return nullptr;
+    auto shape = std::make_shared<PhysicsShape>(ShapeKind::ConvexHull);
+    for (const Vec3& point : points) AddPoint(*shape, point);
+    return std::make_shared<Collider>(std::move(shape));
+}
+
+std::shared_ptr<Collider> CreateConvexHullCollider(const std::shared_ptr<Mesh>& mesh) {
+    if (!mesh || mesh->vertices.empty()) return nullptr;
+    auto shape = std::make_shared<PhysicsShape>(ShapeKind::ConvexHull);
+    for (const Vertex& vertex : mesh->vertices) AddPoint(*shape, vertex.position);
+    return std::make_shared<Collider>(std::move(shape), mesh);
+}
+
+std::shared_ptr<Collider> CreateConvexHullCollider(const std::shared_ptr<Model>& model) {
+    const auto mesh = MergeMeshes(model);
+    return mesh && mesh->CountVertices() >= MIN_HULL_POINTS ? CreateConvexHullCollider(mesh) : nullptr;
+}
+
+std::shared_ptr<Collider> CreateMeshCollider(const std::shared_ptr<Mesh>& mesh, std::vector<int> faceAttributes) {
+    if (!mesh || mesh->polygonPoints < MESH_TRIANGLES || mesh->CountPrimitives() == 0) return nullptr;
+    auto shape = std::make_shared<PhysicsShape>(ShapeKind::Mesh);
+    shape->faceAttributes = std::move(faceAttributes);
+    for (uint32_t polygon = 0; polygon < mesh->CountPrimitives(); ++polygon) {
+        const auto addCorner = [&](uint32_t corner) {
+            const size_t index = size_t{polygon} * mesh->polygonPoints + corner;
+            AddPoint(*shape, mesh->vertices[mesh->indices.empty() ? index : mesh->indices[index]].position);
+        };
+        for (const uint32_t corner : {0, 1, 2}) addCorner(corner);
+        if (mesh->polygonPoints == MESH_QUADS)
+            for (const uint32_t corner : {2, 3, 0}) addCorner(corner);
+    }
+    return std::make_shared<Collider>(std::move(shape), mesh);
+}
+
+std::shared_ptr<Collider> CreateMeshCollider(const std::shared_ptr<Model>& model) {
+    return CreateMeshCollider(MergeMeshes(model));
+}
+
+std::shared_ptr<Collider> CreateCompoundCollider(const std::vector<std::shared_ptr<Collider>>& members) {
+    return std::make_shared<Collider>(members);
+}
+
+std::shared_ptr<Collider> CreateHeightfieldCollider(std::shared_ptr<Pixmap> heightmap, const Vec3& scale) {
+    auto shape = std::make_shared<PhysicsShape>(ShapeKind::Heightfield);
+    shape->size = scale;
+    shape->gridWidth = Round(scale.x);
+    shape->gridHeight = Round(scale.z);
+    shape->heightData = std::move(heightmap);
+    return std::make_shared<Collider>(std::move(shape));
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,117 @@
+#include "Classes/Physics/PhysicsJoint.h"
+
+#include "Classes/Physics/PhysicsNode.h"
+#include "Classes/Physics/PhysicsWorld.h"
+#include "Classes/Physics/Simulation.h"
+
+namespace BrelkEngine::Physics {
+namespace {
+
+constexpr float KINEMATIC_STRENGTH_2D = 1;
+constexpr float KINEMATIC_STRENGTH_3D = 1000;
+
+} // namespace
+
+PhysicsJoint::PhysicsJoint(JointKind kind, const Vec3& pivot, const Vec3& axis, std::weak_ptr<Joint> owner)
+    : owner(std::move(owner)) {
+    settings.kind = kind;
+    settings.pivot = pivot;
+    settings.axis = axis;
+    if (kind == JointKind::Hinge) settings.motorSpeed = Degrees(1.0f);
+    if (kind == JointKind::Ball) settings.limits = Vec2(0, FREE_TWIST);
+}
+
+PhysicsJoint::~PhysicsJoint() {
+    Release();
+}
+
+void PhysicsJoint::Build(const std::shared_ptr<PhysicsNode>& parentNode,
+                         const std::shared_ptr<PhysicsNode>& childNode) {
+    if (constraint || !childNode || !childNode->GetBody() || parentNode == childNode) return;
+    PhysicsWorld& world = *childNode->GetWorld();
+    const bool hasParent = parentNode && parentNode->GetBody();
+
+    if (settings.kind == JointKind::Kinematic) {
+        settings.targetPosition = childNode->GetMatrix().GetPosition();
+        settings.targetRotation = childNode->GetMatrix().GetQuaternion();
+        settings.maxForce = settings.maxTorque =
+            world.GetDimension() == Dimension::Two ? KINEMATIC_STRENGTH_2D : KINEMATIC_STRENGTH_3D;
+    }
+    constraint = world.GetSimulation().CreateConstraint(settings, hasParent ? parentNode->GetBody() : nullptr,
+                                                        *childNode->GetBody());
+    if (!constraint) return;
+
+    parent = hasParent ? parentNode.get() : nullptr;
+    child = childNode.get();
+    for (PhysicsNode* node : {parent, child})
+        if (node) node->joints.push_back(this);
+    WakeNodes();
+}
+
+void PhysicsJoint::Release() {
+    WakeNodes();
+    constraint.reset();
+    for (PhysicsNode* node : {parent, child})
+        if (node) std::erase(node->joints, this);
+    parent = child = nullptr;
+}
+
+void PhysicsJoint::WakeNodes() {
+    for (PhysicsNode* node : {parent, child})
+        if (node) node->Wake();
+}
+
+template <class T>
+void PhysicsJoint::Change(T& setting, const T& value) {
+    if (value == setting || value != value) return; // the latter refuses NaN
+    setting = value;
+    if (constraint) constraint->SettingsChanged();
+    WakeNodes();
+}
+
+void PhysicsJoint::SetLimits(float lower, float upper) {
+    Change(settings.limits, Vec2(lower, upper));
+}
+
+void PhysicsJoint::SetMotorSpeed(float speed) {
+    Change(settings.motorSpeed, speed);
+}
+
+void PhysicsJoint::SetMaxForce(float force) {
+    Change(settings.maxForce, Max(force, 0.0f));
+}
+
+void PhysicsJoint::SetMaxTorque(float torque) {
+    Change(settings.maxTorque, Max(torque, 0.0f));
+}
+
+void PhysicsJoint::SetPose(float target) {
+    Change(settings.poseTarget, settings.ClampPose(target));
+}
+
+void PhysicsJoint::SetFriction(float friction) {
+    Change(settings.friction, friction);
+}
+
+void PhysicsJoint::SetSpring(float spring, float damper) {
+    Change(settings.spring, spring);
+    Change(settings.damper, Max(damper, 0.0f));
+}
+
+void PhysicsJoint::SetStiffness(float stiffness) {
+    Change(settings.stiffness, Clamp(stiffness, 0.0f, 1.0f));
+}
+
+void PhysicsJoint::SetTargetPosition(const Vec3& position) {
+    Change(settings.targetPosition, position);
+}
+
+void PhysicsJoint::SetTargetRotation(const Quat& rotation) {
+    Change(settings.targetRotation, rotation.Normalize());
+}
+
+float PhysicsJoint::GetPose() const {
+    return constraint ? constraint->GetPose() : 0;
+}
+
+} // namespace BrelkEngine::Physics

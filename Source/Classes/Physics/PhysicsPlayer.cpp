@@ -1,0 +1,297 @@
+#include "Classes/Physics/PhysicsPlayer.h"
+
+#include "Classes/Core/GameEngine.h"
+#include "Classes/Physics/PhysicsShape.h"
+#include "Classes/Physics/PhysicsWorld.h"
+#include "Classes/Physics/Solver3D/Body3D.h"
+#include "Classes/Physics/Solver3D/Proximity.h"
+#include "Classes/Physics/Solver3D/Simulation3D.h"
+
+namespace BrelkEngine::Physics {
+namespace {
+
+constexpr int SUBSTEPS = 8;
+constexpr float FOOT_RADIUS = PhysicsPlayer::RADIUS * 0.9f;
+
+/// Slimmer than the foot, which so gets far enough over the edge of a step to find it.
+constexpr float SHIN_RADIUS = FOOT_RADIUS - 0.02f;
+
+/// What the solver sees. Slimmer still, or walking into a body would shove it with unlimited force.
+constexpr float SOLID_RADIUS = SHIN_RADIUS - 0.03f;
+
+constexpr float SEARCH_MARGIN = 1;
+constexpr float MAX_PUSH_OUT = 0.05f; ///< For one contact.
+
+constexpr float AIR_CONTROL = 0.05f;      ///< The share of the input in the wanted velocity.
+constexpr float AIR_ACCELERATION = 0.25f; ///< The share of the acceleration that is left.
+constexpr float MAX_SLIDE_GAIN = 100;
+constexpr float STEP_EASING = 0.75f; ///< The share of a rise that the entity follows in one step.
+constexpr float REST_LIMIT = 0.01f;
+
+/// The most that a player pushes with, in newtons for each kilogram of its own.
+constexpr float PUSH_STRENGTH = 10;
+
+/// The share of its momentum that a landing player applies as a force.
+constexpr float LANDING_FORCE = 1 / 60.0f;
+
+std::shared_ptr<PhysicsShape> MakeCylinder(float radius, float bottom, float top) {
+    auto shape = std::make_shared<PhysicsShape>(ShapeKind::Cylinder);
+    shape->size = Vec3(2 * radius, top - bottom, 2 * radius);
+    shape->offset = Vec3(0, (bottom + top) / 2, 0);
+    return shape;
+}
+
+/// Shared by all players.
+struct Shapes {
+    static CollisionShape Make(float radius, float bottom, float top) {
+        return CollisionShape(*MakeCylinder(radius, bottom, top), Vec3(1), CollisionShape::SOLVER_MARGIN);
+    }
+
+    const CollisionShape standing = Make(PhysicsPlayer::RADIUS, PhysicsPlayer::STEP_HEIGHT, PhysicsPlayer::HEIGHT);
+    const CollisionShape crouching =
+        Make(PhysicsPlayer::RADIUS, PhysicsPlayer::STEP_HEIGHT, PhysicsPlayer::CROUCHED_HEIGHT);
+    const CollisionShape headroom = Make(FOOT_RADIUS, PhysicsPlayer::CROUCHED_HEIGHT, PhysicsPlayer::HEIGHT);
+    const CollisionShape foot = Make(FOOT_RADIUS, 0, PhysicsPlayer::STEP_HEIGHT);
+    const CollisionShape shin = Make(SHIN_RADIUS, 0, PhysicsPlayer::STEP_HEIGHT);
+};
+
+const Shapes& GetShapes() {
+    return Core::Global<const Shapes>();
+}
+
+Vec3 Level(const Vec3& vector) {
+    return {vector.x, 0, vector.z};
+}
+
+float SlopeOf(const Vec3& normal) {
+    return ACos(Clamp(normal.y, -1.0f, 1.0f));
+}
+
+std::vector<Touch> Overlaps(const CollisionShape& shape, const Vec3& position, const Body3D& body) {
+    return FindOverlaps({shape, Translation(position)}, {body.GetCollision(), body.GetPose()});
+}
+
+/// Turns a step that was blocked along the obstacle, at the speed that it asked for.
+void Redirect(Vec3& step, const Vec3& made, const Vec3& velocity) {
+    const float wanted = Level(step).Length(), got = Level(made).Length();
+    const float agreement = Level(velocity).Normalize().Dot(Level(made).Normalize());
+    if (got >= wanted || got == 0 || agreement <= 0) return;
+
+    // Walking straight at a wall leaves only rounding to go by.
+    const float gain = Min(wanted / got, MAX_SLIDE_GAIN) * Min(agreement * MAX_SLIDE_GAIN, 1.0f);
+    step = Level(made) * gain + Vec3(0, step.y, 0);
+}
+
+} // namespace
+
+struct PhysicsPlayer::Ground {
+    PhysicsNode* node;
+    Touch touch;
+};
+
+/// A body that the player is being pushed out of.
+struct PhysicsPlayer::Obstacle {
+    PhysicsNode& node;
+    bool solid;
+    Vec3 entryVelocity; ///< The player's.
+    Vec3 lowest = {};   ///< Of the corrections, on each axis.
+    Vec3 highest = {};
+};
+
+void PhysicsPlayer::Build() {
+    if (!world || world->GetDimension() != Dimension::Three) return;
+    shape = MakeCylinder(SOLID_RADIUS, 0, HEIGHT);
+    PhysicsNode::Build();
+}
+
+void PhysicsPlayer::SetInput(const ControllerInput& value) {
+    if (std::isfinite(value.angle + value.strafe + value.move + value.jump + value.maxaccel + value.maxdecel))
+        input = value;
+}
+
+void PhysicsPlayer::ApplyImpulse(const Vec3& impulse) {
+    if (settings.mass > 0) SetVelocity(velocity + impulse / settings.mass);
+}
+
+void PhysicsPlayer::SetMatrix(const Mat4& value) {
+    const Vec3 before = matrix.GetPosition();
+    PhysicsNode::SetMatrix(value);
+    if (matrix.GetPosition() != before) position = matrix.GetPosition();
+    Wake();
+}
+
+void PhysicsPlayer::SetVelocity(const Vec3& value) {
+    if (!std::isfinite(value.LengthSquared())) return;
+    velocity = value;
+    if (value != Vec3()) Wake();
+}
+
+PhysicsBodyDescription PhysicsPlayer::Describe() const {
+    return {GetEntity(), matrix, GetVelocity(), Vec3(), airborne, crouched};
+}
+
+void PhysicsPlayer::Update(float seconds) {
+    if (resting && input.strafe == 0 && input.move == 0 && input.jump == 0 && input.crouch == crouched) return;
+
+    overlapping = false;
+    GatherNearby(seconds);
+    UpdateCrouch();
+    if (settings.mass > 0) {
+        Accelerate(seconds);
+        Move(seconds);
+    }
+    input.jump = 0;
+    nearby.clear();
+    Publish();
+}
+
+void PhysicsPlayer::GatherNearby(float seconds) {
+    const Vec3 reach = Vec3(RADIUS, 0, RADIUS) + SEARCH_MARGIN + Abs(velocity) * seconds;
+    auto& simulation = static_cast<Simulation3D&>(world->GetSimulation());
+    nearby = simulation.FindBodies(Aabb(position - reach, position + reach + Vec3(0, HEIGHT, 0)));
+    std::erase(nearby, body.get());
+}
+
+void PhysicsPlayer::UpdateCrouch() {
+    const auto blocksHead = [&](const Body3D* other) {
+        return world->GetCollisionResponse(*this, other->GetNode()) == RESPONSE_COLLIDE &&
+               !Overlaps(GetShapes().headroom, position, *other).empty();
+    };
+    crouched = input.crouch || (crouched && std::ranges::any_of(nearby, blocksHead));
+}
+
+void PhysicsPlayer::Accelerate(float seconds) {
+    Vec3 wanted = Quat(Vec3(0, input.angle, 0)) * Vec3(input.strafe, 0, input.move);
+    if (airborne) wanted = Mix(velocity - platformVelocity, wanted, AIR_CONTROL);
+    wanted = Level(wanted + platformVelocity);
+    if (airborne) platformVelocity = {};
+
+    const float acceleration = input.maxaccel * seconds;
+    float limit = airborne ? acceleration * AIR_ACCELERATION : acceleration;
+    if (wanted.Length() < Level(velocity).Length()) limit = airborne ? 0 : input.maxdecel * seconds;
+    const Vec3 change = wanted - Level(velocity);
+    Vec3 walk = Level(velocity) + change.Normalize() * Min(change.Length(), limit);
+    if (wanted != Vec3()) walk = wanted.Normalize() * MoveTowards(wanted.Length(), walk.Length(), acceleration);
+
+    velocity = walk + Vec3(0, velocity.y, 0);
+    if (settings.gravityMode) velocity += world->GetGravity() * seconds;
+    if (input.jump > 0) velocity.y = input.jump + platformVelocity.y;
+
+    if (!airborne) {
+        const Vec3 level = Level(velocity);
+        Vec3 along = Vec3(level.x, -level.Dot(groundNormal) / groundNormal.y, level.z).Normalize() * level.Length();
+        along.y = Max(along.y, 0.0f);
+        velocity = along + Vec3(0, velocity.y, 0);
+    }
+    airborne = true;
+}
+
+void PhysicsPlayer::Move(float seconds) {
+    const Vec3 start = position;
+    Vec3 step = velocity * seconds / SUBSTEPS;
+    for (int i = 0; i < SUBSTEPS; ++i) {
+        const Vec3 before = position;
+        position += step;
+        GroundTest(before.y);
+        Collide(seconds);
+        Redirect(step, position - before, velocity);
+    }
+    velocity = (position - start) / seconds;
+    if (!airborne) velocity.y = Min(velocity.y, 0.0f);
+}
+
+/// The highest place to stand that the foot meets on its way down to the player's position.
+std::optional<PhysicsPlayer::Ground> PhysicsPlayer::FindGround(float fromY) const {
+    const Vec3 drop(0, position.y - fromY, 0);
+    const PlacedShape foot{GetShapes().foot, Translation(position - drop), drop};
+
+    std::optional<Ground> best;
+    for (const Body3D* other : nearby) {
+        if (world->GetCollisionResponse(*this, other->GetNode()) != RESPONSE_COLLIDE) continue;
+        for (Touch touch : FindImpacts(foot, {other->GetCollision(), other->GetPose()})) {
+            if (touch.fraction == 0 || SlopeOf(touch.normal) > MAX_SLOPE) continue;
+            touch.point.y = fromY + drop.y * touch.fraction;
+            if (!best || touch.point.y > best->touch.point.y) best = {&other->GetNode(), touch};
+        }
+    }
+    return best;
+}
+
+void PhysicsPlayer::GroundTest(float previousY) {
+    const auto ground = FindGround(Max(position.y, previousY) + STEP_HEIGHT);
+    if (!ground) return;
+    const auto& [node, touch] = *ground;
+
+    airborne = false;
+    groundNormal = touch.normal;
+    platformVelocity = node->GetPointVelocity(touch.point);
+    position.y = touch.point.y;
+    if (velocity.y < 0) node->AddPointForce(Vec3(0, settings.mass * velocity.y * LANDING_FORCE, 0), position, true);
+    velocity.y = Max(velocity.y, platformVelocity.y);
+    world->AddContact(*this, *node, touch.point, -groundNormal, (velocity.y - platformVelocity.y) * groundNormal.y,
+                      touch.faces[1]);
+}
+
+void PhysicsPlayer::Collide(float seconds) {
+    const CollisionShape& upper = crouched ? GetShapes().crouching : GetShapes().standing;
+    const Vec3 entryVelocity = velocity;
+    for (const Body3D* other : nearby) {
+        const int response = world->GetCollisionResponse(*this, other->GetNode());
+        if (response == RESPONSE_NONE) continue;
+        if (response == RESPONSE_OVERLAP) {
+            if (Overlaps(upper, position, *other).empty()) continue;
+            world->AddContact(*this, other->GetNode());
+            overlapping = true;
+            continue;
+        }
+
+        Obstacle obstacle{other->GetNode(), response == RESPONSE_COLLIDE, entryVelocity};
+        for (const Touch& touch : Overlaps(upper, position, *other)) Resolve(obstacle, Part::Upper, touch, seconds);
+        for (const Touch& touch : Overlaps(GetShapes().shin, position, *other))
+            Resolve(obstacle, Part::Foot, touch, seconds);
+        position += obstacle.lowest + obstacle.highest;
+    }
+}
+
+void PhysicsPlayer::Resolve(Obstacle& obstacle, Part part, const Touch& touch, float seconds) {
+    Vec3 normal = touch.normal;
+    if (obstacle.solid) {
+        // Ground is for GroundTest() to find, and steep faces act as walls.
+        if (SlopeOf(normal) <= MAX_SLOPE) return;
+        if (normal.y > 0 || part == Part::Foot) normal = Level(normal).Normalize();
+        if (normal == Vec3()) return;
+
+        const Vec3 correction = normal * Min(-touch.distance, MAX_PUSH_OUT);
+        obstacle.lowest = Min(obstacle.lowest, correction);
+        obstacle.highest = Max(obstacle.highest, correction);
+        Push(obstacle.node, touch.point, -correction, seconds);
+    }
+
+    const float speed = normal.Dot(obstacle.node.GetPointVelocity(touch.point) - obstacle.entryVelocity);
+    world->AddContact(*this, obstacle.node, touch.point, normal, Max(speed, 0.0f), touch.faces[1]);
+}
+
+/// Hands over the momentum that the body took from the player, as far as the player's strength goes.
+void PhysicsPlayer::Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap, float seconds) {
+    const float otherMass = other.GetSettings().mass;
+    if (otherMass <= 0) return;
+    const float sharedMass = settings.mass * otherMass / (settings.mass + otherMass);
+    const float force =
+        Min(sharedMass * overlap.Length() / (seconds * seconds), settings.mass * PUSH_STRENGTH / SUBSTEPS);
+    other.AddPointForce(overlap.Normalize() * force, point, true);
+}
+
+void PhysicsPlayer::Publish() {
+    const Vec3 before = matrix.GetPosition();
+    Vec3 shown = position;
+    if (before.y < position.y) shown.y = Mix(before.y, position.y, STEP_EASING);
+
+    Mat4 pose = matrix;
+    pose.SetPosition(shown);
+    OnMoved(pose);
+    if (shown.DistanceToPoint(before) > TOUCH_DISTANCE) body->MatrixChanged();
+    resting = !overlapping && !airborne && velocity.Length() + platformVelocity.Length() < REST_LIMIT &&
+              shown.DistanceToPoint(position) < REST_LIMIT;
+}
+
+} // namespace BrelkEngine::Physics

@@ -1,0 +1,54 @@
+#include "Classes/Physics/PhysicsShape.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Physics/HeightSamples.h"
+#include "Classes/Physics/Solver3D/CollisionShape.h"
+
+namespace BrelkEngine::Physics {
+namespace {
+
+template <class T, class Write>
+void Patch(HeightSamples& samples, int x, int y, int columns, int rows, const std::shared_ptr<std::vector<T>>& values,
+           Write write) {
+    if (columns <= 0 || rows <= 0) return;
+    Assert(values && values->size() >= size_t(columns) * rows);
+
+    std::scoped_lock lock(samples.mutex);
+    const int64_t right = Min(int64_t{x} + columns, samples.width), bottom = Min(int64_t{y} + rows, samples.height);
+    for (int64_t row = Max(y, 0); row < bottom; ++row)
+        for (int64_t column = Max(x, 0); column < right; ++column)
+            write(samples.IndexOf(column, row), (*values)[(column - x) + (row - y) * columns]);
+    ++samples.revision;
+}
+
+} // namespace
+
+std::shared_ptr<const CollisionShape> PhysicsShape::GetCollision(const Vec3& scale) {
+    if (kind == ShapeKind::Compound && subShapes.size() == 1) return subShapes.front()->GetCollision(scale);
+
+    std::scoped_lock lock(mutex);
+    std::erase_if(collisions, [](const auto& entry) { return entry.second.expired(); });
+    auto& cached = collisions[scale];
+    auto collision = cached.lock();
+    if (!collision) cached = collision = std::make_shared<CollisionShape>(*this, scale, CollisionShape::SOLVER_MARGIN);
+    return collision;
+}
+
+std::shared_ptr<HeightSamples> PhysicsShape::GetSamples() {
+    std::scoped_lock lock(mutex);
+    if (!samples) samples = std::make_shared<HeightSamples>(Max(gridWidth, 0), Max(gridHeight, 0));
+    return samples;
+}
+
+void PhysicsShape::SetElevations(int x, int y, int columns, int rows, std::shared_ptr<std::vector<uint16_t>> values) {
+    HeightSamples& field = *GetSamples();
+    Patch(field, x, y, columns, rows, values,
+          [&](size_t index, uint16_t value) { field.elevations[index] = value / float{UINT16_MAX}; });
+}
+
+void PhysicsShape::SetAttributes(int x, int y, int columns, int rows, std::shared_ptr<std::vector<uint8_t>> values) {
+    HeightSamples& field = *GetSamples();
+    Patch(field, x, y, columns, rows, values, [&](size_t index, uint8_t value) { field.attributes[index] = value; });
+}
+
+} // namespace BrelkEngine::Physics

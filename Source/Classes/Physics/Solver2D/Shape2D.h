@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Classes/Math/Aabb.h"
+
+#include <box2d/b2_shape.h>
+
+#include <memory>
+
+namespace BrelkEngine::Physics {
+
+class PhysicsShape;
+
+/// Box2D's units in one of ours, for lengths, speeds and forces.
+inline constexpr float UNITS_2D = 0.1f;
+
+inline b2Vec2 ToBox2D(const Vec2& v) {
+    return {v.x * UNITS_2D, v.y * UNITS_2D};
+}
+
+inline Vec2 FromBox2D(const b2Vec2& v) {
+    return Vec2(v.x, v.y) / UNITS_2D;
+}
+
+/// Null for a 3-D kind, and for a shape without area.
+std::unique_ptr<b2Shape> MakeShape2D(const PhysicsShape& shape);
+
+// The queries of 2-D colliders.
+Aabb GetBounds2D(const PhysicsShape& shape);
+bool Contains2D(const PhysicsShape& shape, const Vec2& point);
+Vec2 ClosestPoint2D(const PhysicsShape& shape, const Vec2& point);
+
+} // namespace BrelkEngine::Physics

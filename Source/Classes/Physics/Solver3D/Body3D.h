@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Classes/Physics/Simulation.h"
+#include "Classes/Physics/Solver3D/CollisionShape.h"
+
+#include <BulletDynamics/Dynamics/btRigidBody.h>
+
+namespace BrelkEngine::Physics {
+
+class Simulation3D;
+
+/// A Bullet body. Bullet places it by its centre of mass, the node by the entity's origin.
+class Body3D : public Body {
+public:
+    Body3D(Simulation3D& simulation, PhysicsNode& node);
+    ~Body3D() override;
+
+    static Body3D& Of(const btCollisionObject& object) { return *static_cast<Body3D*>(object.getUserPointer()); }
+
+    void SettingsChanged() override;
+    void ShapeChanged() override;
+    void MatrixChanged() override;
+
+    void AddForce(const Vec3& force) override;
+    void AddTorque(const Vec3& torque) override;
+    void AddPointForce(const Vec3& force, const Vec3& point) override;
+    void SetVelocity(const Vec3& velocity) override;
+    void SetOmega(const Vec3& omega) override;
+    Vec3 GetVelocity() const override { return FromBullet(rigid.getLinearVelocity()); }
+    Vec3 GetOmega() const override { return FromBullet(rigid.getAngularVelocity()); }
+    Vec3 GetPointVelocity(const Vec3& point) const override;
+    void Wake() override;
+
+    PhysicsNode& GetNode() const { return node; }
+    btRigidBody& GetRigidBody() { return rigid; }
+    const CollisionShape& GetCollision() const { return *collision; }
+    bool IsDynamic() const { return rigid.getInvMass() > 0; }
+    bool IsPlayer() const { return isPlayer; }
+
+    /// Where the entity's origin is.
+    btTransform GetPose() const { return rigid.getWorldTransform() * collision->GetMassFrame().inverse(); }
+
+    /// After a step: tells the node where a body is that is awake or has just fallen asleep.
+    void ReportMotion();
+
+private:
+    void ApplyMass();
+    float GetMass() const;
+
+    Simulation3D& simulation;
+    PhysicsNode& node;
+    const bool isPlayer; ///< Kept, since the node cannot be asked while it is being destroyed.
+    std::shared_ptr<const CollisionShape> collision;
+    btRigidBody rigid;
+    int collisionType = 0;
+    bool wasAwake = false;
+};
+
+} // namespace BrelkEngine::Physics

@@ -1,0 +1,268 @@
+#include "Classes/Physics/Solver3D/CollisionShape.h"
+
+#include "Classes/Physics/HeightSamples.h"
+#include "Classes/Physics/PhysicsShape.h"
+
+#include <BulletCollision/CollisionShapes/btHeightfieldTerrainShape.h>
+#include <LinearMath/btConvexHullComputer.h>
+#include <btBulletCollisionCommon.h>
+
+namespace BrelkEngine::Physics {
+namespace {
+
+/// Triangles below either are left out of a mesh.
+constexpr float MIN_EDGE_LENGTH = 0.01f;
+constexpr float MIN_TRIANGLE_AREA = 0.01f;
+
+/// Bullet's compressed tree numbers its triangles in 21 bits.
+constexpr int MAX_COMPRESSED_TRIANGLES = 1 << 21;
+
+constexpr float SHAPELESS_INERTIA = 0.001f;
+constexpr float MIN_INERTIA = 1e-6f;
+constexpr float MIN_VOLUME = 1e-12f;
+
+btMatrix3x3 Diagonal(const btVector3& v) {
+    return btMatrix3x3::getIdentity().scaled(v);
+}
+
+btMatrix3x3 Outer(const btVector3& v) {
+    return {v * v.x(), v * v.y(), v * v.z()};
+}
+
+std::vector<btVector3> ScaledPoints(const PhysicsShape& source, const Vec3& scale) {
+    std::vector<btVector3> points;
+    const auto& floats = source.vertices;
+    for (size_t i = 0; i + 2 < floats.size(); i += 3)
+        points.push_back(ToBullet(Vec3(floats[i], floats[i + 1], floats[i + 2]) * scale));
+    return points;
+}
+
+bool IsUsableTriangle(const btVector3& a, const btVector3& b, const btVector3& c) {
+    return std::min({a.distance(b), b.distance(c), c.distance(a)}) >= MIN_EDGE_LENGTH &&
+           (b - a).cross(c - a).length() / 2 >= MIN_TRIANGLE_AREA;
+}
+
+/// Reads the shared samples under their lock, and leaves out the holes.
+class HeightfieldShape : public btHeightfieldTerrainShape {
+public:
+    explicit HeightfieldShape(std::shared_ptr<HeightSamples> field)
+        : btHeightfieldTerrainShape(field->width + 1, field->height + 1, field->elevations.data(), 0.0f, 1.0f, 1,
+                                    false),
+          field(std::move(field)) {}
+
+    void processAllTriangles(btTriangleCallback* callback, const btVector3& low, const btVector3& high) const override {
+        HoleFilter filter(*this, *callback);
+        std::shared_lock lock(field->mutex);
+        btHeightfieldTerrainShape::processAllTriangles(&filter, low, high);
+    }
+
+private:
+    struct HoleFilter : btTriangleCallback {
+        HoleFilter(const HeightfieldShape& shape, btTriangleCallback& next) : shape(shape), next(next) {}
+
+        void processTriangle(btVector3* corners, int part, int index) override {
+            const HeightSamples& field = *shape.field;
+            const btVector3 center = (corners[0] + corners[1] + corners[2]) / 3 / shape.getLocalScaling();
+            const int x = Clamp(Floor(center.x() + field.width / 2.0f), 0, field.width);
+            const int y = Clamp(Floor(center.z() + field.height / 2.0f), 0, field.height);
+            if (field.attributes[field.IndexOf(x, y)] == 0) next.processTriangle(corners, part, index);
+        }
+
+        const HeightfieldShape& shape;
+        btTriangleCallback& next;
+    };
+
+    std::shared_ptr<HeightSamples> field;
+};
+
+} // namespace
+
+/// Solids of one density, merged one by one.
+struct CollisionShape::MassSum {
+    /// `solidSpread` is the mean of p * p^T over the solid, with p measured from its own centre.
+    void Add(float solidVolume, const btVector3& solidCenter, const btMatrix3x3& solidSpread) {
+        if (!(solidVolume > MIN_VOLUME)) return;
+        volume += solidVolume;
+        const float share = solidVolume / volume;
+        const btVector3 shift = solidCenter - center;
+        center += shift * share;
+        spread = spread * (1 - share) + solidSpread * share + Outer(shift) * (share * (1 - share));
+    }
+
+    void AddTetrahedron(const std::array<btVector3, 4>& corners) {
+        const auto& [a, b, c, d] = corners;
+        const btVector3 middle = (a + b + c + d) / 4;
+        const btMatrix3x3 sum = Outer(a - middle) + Outer(b - middle) + Outer(c - middle) + Outer(d - middle);
+        Add(Abs((b - a).triple(c - a, d - a)) / 6, middle, sum * (1 / 20.0f));
+    }
+
+    float volume = 0;
+    btVector3 center{0, 0, 0};
+    btMatrix3x3 spread = Diagonal({0, 0, 0});
+};
+
+CollisionShape::CollisionShape(PhysicsShape& source, const Vec3& scale, float margin) : margin(margin) {
+    MassSum mass;
+    Add(source, scale, mass);
+    FindBounds();
+    FindMassFrame(mass);
+    Combine();
+}
+
+CollisionShape::~CollisionShape() = default;
+
+void CollisionShape::Add(PhysicsShape& source, const Vec3& scale, MassSum& mass) {
+    switch (source.kind) {
+    case ShapeKind::Box:
+    case ShapeKind::Cylinder:
+    case ShapeKind::Cone:
+    case ShapeKind::Sphere: return AddPrimitive(source, scale, mass);
+    case ShapeKind::ConvexHull: return AddHull(source, scale, mass);
+    case ShapeKind::Mesh: return AddMesh(source, scale);
+    case ShapeKind::Heightfield: return AddHeightfield(source, scale);
+    case ShapeKind::Compound:
+        for (const auto& member : source.subShapes) Add(*member, scale, mass);
+        return;
+    default: return;
+    }
+}
+
+CollisionShape::Part& CollisionShape::AddPart(std::unique_ptr<btCollisionShape> shape, const btTransform& placement) {
+    Part& part = parts.emplace_back();
+    part.shape = std::move(shape);
+    part.placement = placement;
+    return part;
+}
+
+void CollisionShape::AddPrimitive(const PhysicsShape& source, const Vec3& scale, MassSum& mass) {
+    const Vec3 size = Abs(source.size * scale);
+    const float radius = size.x / 2, height = size.y, disc = PI * radius * radius;
+    const btTransform placement = ToBullet(Mat4(source.offset * scale, Quat(source.rotation)));
+
+    const auto add = [&](std::unique_ptr<btCollisionShape> shape, float volume, const Vec3& spread, float centerY = 0) {
+        if (source.kind != ShapeKind::Sphere) shape->setMargin(std::min({margin, size.x / 4, size.y / 4, size.z / 4}));
+        AddPart(std::move(shape), placement);
+        const btMatrix3x3& axes = placement.getBasis();
+        mass.Add(volume, placement * btVector3(0, centerY, 0), axes.scaled(ToBullet(spread)) * axes.transpose());
+    };
+
+    const Vec3 squares(radius * radius, height * height, radius * radius);
+    if (source.kind == ShapeKind::Box)
+        add(std::make_unique<btBoxShape>(ToBullet(size / 2)), size.x * size.y * size.z, size * size / 12);
+    else if (source.kind == ShapeKind::Sphere)
+        add(std::make_unique<btSphereShape>(radius), disc * radius * 4 / 3, Vec3(squares.x / 5));
+    else if (source.kind == ShapeKind::Cylinder)
+        add(std::make_unique<btCylinderShape>(btVector3(radius, height / 2, radius)), disc * height,
+            squares / Vec3(4, 12, 4));
+    else
+        add(std::make_unique<btConeShape>(radius, height), disc * height / 3, squares * 3 / Vec3(20, 80, 20),
+            -height / 4);
+}
+
+void CollisionShape::AddHull(const PhysicsShape& source, const Vec3& scale, MassSum& mass) {
+    const auto points = ScaledPoints(source, scale);
+    if (points.size() < 4) return;
+    btConvexHullComputer hull;
+    hull.compute(points.front().m_floats, sizeof(btVector3), points.size(), 0, 0);
+    if (hull.vertices.size() == 0) return;
+
+    // The hull's own vertices are rounded to a grid.
+    const auto corner = [&](int index) { return points[hull.original_vertex_index[index]]; };
+    MassSum own;
+    for (int face = 0; face < hull.faces.size(); ++face) {
+        const auto* first = &hull.edges[hull.faces[face]];
+        for (auto* edge = first->getNextEdgeOfFace(); edge != first; edge = edge->getNextEdgeOfFace())
+            own.AddTetrahedron({corner(0), corner(first->getSourceVertex()), corner(edge->getSourceVertex()),
+                                corner(edge->getTargetVertex())});
+    }
+    mass.Add(own.volume, own.center, own.spread);
+
+    auto shape = std::make_unique<btConvexHullShape>();
+    for (int i = 0; i < hull.vertices.size(); ++i) shape->addPoint(corner(i) - own.center, false);
+    shape->setMargin(margin);
+    shape->recalcLocalAabb();
+    AddPart(std::move(shape), Translation(FromBullet(own.center)));
+}
+
+void CollisionShape::AddMesh(const PhysicsShape& source, const Vec3& scale) {
+    const auto points = ScaledPoints(source, scale);
+    const size_t count = points.size() / 3;
+    auto triangles = std::make_unique<btTriangleMesh>();
+    std::vector<int> faces;
+    for (size_t i = 0; i < count; ++i) {
+        const btVector3 &a = points[3 * i], &b = points[3 * i + 1], &c = points[3 * i + 2];
+        if (!IsUsableTriangle(a, b, c)) continue;
+        triangles->addTriangle(a, b, c);
+        faces.push_back(source.faceAttributes.size() == count ? source.faceAttributes[i] : int(i));
+    }
+    if (faces.empty()) return;
+
+    const bool compressed = faces.size() < MAX_COMPRESSED_TRIANGLES;
+    Part& part =
+        AddPart(std::make_unique<btBvhTriangleMeshShape>(triangles.get(), compressed), btTransform::getIdentity());
+    part.triangles = std::move(triangles);
+    part.faces = std::move(faces);
+}
+
+void CollisionShape::AddHeightfield(PhysicsShape& source, const Vec3& scale) {
+    const Vec3 size = Abs(scale * Vec3(1, source.size.y, 1));
+    if (source.gridWidth < 1 || source.gridHeight < 1 || size.x * size.y * size.z == 0) return;
+    samples = source.GetSamples();
+    auto shape = std::make_unique<HeightfieldShape>(samples);
+    shape->setLocalScaling(ToBullet(size));
+
+    // Bullet centres the field on its bounds, while ours starts at height 0 and at a whole number of cells.
+    AddPart(std::move(shape), Translation(Vec3(source.gridWidth % 2, 1, source.gridHeight % 2) * size / 2));
+}
+
+void CollisionShape::FindBounds() {
+    for (const Part& part : parts) {
+        btVector3 low, high;
+        part.shape->getAabb(part.placement, low, high);
+
+        // Bullet's boxes around turned and round shapes are loose.
+        for (int axis = 0; axis < 3 && part.shape->isConvex(); ++axis) {
+            const auto& convex = static_cast<const btConvexShape&>(*part.shape);
+            const btVector3 direction = part.placement.getBasis().getRow(axis);
+            low[axis] = (part.placement * convex.localGetSupportingVertex(-direction))[axis];
+            high[axis] = (part.placement * convex.localGetSupportingVertex(direction))[axis];
+        }
+        const Aabb box(FromBullet(low), FromBullet(high));
+        if (&part == &parts.front()) bounds = box;
+        bounds.Expand(box);
+    }
+}
+
+void CollisionShape::FindMassFrame(const MassSum& mass) {
+    if (parts.size() == 1) massFrame = parts.front().placement;
+
+    btMatrix3x3 spread = Diagonal(ToBullet(bounds.size * bounds.size / 12)); // for surfaces, which have no volume
+    if (mass.volume > 0) {
+        massFrame.setOrigin(mass.center);
+        spread = massFrame.getBasis().transposeTimes(mass.spread) * massFrame.getBasis();
+        constexpr float TOLERANCE = 1e-4f;
+        constexpr int MAX_TURNS = 20;
+        const float skew = Abs(spread[0][1]) + Abs(spread[0][2]) + Abs(spread[1][2]);
+        if (skew > TOLERANCE * (spread[0][0] + spread[1][1] + spread[2][2])) {
+            btMatrix3x3 axes;
+            spread.diagonalize(axes, TOLERANCE, MAX_TURNS);
+            massFrame.setBasis(massFrame.getBasis() * axes);
+        }
+    }
+
+    const float x = spread[0][0], y = spread[1][1], z = spread[2][2];
+    inertia = ToBullet(parts.empty() ? Vec3(SHAPELESS_INERTIA) : Max(Vec3(y + z, x + z, x + y), Vec3(MIN_INERTIA)));
+}
+
+void CollisionShape::Combine() {
+    if (parts.empty()) {
+        combined = std::make_unique<btEmptyShape>();
+    } else if (parts.size() > 1 || !(parts.front().placement == massFrame)) {
+        auto compound = std::make_unique<btCompoundShape>(parts.size() > 1);
+        for (const Part& part : parts)
+            compound->addChildShape(massFrame.inverseTimes(part.placement), part.shape.get());
+        combined = std::move(compound);
+    }
+}
+
+} // namespace BrelkEngine::Physics

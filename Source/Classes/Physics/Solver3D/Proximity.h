@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Classes/Physics/Solver3D/CollisionShape.h"
+
+#include <array>
+#include <optional>
+
+// Geometric questions about shapes, for collider queries and the player. They need no world and keep no state. Shapes
+// are taken apart into convex pieces, of which a triangle is one, and each pair of pieces gives at most one answer.
+
+namespace BrelkEngine::Physics {
+
+/// Shapes nearer than this touch.
+inline constexpr float TOUCH_DISTANCE = 1e-4f;
+
+struct PlacedShape {
+    const CollisionShape& shape;
+    btTransform pose;
+    Vec3 travel = {}; ///< How far it moves during a sweep.
+    Vec3 turn = {};   ///< How far it turns about its origin meanwhile: the axis times the radians.
+};
+
+struct Touch {
+    Vec3 point;         ///< On the second shape.
+    Vec3 normal;        ///< From the second shape towards the first.
+    float distance = 0; ///< Negative in an overlap.
+    float fraction = 0; ///< Of a sweep.
+    std::array<int, 2> faces{};
+};
+
+std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b);
+
+/// Where each pair of pieces first touches; at fraction 0 for those that do so from the start.
+std::vector<Touch> FindImpacts(const PlacedShape& a, const PlacedShape& b);
+
+/// Nothing when a shape is empty.
+std::optional<Touch> FindNearest(const PlacedShape& a, const PlacedShape& b);
+std::optional<Touch> FindNearest(const CollisionShape& shape, const Vec3& point);
+
+/// The first hit. A piece in which the segment starts is not hit.
+std::optional<Touch> CastRay(const CollisionShape& shape, const Vec3& start, const Vec3& end);
+
+} // namespace BrelkEngine::Physics

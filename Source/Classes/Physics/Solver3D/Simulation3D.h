@@ -1,0 +1,74 @@
+#pragma once
+
+#include "Classes/Math/Aabb.h"
+#include "Classes/Physics/Simulation.h"
+
+#include <btBulletDynamicsCommon.h>
+
+#include <map>
+#include <unordered_map>
+#include <vector>
+
+namespace BrelkEngine::Physics {
+
+class Body3D;
+
+/// A Bullet world. It uses none of Bullet's global hooks, so that several can step at once.
+class Simulation3D : public Simulation {
+public:
+    explicit Simulation3D(PhysicsWorld& world);
+    ~Simulation3D() override;
+
+    std::unique_ptr<Body> CreateBody(PhysicsNode& node) override;
+    std::unique_ptr<Constraint> CreateConstraint(const JointSettings& settings, Body* parent, Body& child) override;
+    void SettingsChanged() override;
+    void Step(const StepSettings& step) override;
+    void PrepareToEnd() override;
+
+    /// The body joins at the next step or search. Until then it can be moved for free, which matters because new
+    /// entities all start out in one place.
+    void Add(Body3D& body);
+    void Remove(Body3D& body);
+    void UpdateBounds(Body3D& body);
+
+    /// Wakes what may rest on the body or be in its way.
+    void WakeAround(Body3D& body);
+
+    /// The bodies whose bounds meet the area.
+    std::vector<Body3D*> FindBodies(const Aabb& area);
+
+    const Vec3& GetGravity() const;
+    btDynamicsWorld& GetDynamics();
+
+    /// The length of the substep that is under way, in seconds.
+    float GetSubstep() const { return substep; }
+
+    /// What a joint without a parent holds on to.
+    btRigidBody& GetGround() { return ground; }
+
+private:
+    class Dispatcher;
+    class Dynamics;
+
+    void AdmitBodies();
+    void WakeOnChangedHeightfields();
+    void PrepareContacts(btPersistentManifold& manifold);
+    void VisitPairs();
+
+    PhysicsWorld& world;
+    btDefaultCollisionConfiguration configuration;
+    std::unique_ptr<Dispatcher> dispatcher;
+    btDbvtBroadphase broadphase;
+    btSequentialImpulseConstraintSolver solver;
+    std::unique_ptr<Dynamics> dynamics;
+    btRigidBody ground;
+    float substep = 0;
+    int playerCount = 0;
+    bool ending = false;
+
+    std::unordered_map<Body3D*, uint64_t> waiting; ///< With their place in the queue, so that runs repeat exactly.
+    uint64_t nextPlace = 0;
+    std::map<Body3D*, unsigned> heightfields; ///< With the revision last seen.
+};
+
+} // namespace BrelkEngine::Physics
