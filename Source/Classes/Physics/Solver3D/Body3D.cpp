@@ -9,8 +9,16 @@
 namespace BrelkEngine::Physics {
 namespace {
 
-/// A body that stays below this, in metres and in radians per second, falls asleep.
-constexpr float SLEEP_SPEED = 0.05f;
+/// A body falls asleep after two seconds below this speed and within this range, in metres and in radians. The speed
+/// allows for the trembling of a tall stack, while the range keeps a slow drift going.
+constexpr float SLEEP_SPEED = 0.4f;
+constexpr float SLEEP_RANGE = 0.1f;
+
+bool HasStrayed(const btTransform& pose, const btTransform& anchor) {
+    const btMatrix3x3 turn = pose.getBasis() - anchor.getBasis();
+    return std::max({pose.getOrigin().distance2(anchor.getOrigin()), turn[0].length2(), turn[1].length2()}) >
+           SLEEP_RANGE * SLEEP_RANGE;
+}
 
 /// The sphere that continuous collision sweeps, as a share of the shape's least extent. It must fit inside.
 constexpr float SWEPT_RADIUS_SHARE = 0.4f;
@@ -126,6 +134,8 @@ void Body3D::Wake() {
 
 void Body3D::ReportMotion() {
     const bool awake = rigid.isActive();
+    if (awake && HasStrayed(rigid.getWorldTransform(), sleepAnchor)) Wake();
+    if (rigid.getDeactivationTime() == 0) sleepAnchor = rigid.getWorldTransform();
     if (std::exchange(wasAwake, awake) || awake) node.OnMoved(FromBullet(GetPose()));
 }
 

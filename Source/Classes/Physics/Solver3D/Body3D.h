@@ -54,6 +54,7 @@ private:
     btRigidBody rigid;
     int collisionType = 0;
     bool wasAwake = false;
+    btTransform sleepAnchor = btTransform::getIdentity(); ///< Where the body began to keep still.
 };
 
 } // namespace BrelkEngine::Physics

@@ -1,0 +1,135 @@
+#include "Classes/Models/Primitives.h"
+#include "Classes/Physics/Joint.h"
+#include "Classes/Scene/World.h"
+#include "Tests/Engine/Physics/Laboratory.h"
+#include "Tests/Engine/Support/RunLua.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+struct PhysicsEntities : testing::Test {
+    PhysicsEntities() { box->SetMass(1); }
+
+    void Update(int times) {
+        for (int i = 0; i < times; ++i) world->Update();
+    }
+
+    std::shared_ptr<World> world = CreateWorld();
+    std::shared_ptr<Model> box = CreateBox(world);
+};
+
+TEST_F(PhysicsEntities, RunOneStepBehindAndKeepTheirScale) {
+    box->SetScale(2, 3, 4);
+    world->RecordStats(true);
+    Update(1);
+    EXPECT_EQ(box->GetPosition(), Vec3());
+    Update(1);
+    EXPECT_NEAR(box->GetVelocity().y, -G / 60, 1e-3f);
+    EXPECT_EQ(box->GetScale(), Vec3(2, 3, 4));
+    EXPECT_THAT(box->GetScale(true), IsWithin(1e-5f, Vec3(2, 3, 4)));
+    EXPECT_EQ(world->physicsstats.activebodies, 1);
+    EXPECT_EQ(world->physicsstats.iterations, 1);
+
+    const auto copy = box->Copy();
+    Update(3);
+    EXPECT_LT(copy->GetVelocity().y, 0);
+}
+
+TEST_F(PhysicsEntities, StayWhereTheGamePutsThemAndFallWhileItTurnsThem) {
+    Update(3);
+    box->SetPosition(7, 7, 7);
+    Update(1);
+    EXPECT_EQ(box->GetPosition(), Vec3(7, 7, 7));
+    for (int i = 1; i <= 30; ++i) {
+        box->SetRotation(0, i * 3, 0);
+        Update(1);
+    }
+    EXPECT_LT(box->GetPosition().y, 7 - G / 8);
+    EXPECT_NEAR(box->GetRotation().y, 90, 0.1f);
+
+    box->SetOmega(0, 0, 1, false);
+    EXPECT_THAT(box->GetOmega(), IsWithin(0.01f, Vec3(1, 0, 0)));
+    EXPECT_THAT(box->GetOmega(false), IsWithin(0.01f, Vec3(0, 0, 1)));
+}
+
+TEST_F(PhysicsEntities, JointsTakeEverySettingAndReportTheirPose) {
+    EXPECT_FALSE(CreateSliderJoint(0, 0, 0, 1, 0, 0, box, CreateBox(world)));
+    box->SetMass(0.1f);
+    box->SetPosition(0, 5, 0);
+    const auto joint = CreateSliderJoint(0, 0, 0, 1, 0, 0, nullptr, box);
+    joint->SetLimits(-1, 0.2f);
+    joint->SetMaxForce(1);
+    joint->SetPose(9);
+    Update(40);
+    EXPECT_NEAR(joint->GetPose(), 0.2f, 0.01f);
+    EXPECT_THAT(box->GetPosition(), IsWithin(0.01f, Vec3(0.2f, 5, 0)));
+
+    joint->Break();
+    Update(10);
+    EXPECT_LT(box->GetPosition().y, 4.95f);
+}
+
+TEST(PhysicsThreads, BodiesJointsAndWorldsCanGoInMidStep) {
+    const auto shared = CreateCompoundCollider({MakeHull(Aabb(Vec3(-0.5f), Vec3(0.5f)))});
+    const auto field = CreateHeightfieldCollider(nullptr, {16, 1, 16});
+    for (int round = 0; round < 4; ++round) {
+        std::shared_ptr<World> worlds[] = {CreateWorld(), CreateWorld()};
+        std::vector<std::shared_ptr<Entity>> entities;
+        std::vector<std::shared_ptr<Joint>> joints;
+        for (int i = 0; i < 40; ++i) {
+            const auto entity = entities.emplace_back(CreateModel(worlds[i % 2]));
+            entity->SetCollider(i < 2 ? field : shared);
+            entity->SetPosition(0, i * 0.3f, 0);
+            entity->SetScale(1 + i / 2 % 3);
+            entity->SetMass(i < 2 ? 0 : 1);
+            if (i >= 4 && i % 3 == 0) joints.push_back(CreateBallJoint(0, i * 0.3f, 1, entities[i - 2], entity));
+        }
+        for (int step = 0; step < 10; ++step) {
+            for (const auto& world : worlds) world->Update(1000);
+            entities[10 + step]->SetPhysicsMode(step % 2 ? PHYSICS_PLAYER : PHYSICS_DISABLED);
+            entities.pop_back();
+            if (step % 2) joints.erase(joints.begin());
+        }
+        EXPECT_NE(entities[2]->GetVelocity(), Vec3());
+        if (round & 1) entities.clear();
+        worlds[0].reset();
+        if (round & 2) joints.clear();
+        worlds[1]->Update(1000);
+    }
+}
+
+TEST(PhysicsScripts, GetTheirCollisionsAndSteerAPlayer) {
+    EXPECT_TRUE(RunLua(R"(
+        local world = CreateWorld()
+        local floor, ball, player = CreatePivot(world), CreatePivot(world), CreatePivot(world)
+        floor:SetCollider(CreateBoxCollider(Vec3(20, 1, 20), Vec3(0, -0.5, 0)))
+        floor.collisiontype = COLLISION_SCENE
+        ball:SetCollider(CreateSphereCollider(0.5))
+        ball:SetCollisionType(COLLISION_PROP, false)
+        ball:SetPosition(3, 1, 2)
+        ball:SetMass(1)
+        local hit
+        function ball:Collision(other, point, normal, speed) hit = hit or {other, point, normal, speed} end
+        player:SetPhysicsMode(PHYSICS_PLAYER)
+        player.collisiontype = COLLISION_PLAYER
+        player.mass = 70
+        player:SetInput(0, 0, -2, 0, false, 60, 60)
+        for i = 1, 31 do world:Update() end
+
+        assert(hit[1] == floor)
+        near(hit[2], Vec3(3, 0, 2), 0.06)
+        near(hit[3], Vec3(0, 1, 0), 0.01)
+        near(hit[4], math.sqrt(9.81), 0.2)
+        near(player.position, Vec3(-1, 0, 0), 0.1)
+        assert(not player:GetAirborne())
+
+        local hinge = CreateHingeJoint(0, 0, 0, 0, 1, 0, ball)
+        assert(hinge.child == ball and hinge.parent == nil and CreateKinematicJoint(Vec3(0), floor) == nil)
+        hinge:SetLimits(-5, 5)
+        assert(hinge:GetLimits().y == 5 and Joint().child == nil)
+        assert(CreateConeCollider(1, 2, Vec3(1)) and not CreateConvexHullCollider({Vec3(0), Vec3(1)}))
+    )"));
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing

@@ -1,0 +1,275 @@
+#include "Tests/Engine/Physics/Laboratory.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+TEST(Mechanics, BodiesFallAtTheSameRateWhateverTheirMassAndTheSubsteps) {
+    for (const int substeps : {1, 4}) {
+        Laboratory lab;
+        const auto light = lab.AddCube(1, {}), heavy = lab.AddCube(500, {5, 0, 0}), pushed = lab.AddCube(2, {9, 0, 0});
+        Set(pushed, &BodySettings::gravityMode, false);
+        pushed->AddForce({60, 0, 0});
+        pushed->AddForce({60, 0, 0});
+        for (int i = 0; i < 120; ++i) lab.world->Step({.substeps = substeps});
+
+        EXPECT_NEAR(PositionOf(light).y, -G * 2 * 2 / 2, 0.2f / substeps);
+        EXPECT_NEAR(heavy->GetVelocity().y, -G * 2, 1e-2f);
+        EXPECT_THAT(pushed->GetVelocity(), IsWithin(1e-4f, Vec3(1, 0, 0))) << "120 N on 2 kg, for one step only";
+    }
+}
+
+TEST(Mechanics, APendulumSwingsWithItsPeriod) {
+    for (const JointKind kind : {JointKind::Hinge, JointKind::Ball}) {
+        Laboratory lab;
+        constexpr float LENGTH = 2;
+        const auto bob = lab.Add(CreateSphereCollider(0.05f), 1, Vec3(Sin(6.0f), -Cos(6.0f), 0) * LENGTH);
+        const auto joint = lab.Join(kind, {}, {0, 0, 1}, bob);
+        std::vector<int> crossings;
+        for (int step = 0; step < 720; ++step) {
+            const float before = PositionOf(bob).x;
+            lab.Step();
+            if (before > 0 && PositionOf(bob).x <= 0) crossings.push_back(step);
+        }
+        ASSERT_GE(crossings.size(), 4u);
+        EXPECT_NEAR((crossings[3] - crossings[0]) / 3.0 / 60, 2 * PI * std::sqrt(LENGTH / G), 0.02);
+    }
+}
+
+TEST(Mechanics, ACollisionKeepsMomentumAndBouncesByTheLowerElasticity) {
+    Laboratory lab;
+    lab.world->SetGravity({});
+    const auto a = lab.Add(CreateSphereCollider(0.5f), 3, {}),
+               b = lab.Add(CreateSphereCollider(0.5f), 1, {2.01f, 0, 0});
+    Set(a, &BodySettings::elasticity, 1);
+    Set(b, &BodySettings::elasticity, 0.5f);
+    a->SetVelocity({4, 0, 0});
+    lab.Run(1);
+    EXPECT_NEAR(3 * a->GetVelocity().x + b->GetVelocity().x, 12, 1e-3f);
+    EXPECT_NEAR(b->GetVelocity().x - a->GetVelocity().x, 2, 0.15f);
+}
+
+TEST(Mechanics, ABoxHoldsByStaticFrictionAndSlidesByKinetic) {
+    for (const float slope : {28.0f, 34.0f}) { // the friction angle is atan 0.6 = 31 degrees
+        Laboratory lab;
+        lab.AddFloor({0, 0, slope});
+        const auto box = lab.Add(CreateBoxCollider(1, 0.2f, 1, 0, 0.1f, 0), 1, {}, {0, 0, slope});
+        Set(box, &BodySettings::staticFriction, 0.6f);
+        Set(box, &BodySettings::kineticFriction, 0.3f);
+        lab.Run(1);
+        const float before = box->GetVelocity().Length();
+        lab.Run(1);
+        if (slope < 31)
+            EXPECT_LT(PositionOf(box).Length(), 0.02f);
+        else
+            EXPECT_NEAR(box->GetVelocity().Length() - before, G * (Sin(slope) - 0.3f * Cos(slope)), 0.1f);
+    }
+}
+
+TEST(Mechanics, AnOffCentrePushSpinsABodyByItsInertia) {
+    const struct {
+        std::shared_ptr<Collider> collider;
+        Vec3 center;
+        float inertia; // about Y, for 1 kg
+    } cases[] = {
+        {CreateBoxCollider(2, 1, 4), {}, 20 / 12.0f},
+        {CreateBoxCollider(2, 4, 1, 5, 0, 0, 90), {5, 0, 0}, 20 / 12.0f},
+        {MakeHull(Aabb(3, 0, 0, 5, 1, 4)), {4, 0.5f, 2}, 20 / 12.0f},
+        {CreateSphereCollider(1), {}, 0.4f},
+        {CreateCylinderCollider(1, 4), {}, 0.5f},
+        {CreateConeCollider(1, 4), {0, -1, 0}, 0.3f},
+        {CreateCompoundCollider({CreateSphereCollider(1, 2, 0, 2), CreateSphereCollider(1, -2, 0, -2)}), {}, 8.4f},
+    };
+    for (const auto& [collider, center, inertia] : cases) {
+        Laboratory lab;
+        const auto body = lab.Add(collider, 1, {});
+        body->AddPointForce({60, 0, 0}, center + Vec3(0, 0, 1), true); // the nose to the right
+        lab.Step();
+        EXPECT_THAT(body->GetOmega(), IsWithin(0.01f, Vec3(0, 1 / inertia, 0)));
+        EXPECT_GT(body->GetMatrix().GetRotation().y, 0);
+    }
+}
+
+TEST(Mechanics, AStackOfTenStandsAndFallsAsleepUntilItsFloorGoes) {
+    Laboratory lab;
+    const auto floor = lab.AddFloor();
+    for (int i = 0; i < 10; ++i) lab.AddCube(1, {0, 0.5f + i, 0});
+    lab.Run(10);
+    EXPECT_THAT(PositionOf(lab.nodes.back()), IsWithin(0.1f, Vec3(0, 9.5f, 0)));
+    EXPECT_TRUE(lab.Step()->bodies.empty()) << lab.nodes.back()->GetVelocity();
+
+    floor->DestroyBody();
+    lab.Run(1);
+    EXPECT_LT(PositionOf(lab.nodes.back()).y, 6);
+}
+
+TEST(Mechanics, EveryShapeComesToRestOnEveryFloorAtItsScale) {
+    const std::shared_ptr<Collider> floors[] = {MakeHull(Aabb(-9, -1, -9, 9, 0, 9)), MakeMeshFloor(9),
+                                                CreateHeightfieldCollider(nullptr, {17, 1, 17})};
+    const std::shared_ptr<Collider> shapes[] = {CreateBoxCollider(1, 1, 1), CreateSphereCollider(0.5f),
+                                                CreateCylinderCollider(0.5f, 1), CreateConeCollider(0.5f, 1),
+                                                MakeHull(Aabb(Vec3(-0.5f), Vec3(0.5f)))};
+    for (const auto& floor : floors) {
+        for (const auto& shape : shapes) {
+            Laboratory lab;
+            lab.Add(floor, 0, {});
+            const auto body = lab.Add(shape, 1, {});
+            body->SetMatrix(Mat4(Vec3(2.3f, 1.2f, -2.1f), Quat(), Vec3(2)));
+            lab.Run(3);
+            EXPECT_NEAR(PositionOf(body).y, 1, 0.03f) << int(shape->GetKind()) << " on " << int(floor->GetKind());
+        }
+    }
+}
+
+TEST(Mechanics, BodiesCrossTheSeamsOfAFlatFloorWithoutABump) {
+    for (const auto& floor : {MakeMeshFloor(20), CreateHeightfieldCollider(nullptr, {40, 1, 40})}) {
+        for (const auto& shape : {CreateSphereCollider(0.5f), CreateBoxCollider(1, 1, 1)}) {
+            Laboratory lab;
+            lab.Add(floor, 0, {});
+            const auto body = lab.Add(shape, 1, {-4, 0.5f, 0.3f});
+            Set(body, &BodySettings::kineticFriction, 0);
+            lab.Run(0.5f);
+            body->SetVelocity({4, 0, 0});
+            lab.Run(2);
+            EXPECT_THAT(PositionOf(body), IsWithin(0.1f, Vec3(4, 0.5f, 0.3f)))
+                << int(shape->GetKind()) << " on " << int(floor->GetKind());
+        }
+    }
+}
+
+TEST(Mechanics, AHeightfieldFollowsItsPatchesAndHoles) {
+    Laboratory lab;
+    const auto field = CreateHeightfieldCollider(nullptr, {9, 1, 9}); // from -4 to 5
+    const auto ground = lab.Add(field, 0, {});
+    field->GetShape()->SetElevations(-2, 0, 5, 9, std::make_shared<std::vector<uint16_t>>(45, 0x8000)); // up to x = -2
+    ground->SetMatrix(Mat4({}, Quat(), Vec3(1, 4, 1)));
+    const auto high = lab.Add(CreateSphereCollider(0.2f), 1, {-2.3f, 2.5f, 0.4f}),
+               low = lab.Add(CreateSphereCollider(0.2f), 1, {2.5f, 0.5f, 0.4f});
+    lab.Run(5);
+    EXPECT_NEAR(PositionOf(high).y, 2.2f, 0.02f);
+    EXPECT_NEAR(PositionOf(low).y, 0.2f, 0.02f);
+
+    field->GetShape()->SetAttributes(6, 4, 1, 1, std::make_shared<std::vector<uint8_t>>(1, 255));
+    lab.Run(1);
+    EXPECT_LT(PositionOf(low).y, -1);
+}
+
+TEST(Mechanics, ResponsesFilterPairsEvenWhileTheyRest) {
+    for (const int response : {RESPONSE_NONE, RESPONSE_OVERLAP}) {
+        Laboratory lab;
+        lab.AddFloor();
+        const auto box = lab.AddCube(1, {0, 0.5f, 0});
+        Set(box, &BodySettings::collisionType, 9);
+        lab.world->SetCollisionResponse(9, COLLISION_PROP, RESPONSE_COLLIDE);
+        lab.Run(3);
+        EXPECT_NEAR(PositionOf(box).y, 0.5f, 0.01f);
+
+        lab.world->SetCollisionResponse(COLLISION_PROP, 9, response);
+        EXPECT_EQ(lab.Step()->contacts.size(), response == RESPONSE_OVERLAP ? 1u : 0u);
+        lab.Run(1);
+        EXPECT_LT(PositionOf(box).y, -3);
+    }
+}
+
+TEST(Mechanics, ContinuousCollisionStopsABullet) {
+    for (const bool continuous : {false, true}) {
+        Laboratory lab;
+        lab.Add(CreateBoxCollider(0.1f, 9, 9), 0, {2.5f, 0, 0});
+        const auto bullet = lab.Add(CreateSphereCollider(0.1f), 1, {});
+        Set(bullet, &BodySettings::continuousCollision, continuous);
+        bullet->SetVelocity({300, 0, 0});
+        lab.Run(0.2f);
+        EXPECT_EQ(PositionOf(bullet).x < 2.5f, continuous);
+    }
+}
+
+TEST(Joints, HingesAndSlidersHoldTheirLimitsAndReachTheirTargets) {
+    for (const bool hinge : {true, false}) {
+        SCOPED_TRACE(hinge ? "hinge" : "slider");
+        Laboratory lab;
+        const auto arm = lab.AddCube(1, {1, 0, 0});
+        const auto joint =
+            hinge ? lab.Join(JointKind::Hinge, {}, {0, 0, 1}, arm) : lab.Join(JointKind::Slider, {}, {0, 2, 0}, arm);
+        const float unit = hinge ? 30 : 1;
+        const auto placeAt = [&](float pose) { return hinge ? Vec3(Cos(pose), Sin(pose), 0) : Vec3(1, pose, 0); };
+
+        joint->SetLimits(-unit, 2 * unit);
+        lab.Run(4);
+        EXPECT_THAT(PositionOf(arm), IsWithin(0.02f, placeAt(-unit)));
+
+        joint->SetMaxForce(200);
+        joint->SetMaxTorque(200);
+        joint->SetMotorSpeed(unit);
+        joint->SetPose(9 * unit);
+        lab.Run(1);
+        EXPECT_NEAR(joint->GetPose(), 0, 0.1f * unit) << "at the motor's speed";
+        lab.Run(3);
+        EXPECT_NEAR(joint->GetPose(), 2 * unit, 0.02f * unit);
+        EXPECT_THAT(PositionOf(arm), IsWithin(0.02f, placeAt(2 * unit)));
+
+        joint->SetMaxForce(1);
+        joint->SetMaxTorque(1);
+        lab.Run(3);
+        EXPECT_NEAR(joint->GetPose(), -unit, 0.02f * unit) << "too weak for the load";
+    }
+}
+
+TEST(Joints, AHingeCountsWholeTurns) {
+    Laboratory lab;
+    const auto joint = lab.Join(JointKind::Hinge, {}, {0, 1, 0}, lab.AddCube(1, {}), lab.AddCube(0, {0.2f, 0, 0}));
+    joint->SetMaxTorque(100);
+    joint->SetMotorSpeed(360);
+    joint->SetPose(750);
+    lab.Run(3);
+    EXPECT_NEAR(joint->GetPose(), 750, 0.5f);
+    EXPECT_NEAR(lab.nodes[0]->GetMatrix().k.x + lab.nodes[1]->GetMatrix().k.x, Sin(30.0f), 0.01f);
+}
+
+TEST(Joints, ASpringSagsByHookesLawAndFrictionHolds) {
+    Laboratory lab;
+    const auto spring = lab.Join(JointKind::Slider, {}, {0, 1, 0}, lab.AddCube(2, {}));
+    const auto stuck = lab.Join(JointKind::Slider, {}, {0, 1, 0}, lab.AddCube(2, {3, 0, 0}));
+    spring->SetSpring(100, 15);
+    stuck->SetFriction(25);
+    lab.Run(3);
+    EXPECT_NEAR(spring->GetPose(), -2 * G / 100, 0.005f);
+    EXPECT_NEAR(stuck->GetPose(), 0, 0.005f);
+}
+
+TEST(Joints, ABallJointHoldsItsConeAndItsTwist) {
+    Laboratory lab;
+    const auto arm = lab.AddCube(1, {1, 0, 0});
+    const auto joint = lab.Join(JointKind::Ball, {}, {}, arm);
+    joint->SetLimits(30, 20);
+    for (int i = 0; i < 240; ++i) {
+        arm->AddTorque(arm->GetMatrix().i.xyz());
+        lab.Step();
+    }
+    EXPECT_NEAR(PositionOf(arm).Length(), 1, 0.01f);
+    EXPECT_NEAR(ACos(arm->GetMatrix().i.x), 30, 1);
+    const Quat turn = arm->GetMatrix().GetQuaternion();
+    EXPECT_NEAR(2 * ATan(-turn.x / turn.w), 20, 1);
+}
+
+TEST(Joints, AKinematicJointReachesItsTargetAndAPlaneKeepsItsBody) {
+    Laboratory lab;
+    const auto held = lab.AddCube(10, {}), puck = lab.AddCube(1, {0, 1, -5});
+    const auto hand = lab.Join(JointKind::Kinematic, {}, {}, held),
+               plane = lab.Join(JointKind::Plane, {}, {0, 1, 0}, puck);
+    hand->SetTargetPosition({3, 2, 1});
+    hand->SetTargetRotation(Quat(Vec3(20, 120, 0)));
+    puck->SetVelocity({1, 1, 0});
+    puck->SetOmega({1, 1, 1});
+    lab.Run(2);
+    EXPECT_THAT(PositionOf(held), IsWithin(0.01f, Vec3(3, 2, 1)));
+    EXPECT_THAT(held->GetMatrix().GetRotation(), IsWithin(0.5f, Vec3(20, 120, 0)));
+    EXPECT_THAT(PositionOf(puck), IsWithin(0.01f, Vec3(2, 1, -5)));
+    EXPECT_THAT(puck->GetOmega(), IsWithin(0.01f, Vec3(0, 1, 0)));
+
+    hand->Release();
+    puck->DestroyBody();
+    lab.Run(1);
+    EXPECT_LT(PositionOf(held).y, -2);
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing

@@ -1,0 +1,130 @@
+#include "Classes/Physics/PhysicsPlayer.h"
+#include "Tests/Engine/Physics/Laboratory.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+struct Walker : Laboratory {
+    explicit Walker(const std::shared_ptr<Collider>& floor = {}) {
+        floor ? Add(floor, 0, {}) : AddFloor();
+        player->Build();
+        Run(0.5f);
+    }
+
+    void Walk(float angle, float speed, float seconds, bool crouch = false) {
+        player->SetInput({.angle = angle, .move = speed, .crouch = crouch, .maxaccel = 24, .maxdecel = 60});
+        Run(seconds);
+    }
+
+    Vec3 Position() const { return PositionOf(player); }
+
+    std::shared_ptr<PhysicsPlayer> player = std::make_shared<PhysicsPlayer>(
+        world, std::weak_ptr<Entity>(), BodySettings{.mass = 70, .collisionType = COLLISION_PROP},
+        Mat4({0, 0.2f, 0}, Quat()));
+};
+
+TEST(Player, WalksAlongItsHeadingOnEveryFloorThenRests) {
+    for (const auto& floor : {std::shared_ptr<Collider>(), MakeMeshFloor(30), MakeHull(Aabb(-30, -1, -30, 30, 0, 30)),
+                              CreateHeightfieldCollider(nullptr, {32, 1, 32})}) {
+        Walker walker(floor);
+        walker.Walk(90, 4, 0);
+        for (int i = 0; i < 120; ++i) {
+            walker.Step();
+            ASSERT_FALSE(walker.player->Describe().airborne) << "step " << i;
+        }
+        EXPECT_THAT(walker.Position(), IsWithin(0.05f, Vec3(8, 0, 0)));
+        walker.Walk(90, 0, 0.5f);
+        EXPECT_TRUE(walker.Step()->bodies.empty());
+
+        walker.nodes.front()->DestroyBody();
+        walker.Run(1);
+        EXPECT_LT(walker.Position().y, -4);
+    }
+}
+
+TEST(Player, ClimbsItsStepHeightAndNoHigher) {
+    for (const float height : {0.2f, 0.5f, 0.53f, 0.6f, 1.5f}) {
+        Walker walker;
+        walker.Add(CreateBoxCollider(10, height, 10), 0, {0, height / 2, 7});
+        walker.Walk(0, 1, 3);
+        EXPECT_THAT(walker.Position(), IsWithin(0.1f, height < 0.51f ? Vec3(0, height, 3) : Vec3(0, 0, 1.6f)))
+            << height;
+    }
+}
+
+TEST(Player, ClimbsGentleSlopesOnly) {
+    for (const float slope : {30.0f, 60.0f}) {
+        Walker walker;
+        walker.Add(CreateBoxCollider(10, 1, 20, 0, -0.5f, 10), 0, {0, 0, 1}, {-slope, 0, 0});
+        walker.Walk(0, 4, 2);
+        walker.Walk(0, 0, 1);
+        const Vec3 reached = walker.Position();
+        EXPECT_EQ(reached.y > 2.5f, slope < 45) << reached;
+        EXPECT_EQ(reached.y<0.05f, slope> 45) << reached;
+        walker.Run(1);
+        EXPECT_THAT(walker.Position(), IsWithin(0.01f, reached));
+    }
+}
+
+TEST(Player, SlidesAlongAWall) {
+    Walker walker;
+    walker.Add(CreateBoxCollider(40, 4, 1), 0, {0, 2, 1.5f});
+    walker.Walk(45, 4, 2);
+    EXPECT_NEAR(walker.Position().z, 0.6f, 0.02f);
+    EXPECT_GT(walker.Position().x, 5);
+}
+
+TEST(Player, JumpsOnceAsHighAsItsLaunchSpeedAllows) {
+    for (const int frequency : {60, 120}) {
+        Walker walker;
+        walker.player->SetInput({.jump = 5});
+        float top = 0;
+        for (int i = 0; i < 2 * frequency; ++i) {
+            walker.world->Step({.frequency = frequency});
+            top = Max(top, walker.Position().y);
+        }
+        EXPECT_NEAR(top, 5 * 5 / (2 * G), 0.06f);
+        EXPECT_NEAR(walker.Position().y, 0, 0.01f);
+    }
+}
+
+TEST(Player, CrouchesUnderACeilingAndStandsOnlyBeyondIt) {
+    Walker walker;
+    walker.Add(CreateBoxCollider(10, 1, 4), 0, {0, 1.9f, 4});
+    walker.Walk(0, 4, 1);
+    EXPECT_NEAR(walker.Position().z, 1.6f, 0.02f);
+    walker.Walk(0, 4, 0.5f, true);
+    walker.Walk(0, 0, 0.5f);
+    EXPECT_TRUE(walker.player->Describe().crouched);
+    walker.Walk(0, 4, 1);
+    EXPECT_FALSE(walker.player->Describe().crouched);
+}
+
+TEST(Player, PushesWhatItHasTheStrengthFor) {
+    for (const float mass : {10.0f, 1000.0f}) {
+        Walker walker;
+        const auto crate = walker.Add(CreateBoxCollider(3, 1, 2), mass, {0, 0.5f, 2});
+        walker.Walk(0, 2, 2);
+        EXPECT_EQ(PositionOf(crate).z > 4, mass < 100) << PositionOf(crate);
+        EXPECT_EQ(PositionOf(crate).z<2.05f, mass> 100) << PositionOf(crate);
+    }
+}
+
+TEST(Player, RidesAPlatformAndReportsATriggerWithoutStopping) {
+    Walker walker;
+    walker.nodes.front()->SetVelocity({1, 0, 0});
+    walker.Walk(0, 0, 2);
+    EXPECT_NEAR(walker.Position().x, 2, 0.1f);
+
+    const auto trigger = walker.AddCube(0, {3.5f, 1, 0});
+    Set(trigger, &BodySettings::collisionType, COLLISION_TRIGGER);
+    walker.world->SetCollisionResponse(COLLISION_PROP, COLLISION_TRIGGER, RESPONSE_SENSOR);
+    walker.Run(1);
+    EXPECT_TRUE(
+        std::ranges::any_of(walker.Step()->contacts, [](const auto& contact) { return contact.normal.x < -0.9f; }));
+    walker.Run(2);
+    EXPECT_NEAR(walker.Position().x, 5, 0.15f);
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing
