@@ -1,5 +1,7 @@
 #include "Classes/Core/String.h"
 
+#include "Classes/Core/Surrogates.h"
+
 #include <algorithm>
 #include <charconv>
 #include <climits>
@@ -20,13 +22,6 @@ constexpr char32_t LOW_SURROGATE = 0xDC00;
 constexpr char32_t SURROGATE_END = 0xE000;
 constexpr char32_t SUPPLEMENTARY = 0x10000;
 constexpr char32_t LAST_CODE_POINT = 0x10FFFF;
-
-bool IsHighSurrogate(char32_t unit) {
-    return unit >= HIGH_SURROGATE && unit < LOW_SURROGATE;
-}
-bool IsLowSurrogate(char32_t unit) {
-    return unit >= LOW_SURROGATE && unit < SURROGATE_END;
-}
 
 // A byte that is not part of valid UTF-8 travels as the lone low surrogate U+DC80 to U+DCFF, so that file names in
 // other encodings survive the round trip.

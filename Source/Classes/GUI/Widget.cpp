@@ -44,6 +44,8 @@ void Widget::Attach(const WString& newText, int x, int y, int width, int height,
     if (const auto ui = GetInterface()) colors = ui->GetColorScheme();
     RefreshIcons();
     UpdateClipRegion();
+    CreateKids();
+    if (!kids.empty()) ArrangeKids();
     Invalidate();
 }
 

@@ -207,7 +207,7 @@ public:
     void SetSelectableRange(int first, int count) { selectableRange = iVec2(first, count); }
 
     /// @name For text fields
-    virtual void SetSelection(int /*start*/, int /*length*/) {}
+    virtual void SetSelection(int /*start*/, int /*end*/) {}
     virtual void Cut() {}
     virtual void Copy() {}
     virtual void Paste() {}
@@ -218,7 +218,7 @@ public:
         return nullptr;
     }
     virtual std::shared_ptr<TreeViewNode> GetNodeAtPoint(int /*x*/, int /*y*/) { return nullptr; }
-    virtual void SelectNode(std::shared_ptr<TreeViewNode> /*node*/, bool /*add*/ = false) {}
+    virtual void SelectNode(std::shared_ptr<TreeViewNode> /*node*/, bool /*selected*/ = true) {}
     virtual std::shared_ptr<TreeViewNode> GetSelectedNode() { return nullptr; }
     virtual std::vector<std::shared_ptr<TreeViewNode>> GetSelectedNodes() { return {}; }
     virtual void BeginDrag(std::shared_ptr<TreeViewNode> /*node*/) {}
@@ -320,6 +320,12 @@ public:
 protected:
     /// Rebuilds `blocks`. The rectangle being painted is in window coordinates.
     virtual void Draw(int /*x*/, int /*y*/, int /*width*/, int /*height*/) {}
+
+    /// Where a composite widget makes its parts; called once, by Initialize().
+    virtual void CreateKids() {}
+
+    /// Where it places them; called, if there are kids, after every layout and every change of shape or scale.
+    virtual void ArrangeKids() {}
 
     /// Called after an item changed.
     virtual void RefreshItems();

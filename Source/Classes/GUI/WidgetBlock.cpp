@@ -55,4 +55,14 @@ void WidgetBlock::ShowText(const WString& value, const iVec2& at, const iVec2& e
     textflags = flags;
 }
 
+void WidgetBlock::ShowIcon(float interfaceScale, std::shared_ptr<Icon> value, float scale, const Vec4& tint,
+                           const iVec2& at, const iVec2& extent) {
+    SetIcon(interfaceScale, std::move(value), scale, tint);
+    hidden = !pixmap;
+    if (hidden) return;
+    SetShape(at + (extent - pixmap->size) / 2, pixmap->size);
+    radius = 0;
+    outline = istext = false;
+}
+
 } // namespace BrelkEngine

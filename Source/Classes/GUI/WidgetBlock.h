@@ -37,6 +37,10 @@ struct WidgetBlock {
     void ShowOutline(const iVec2& at, const iVec2& extent, const Vec4& ink, int cornerRadius = 0);
     void ShowText(const WString& value, const iVec2& at, const iVec2& extent, const Vec4& ink, int flags = TEXT_LEFT);
 
+    /// Shows an icon like SetIcon(), in the middle of a rectangle.
+    void ShowIcon(float interfaceScale, std::shared_ptr<Icon> value, float scale, const Vec4& tint, const iVec2& at,
+                  const iVec2& extent);
+
     bool hidden = true;
 
     /// In pixels from the widget's top-left corner.

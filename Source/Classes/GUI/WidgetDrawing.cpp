@@ -182,6 +182,7 @@ void Widget::RefreshIcons() {
     for (WidgetBlock& block : blocks)
         if (block.icon) block.SetIcon(GetScale(), block.icon, block.iconscale, block.color);
     for (const auto& kid : std::vector(kids)) kid->RefreshIcons();
+    if (!kids.empty()) ArrangeKids();
 }
 
 void Widget::Redraw() {

@@ -90,6 +90,7 @@ void Widget::SetShape(int x, int y, int width, int height) {
     for (const auto& kid : std::vector(kids)) kid->UpdateLayout();
     QueueSpriteUpdate(true);
     UpdateClipRegion();
+    if (!kids.empty()) ArrangeKids();
     RefreshHover();
 }
 
@@ -120,6 +121,7 @@ void Widget::UpdateLayout() {
     UpdateClipRegion();
     if (size != oldSize)
         for (const auto& kid : std::vector(kids)) kid->UpdateLayout();
+    if (!kids.empty()) ArrangeKids();
     RefreshHover();
 }
 

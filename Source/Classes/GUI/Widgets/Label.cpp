@@ -1,13 +1,8 @@
 #include "Classes/GUI/Widgets/Label.h"
 
+#include "Classes/Core/Surrogates.h"
+
 namespace BrelkEngine {
-namespace {
-
-bool IsHighSurrogate(char16_t unit) {
-    return (unit & 0xFC00) == 0xD800;
-}
-
-} // namespace
 
 void Label::Draw(int, int, int, int) {
     const int inset = style & LABEL_BORDER ? 1 : 0;
