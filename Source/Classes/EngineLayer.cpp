@@ -3,6 +3,7 @@
 #include "Classes/Materials/Texture.h"
 
 #include "Classes/Images/Pixmap.h"
+#include "Classes/Loaders/WAVSoundLoader.h"
 
 namespace BrelkEngine {
 
@@ -14,6 +15,7 @@ std::shared_ptr<Texture> MakeTexture(const std::shared_ptr<Pixmap>& pixmap, Text
 
 [[maybe_unused]] const bool installed = [] {
     SetTextureFactory(MakeTexture);
+    Core::RegisterLoader(Core::LoaderKind::Sound, std::make_shared<Core::WAVSoundLoader>());
     return true;
 }();
 

@@ -28,6 +28,8 @@ class Material;
 class Mesh;
 class Model;
 class Prefab;
+class Sound;
+class Speaker;
 class World;
 
 namespace Core {
@@ -388,6 +390,16 @@ public:
     void ClearTags();
     const std::set<WString>& GetTags() const { return tags; }
 
+    // Sounds (EntitySounds.cpp)
+
+    /// Plays a sound that follows the entity and fades out over `range` metres. Null without audio, and with `cull` for
+    /// a mono sound that does not loop and starts out of the listener's range.
+    std::shared_ptr<Speaker> EmitSound(const std::shared_ptr<Sound>& sound, float range = 50, float volume = 1,
+                                       float pitch = 1, bool loop = false, bool cull = true);
+
+    /// Moves the entity's speakers to it and drops those that have stopped.
+    void UpdateSounds();
+
     // Copies (EntityCopy.cpp). Scripts, actor, tags, connections and attachments are not copied.
 
     std::shared_ptr<Entity> Copy() { return CopyInto(GetWorld(), true, true); }
@@ -506,6 +518,7 @@ private:
     bool PickOwnBox(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest);
     void QueueRenderChanges(uint8_t changes);
     void SendRenderChanges();
+    void SetSoundVelocity(const Vec3& value);
 
     void BuildPhysicsBody();
     void DestroyPhysicsBody();
@@ -573,6 +586,7 @@ private:
     std::weak_ptr<ActorBase> actor;
     std::vector<Connection> connections;
     std::weak_ptr<Bone> attachedBone;
+    std::vector<std::shared_ptr<Speaker>> speakers;
     std::set<WString> tags;
     std::string uuid;
     float floatValue = 0;

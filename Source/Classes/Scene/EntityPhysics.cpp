@@ -119,6 +119,7 @@ void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64
 
     bodyPosition = matrix.GetPosition();
     velocity = state.velocity;
+    SetSoundVelocity(velocity);
     omega = state.omega;
     airborne = state.airborne;
 }

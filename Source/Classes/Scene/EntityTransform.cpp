@@ -223,6 +223,7 @@ void Entity::PropagateMatrixChange() {
     InvalidateRecursiveBounds();
     UpdateOctree();
     UpdateNavigation();
+    UpdateSounds();
 }
 
 Vec3 TransformPoint(const Vec3& point, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {

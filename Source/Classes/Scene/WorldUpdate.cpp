@@ -1,5 +1,6 @@
 #include "Classes/Scene/World.h"
 
+#include "Classes/Audio/AudioDevice.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Clock.h"
 #include "Classes/Physics/PhysicsWorld.h"
@@ -39,6 +40,7 @@ void World::Update(int frequency, int threads, int iterations, int substeps) {
     CheckUpdateArguments(frequency, threads, iterations, substeps);
     if (clock->GetPaused()) return;
 
+    UpdateAudioListener(self);
     UpdatePhysics({.frequency = frequency, .iterations = iterations, .substeps = substeps});
     UpdateEntities();
     CollectAnimationResults();

@@ -1,4 +1,6 @@
 #include "Classes/Animation/Bone.h"
+#include "Classes/Audio/Sound.h"
+#include "Classes/Audio/Speaker.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Physics/Collider.h"
@@ -178,6 +180,7 @@ void BindEntities() {
     BindAppearance(entity);
     BindPhysics(entity);
     BindScripts(entity);
+    entity.Method("EmitSound", &Entity::EmitSound, 50, 1, 1, false, true);
     entity.Debug(Describe);
 
     Class<Pivot, Entity>("Pivot").Factory([] { return CreatePivot(nullptr); });

@@ -1,0 +1,168 @@
+#include "Classes/Audio/Speaker.h"
+
+#include "Classes/Audio/AudioDevice.h"
+#include "Classes/Audio/AudioFilter.h"
+#include "Classes/Audio/OpenAL.h"
+#include "Classes/Audio/Sound.h"
+
+namespace BrelkEngine {
+
+void Speaker::Set(int parameter, float value) {
+    if (GetSource()) alSourcef(GetSource(), parameter, value);
+}
+
+void Speaker::Set(int parameter, int value) {
+    if (GetSource()) alSourcei(GetSource(), parameter, value);
+}
+
+void Speaker::Set(int parameter, const Vec3& value) {
+    const Vec3 mirrored = Audio::MirrorZ(value);
+    if (GetSource()) alSource3f(GetSource(), parameter, mirrored.x, mirrored.y, mirrored.z);
+}
+
+void Speaker::SetSound(std::shared_ptr<Sound> value) {
+    Attach(value ? value->buffer : nullptr);
+    sound = std::move(value);
+}
+
+void Speaker::Attach(const std::shared_ptr<Audio::Handle>& samples) {
+    if (samples == buffer) return;
+    Stop(); // OpenAL refuses to change the buffer of a playing source
+    Set(AL_BUFFER, static_cast<int>(samples ? samples->Get() : 0));
+    buffer = samples;
+}
+
+void Speaker::Start() {
+    state = SPEAKER_PLAYING;
+    const bool inaudible = range > 0 && position.DistanceToPoint(GetAudioListenerPosition()) > range;
+    if (GetSource() && (looping || !inaudible)) alSourcePlay(GetSource());
+}
+
+void Speaker::Play() {
+    if (sound) Attach(sound->buffer); // it may have been reloaded
+    if (buffer) Start();
+}
+
+void Speaker::Pause() {
+    const float reached = GetState() == SPEAKER_STOPPED ? 0 : GetTime();
+    Stop();
+    state = SPEAKER_PAUSED;
+    time = reached;
+}
+
+void Speaker::Resume() {
+    if (!buffer || state != SPEAKER_PAUSED) return;
+    Set(AL_SEC_OFFSET, time);
+    Start();
+}
+
+void Speaker::Stop() {
+    state = SPEAKER_STOPPED;
+    time = 0;
+    if (GetSource()) alSourceStop(GetSource());
+}
+
+SpeakerState Speaker::GetState() {
+    ALint output = AL_STOPPED;
+    if (GetSource()) alGetSourcei(GetSource(), AL_SOURCE_STATE, &output);
+    return state == SPEAKER_PLAYING && output == AL_STOPPED ? SPEAKER_STOPPED : state;
+}
+
+void Speaker::SetTime(float seconds) {
+    time = seconds;
+    if (state != SPEAKER_PAUSED) Set(AL_SEC_OFFSET, seconds);
+}
+
+float Speaker::GetTime() const {
+    float seconds = 0;
+    if (GetSource()) alGetSourcef(GetSource(), AL_SEC_OFFSET, &seconds);
+    return state == SPEAKER_PAUSED ? time : seconds;
+}
+
+void Speaker::RecordTime() {
+    if (!buffer) return;
+    time = GetTime();
+    state = SPEAKER_PLAYING;
+}
+
+void Speaker::SetRange(float value) {
+    range = value;
+    atListener = range <= 0;
+    Set(AL_SOURCE_RELATIVE, atListener ? AL_TRUE : AL_FALSE);
+    SendPosition();
+    if (atListener) return;
+    Set(AL_REFERENCE_DISTANCE, 0.0f);
+    Set(AL_ROLLOFF_FACTOR, 1.0f);
+    Set(AL_MAX_DISTANCE, range);
+}
+
+void Speaker::SetPosition(const Vec3& value) {
+    position = value;
+    SendPosition();
+}
+
+void Speaker::SendPosition() {
+    Set(AL_POSITION, atListener ? Vec3() : position);
+}
+
+void Speaker::SetVelocity(const Vec3& value) {
+    if (std::exchange(velocity, value) != value) Set(AL_VELOCITY, value);
+}
+
+void Speaker::SetDirection(const Vec3& direction) {
+    Set(AL_DIRECTION, direction);
+    Set(AL_CONE_OUTER_GAIN, 0.0f);
+}
+
+void Speaker::SetConeAngles(float inner, float outer) {
+    Set(AL_CONE_INNER_ANGLE, inner);
+    Set(AL_CONE_OUTER_ANGLE, outer);
+    Set(AL_CONE_OUTER_GAIN, 0.0f);
+}
+
+void Speaker::SetVolume(float value) {
+    Set(AL_GAIN, volume = value);
+}
+void Speaker::SetPitch(float value) {
+    Set(AL_PITCH, pitch = value);
+}
+
+void Speaker::SetLooping(bool value) {
+    looping = value;
+    Set(AL_LOOPING, value ? AL_TRUE : AL_FALSE);
+}
+
+void Speaker::SetFilter(std::shared_ptr<AudioFilter> filter, int send) {
+    if (!GetSource() || !Audio::HasEffects()) return;
+    ALCint sends = 0;
+    alcGetIntegerv(Audio::GetDevice(), ALC_MAX_AUXILIARY_SENDS, 1, &sends);
+    if (send < 0 || send >= sends) return;
+    alSource3i(GetSource(), AL_AUXILIARY_SEND_FILTER, filter ? filter->GetEffectSlot() : AL_EFFECTSLOT_NULL, send,
+               AL_FILTER_NULL);
+    filters.resize(sends);
+    filters[send] = std::move(filter);
+}
+
+std::shared_ptr<Speaker> Speaker::Copy() const {
+    auto copy = CreateSpeaker(sound);
+    if (!copy) return nullptr;
+    copy->Attach(buffer);
+    copy->SetPosition(position);
+    copy->SetVolume(volume);
+    copy->SetLooping(looping);
+    copy->SetPitch(pitch);
+    copy->SetRange(range);
+    copy->SetVelocity(velocity);
+    copy->SetTime(time);
+    return copy;
+}
+
+std::shared_ptr<Speaker> CreateSpeaker(std::shared_ptr<Sound> sound) {
+    if (!InitAudio()) return nullptr;
+    auto speaker = std::make_shared<Speaker>();
+    if (!speaker->GetSource()) return nullptr;
+    speaker->SetSound(std::move(sound));
+    return speaker;
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,93 @@
+#pragma once
+
+#include "Classes/Audio/Handle.h"
+#include "Classes/Core/Object.h"
+#include "Classes/Math/Vector.h"
+
+namespace BrelkEngine {
+
+class AudioFilter;
+class Sound;
+
+enum SpeakerState : int { SPEAKER_STOPPED = 0, SPEAKER_PLAYING = 1, SPEAKER_PAUSED = 2 };
+
+/// Plays one sound at a position in the world, for as long as somebody holds it. Main thread only.
+class Speaker : public Object {
+public:
+    /// Stops what was playing. Null leaves the speaker without a sound.
+    void SetSound(std::shared_ptr<Sound> value);
+
+    /// Plays from the start, or from where SetTime() has put a speaker that is not playing. Out of range of the
+    /// listener, a sound that does not loop is not started.
+    void Play();
+
+    /// Stops playback and keeps the position for Resume().
+    void Pause();
+    void Resume();
+    void Stop();
+
+    /// A sound that has played out counts as stopped.
+    SpeakerState GetState();
+
+    /// The position in the sound, in seconds.
+    void SetTime(float seconds);
+    float GetTime() const;
+
+    /// Counts as playing from here on, and notes the position, without touching the output.
+    void RecordTime();
+
+    /// Distance in metres over which the sound fades to silence. 0 or less plays it at the listener.
+    void SetRange(float value);
+    void SetPosition(const Vec3& value);
+
+    /// Metres per second, for the Doppler effect.
+    void SetVelocity(const Vec3& value);
+
+    /// Makes the speaker directional: full volume inside the inner cone and silent outside the outer. Degrees.
+    void SetDirection(const Vec3& direction);
+    void SetConeAngles(float inner, float outer);
+
+    void SetVolume(float value);
+    float GetVolume() const { return volume; }
+    void SetPitch(float value);
+    float GetPitch() const { return pitch; }
+    void SetLooping(bool value);
+
+    /// Also sends the sound through the filter; null ends that. Sends that the device lacks are ignored.
+    void SetFilter(std::shared_ptr<AudioFilter> filter, int send = 0);
+
+    /// A stopped speaker with this one's sound, position, volume, looping, pitch, range, velocity and time.
+    std::shared_ptr<Speaker> Copy() const;
+
+    /// The OpenAL source.
+    unsigned GetSource() const { return source.Get(); }
+
+private:
+    friend class Sound;
+
+    void Attach(const std::shared_ptr<Audio::Handle>& samples);
+    void Start();
+    void SendPosition();
+    void Set(int parameter, float value);
+    void Set(int parameter, int value);
+    void Set(int parameter, const Vec3& value);
+
+    SpeakerState state = SPEAKER_STOPPED;
+    float time = 0;
+    float volume = 1;
+    float pitch = 1;
+    float range = 0;
+    bool atListener = false;
+    bool looping = false;
+    Vec3 position;
+    Vec3 velocity;
+    std::shared_ptr<Sound> sound;
+    std::shared_ptr<Audio::Handle> buffer;
+    std::vector<std::shared_ptr<AudioFilter>> filters;
+    Audio::Handle source{Audio::Handle::Kind::Source}; // last, so that it goes before what it uses
+};
+
+/// Null without an audio device, and when the device has no source left.
+std::shared_ptr<Speaker> CreateSpeaker(std::shared_ptr<Sound> sound = nullptr);
+
+} // namespace BrelkEngine

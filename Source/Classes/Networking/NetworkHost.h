@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Classes/Networking/NetworkMessage.h"
+#include "Classes/Networking/Peer.h"
+
+#include <map>
+
+struct _ENetHost;
+
+namespace BrelkEngine::Core {
+
+/// One UDP socket with its connections: what clients and servers have in common.
+class NetworkHost {
+public:
+    /// Listens on the address if there is one. Null when the socket cannot be made.
+    static std::unique_ptr<NetworkHost> Create(const NetworkAddress* address, int maxPeers, int channels);
+
+    explicit NetworkHost(_ENetHost* host) : host(host) {}
+    NetworkHost(const NetworkHost&) = delete;
+
+    /// Closes every connection at once.
+    ~NetworkHost();
+
+    std::shared_ptr<Peer> Connect(const NetworkAddress& address, int channels);
+
+    /// Without `immediate`, what was sent before still arrives, and Update() reports the end.
+    void Disconnect(Peer& peer, bool immediate);
+
+    /// False when the peer is not connected to this host or the message is refused.
+    bool Send(const Peer& peer, int id, const Payload& payload, int flags);
+    void Broadcast(int id, const Payload& payload, int flags);
+
+    /// Sends what is queued and waits at most `timeout` milliseconds for one event.
+    NetworkMessage Update(int timeout);
+
+private:
+    bool Owns(const Peer& peer) const;
+    const std::shared_ptr<Peer>& FindOrAddPeer(_ENetPeer* connection);
+
+    _ENetHost* const host;
+    std::map<_ENetPeer*, std::shared_ptr<Peer>> peers;
+};
+
+} // namespace BrelkEngine::Core

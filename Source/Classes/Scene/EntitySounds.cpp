@@ -1,0 +1,39 @@
+#include "Classes/Scene/Entity.h"
+
+#include "Classes/Audio/AudioDevice.h"
+#include "Classes/Audio/Sound.h"
+#include "Classes/Audio/Speaker.h"
+
+namespace BrelkEngine {
+
+std::shared_ptr<Speaker> Entity::EmitSound(const std::shared_ptr<Sound>& sound, float range, float volume, float pitch,
+                                           bool loop, bool cull) {
+    if (!sound) return nullptr;
+    const bool cullable = cull && !loop && range > 0 && sound->GetChannels() == 1;
+    if (cullable && GetDistance(GetAudioListenerPosition()) > range) return nullptr;
+
+    UpdateSounds(); // an entity that never moves would otherwise hoard the device's sources
+    const auto speaker = CreateSpeaker(sound);
+    if (!speaker) return nullptr;
+    speaker->SetPosition(GetPosition(true));
+    speaker->SetVolume(volume);
+    speaker->SetPitch(pitch);
+    speaker->SetLooping(loop);
+    speaker->SetRange(range);
+    speaker->Play();
+    speakers.push_back(speaker);
+    return speaker;
+}
+
+void Entity::UpdateSounds() {
+    std::erase_if(speakers, [this](const auto& speaker) {
+        speaker->SetPosition(GetPosition(true));
+        return speaker->GetState() == SPEAKER_STOPPED;
+    });
+}
+
+void Entity::SetSoundVelocity(const Vec3& value) {
+    for (const auto& speaker : speakers) speaker->SetVelocity(value);
+}
+
+} // namespace BrelkEngine

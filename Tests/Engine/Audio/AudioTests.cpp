@@ -1,0 +1,198 @@
+#include "Classes/Audio/AudioDevice.h"
+#include "Classes/Audio/AudioFilter.h"
+#include "Classes/Audio/Sound.h"
+#include "Classes/Audio/Speaker.h"
+#include "Classes/Scene/Pivot.h"
+#include "Classes/Scene/World.h"
+#include "Tests/Engine/Support/RunLua.h"
+#include "Tests/Support/Folders.h"
+#include "Tests/Support/PrintCapture.h"
+#include "Tests/Support/WaitUntil.h"
+
+#include <gmock/gmock.h>
+
+using namespace BrelkEngine;
+using namespace BrelkEngine::Testing;
+
+namespace {
+
+constexpr int RATE = 22050;
+
+struct Recording {
+    double left = 0, right = 0; ///< Peak levels.
+    double seconds = 0;         ///< From the first audible sample to the last.
+    double hertz = 0;
+};
+
+/// Plays through OpenAL Soft's wave writer, which reads its settings once per process.
+struct Sounds : testing::Test {
+    static const TempFolder& Folder() {
+        static const TempFolder folder;
+        return folder;
+    }
+
+    Sounds() {
+        const String settings = "[general]\nchannels=stereo\nsample-type=float32\nfrequency=" + String(RATE) +
+                                "\n[wave]\nfile=" + Folder() / "output.wav" + "\n";
+        setenv("ALSOFT_CONF", Folder().Write("alsoft.conf", settings).c_str(), true);
+        setenv("ALSOFT_DRIVERS", "wave", true);
+    }
+    ~Sounds() override { ShutdownAudio(); }
+
+    static String Synthesize(const String& format, const String& signal) {
+        const String path = Folder() / "tone.wav";
+        EXPECT_EQ(std::system(("sox -n " + format + " " + path + " synth " + signal).c_str()), 0);
+        return path;
+    }
+
+    static std::shared_ptr<Sound> Tone(const String& seconds) {
+        return LoadSound(Synthesize("-r 22050 -b 16 -c 1", seconds + " sine 440 gain -6"), LOAD_UNMANAGED);
+    }
+
+    static void PlayOut(Speaker& speaker) {
+        ASSERT_TRUE(WaitUntil([&] { return speaker.GetState() == SPEAKER_STOPPED; }));
+    }
+
+    /// Lets the mixer run on for that long, closes the device and measures what it wrote.
+    static Recording Finish(const String& seconds = "0.05") {
+        const auto clock = CreateSpeaker(Tone(seconds));
+        clock->SetVolume(0);
+        clock->Play();
+        PlayOut(*clock);
+        ShutdownAudio();
+
+        const std::string file = ReadBytes(Folder() / "output.wav");
+        std::vector<std::array<float, 2>> frames((file.size() - file.find("data") - 8) / 8);
+        std::memcpy(frames.data(), file.data() + file.find("data") + 8, frames.size() * 8);
+        Recording recording;
+        int first = 0, last = 0, cycles = 0;
+        for (int i = 1; i < std::ssize(frames); ++i) {
+            const auto [left, right] = frames[i];
+            recording.left = std::max<double>(recording.left, left);
+            recording.right = std::max<double>(recording.right, right);
+            constexpr float AUDIBLE = 0.001f;
+            if (left + right < AUDIBLE || frames[i - 1][0] + frames[i - 1][1] >= AUDIBLE) continue;
+            if (cycles++ == 0) first = i;
+            last = i;
+        }
+        recording.seconds = double(last - first) / RATE;
+        recording.hertz = (cycles - 1) / recording.seconds;
+        return recording;
+    }
+
+    /// With the listener at (100, 0, 0), looking along +X, so that +Z is to its left.
+    static Recording HearFrom(const Vec3& position, float pitch = 1) {
+        const auto world = CreateWorld();
+        const auto ears = CreatePivot(world), emitter = CreatePivot(world);
+        const auto tone = Tone("0.2");
+        ears->SetPosition(100, 0, 0);
+        ears->SetRotation(0, 90, 0);
+        ears->SetWorldReference();
+        world->Update();
+        emitter->SetPosition(position);
+        if (const auto speaker = emitter->EmitSound(tone, 10, 1, pitch)) PlayOut(*speaker);
+        return Finish();
+    }
+};
+
+} // namespace
+
+TEST_F(Sounds, ASpeakerOnTheLeftIsLouderOnTheLeftAndFadesWithDistance) {
+    const Recording near = HearFrom({100, 0, 2}), far = HearFrom({100, 0, 8}), beyond = HearFrom({100, 0, 12});
+    EXPECT_GT(near.left, 3 * near.right);
+    EXPECT_NEAR(far.left / near.left, 0.25, 0.03);
+    EXPECT_LT(beyond.left, 1e-4);
+}
+
+TEST_F(Sounds, PitchChangesFrequencyAndLength) {
+    const Recording recording = HearFrom({102, 0, 0}, 2);
+    EXPECT_NEAR(recording.hertz, 880, 30);
+    EXPECT_NEAR(recording.seconds, 0.1, 0.02);
+}
+
+TEST_F(Sounds, ResumeGoesOnWherePauseStopped) {
+    const auto speaker = CreateSpeaker(Tone("20"));
+    speaker->SetTime(19.5f);
+    speaker->SetPitch(0.01f); // leaves time to pause on a loaded machine
+    speaker->Play();
+    speaker->Pause();
+    EXPECT_EQ(speaker->GetState(), SPEAKER_PAUSED);
+    speaker->SetPitch(1);
+    speaker->Resume();
+    PlayOut(*speaker);
+    const Recording recording = Finish();
+    EXPECT_NEAR(recording.hertz * recording.seconds, 0.5 * 440, 20);
+}
+
+TEST_F(Sounds, ReverbLeavesATail) {
+    const auto speaker = CreateSpeaker(Tone("0.1"));
+    const auto filter = LoadAudioFilter(
+        Folder().Write("hall.json", R"({"audioFilter": {"type": 32768, "DecayTime": 4, "Gain": 1.0}})"));
+    ASSERT_TRUE(filter);
+    speaker->SetFilter(filter);
+    speaker->Play();
+    EXPECT_GT(Finish("0.8").seconds, 0.6);
+
+    EXPECT_FALSE(LoadAudioFilter(Folder().Write("bad.json", R"({"audioFilter": {"type": 4.0}})")));
+    EXPECT_FALSE(LoadAudioFilter(Folder() / "missing.json"));
+    EXPECT_NE(CreateReverbEffect({}), 0u);
+}
+
+TEST_F(Sounds, APlayedSoundLivesUntilItEnds) {
+    auto sound = Tone("0.1");
+    const std::weak_ptr<Sound> watched = sound;
+    const auto speaker = sound->Play();
+    EXPECT_EQ(sound->Play(), speaker);
+    sound = nullptr;
+    EXPECT_FALSE(watched.expired());
+    PlayOut(*speaker);
+    CreateWorld()->Update();
+    EXPECT_TRUE(watched.expired());
+}
+
+TEST_F(Sounds, ForeignWaveFilesLoadWithTheirLength) {
+    const std::pair<const char*, SoundFormat> cases[] = {
+        {"-r 8001 -b 8 -c 1", SOUND_MONO8},
+        {"-r 11025 -b 8 -c 2", SOUND_STEREO8},
+        {"-r 48000 -b 16 -c 1", SOUND_MONO16},
+        {"-r 44100 -b 16 -c 2", SOUND_STEREO16},
+    };
+    for (const auto& [options, format] : cases) {
+        const auto sound = LoadSound(Synthesize(options, "1 sine 440"));
+        ASSERT_TRUE(sound) << options;
+        EXPECT_EQ(sound->GetFormat(), format);
+        EXPECT_NEAR(sound->Length(), 1, 1e-3);
+    }
+    PrintCapture printed;
+    EXPECT_FALSE(LoadSound(Synthesize("-r 8000 -b 24 -c 1", "0.1 sine 440")));
+    EXPECT_TRUE(printed.Contains("Error: Unsupported bit rate 24."));
+}
+
+TEST_F(Sounds, OddAndDamagedWaveFilesLoadWhatIsThere) {
+    using namespace std::string_literals;
+    const std::string file = ReadBytes(Synthesize("-r 8000 -b 16 -c 1", "1 sine 440"));
+    const std::string head = file.substr(0, 12), format = file.substr(12, 24), data = file.substr(36);
+    const std::pair<std::string, float> cases[] = {
+        {head + format + "note\1\0\0\0x\0"s + data, 1},
+        {head + format + "note\1\0\0\0x"s + data, 1},
+        {head + data + format, 1},
+        {file.substr(0, 44 + 4001), 0.25f},
+        {head + format + "data\xFF\xFF\xFF\xFF" + std::string(800, 0), 0.05f},
+        {head + format, -1},
+        {head + data, -1},
+        {file.substr(0, 26), -1},
+    };
+    for (const auto& [bytes, length] : cases) {
+        const auto sound = LoadSound(Folder().Write("odd.wav", bytes));
+        EXPECT_FLOAT_EQ(sound ? sound->Length() : -1, length);
+    }
+}
+
+TEST_F(Sounds, ScriptsPlaySounds) {
+    EXPECT_TRUE(RunLua("local sound = LoadSound('" + Synthesize("-r 8000 -b 8 -c 1", "60 sine 440") + R"(')
+        local speaker = CreatePivot(CreateWorld()):EmitSound(sound)
+        assert(speaker:GetState() == SPEAKER_PLAYING and sound:Copy():Length() == 60)
+        speaker:SetSound(nil)
+        speaker:Play()
+        assert(speaker:Copy():GetState() == SPEAKER_STOPPED))"));
+}

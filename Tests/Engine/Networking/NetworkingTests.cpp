@@ -1,0 +1,133 @@
+#include "Classes/Core/Report.h"
+#include "Classes/Files/BufferStream.h"
+#include "Classes/Networking/Client.h"
+#include "Classes/Networking/Server.h"
+#include "Tests/Support/WaitUntil.h"
+
+#include <enet/enet.h>
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+
+using namespace BrelkEngine;
+using namespace BrelkEngine::Testing;
+
+namespace {
+
+constexpr int MESSAGES = 10000;
+
+/// Hands every message to `handle` until that returns true.
+template <class Host, class Handle>
+bool Pump(Host& host, Handle handle) {
+    return WaitUntil([&] {
+        for (NetworkMessage message; (message = host.Update(1)).id != MESSAGE_NONE;)
+            if (handle(message)) return true;
+        return false;
+    });
+}
+
+/// Sends numbered texts, expects them back in order, and says goodbye.
+bool RunEchoClient(int port) {
+    const auto client = CreateClient("localhost", port);
+    if (!Pump(*client, [](const auto& message) { return message.id == MESSAGE_CONNECT; })) return false;
+    for (int id = 1; id <= MESSAGES; ++id) client->Send(id, String(id));
+    int received = 0;
+    bool intact = true;
+    const bool closed = Pump(*client, [&](const NetworkMessage& message) {
+        if (message.id == MESSAGE_DISCONNECT) return true;
+        intact = intact && message.id == ++received && message.data->ReadString() == String(received);
+        if (received == MESSAGES) client->Disconnect();
+        return false;
+    });
+    return closed && intact && received == MESSAGES && !client->Send(1);
+}
+
+struct Network : testing::Test {
+    Network() {
+        SetPrintEnabled(false);
+        for (port = 20000 + getpid() % 10000; !(server = CreateServer(port));) ++port;
+    }
+    ~Network() override { SetPrintEnabled(true); }
+
+    /// The server's next message, while the client is kept running.
+    NetworkMessage Next(Client& client) {
+        NetworkMessage message;
+        EXPECT_TRUE(WaitUntil([&] { return client.Update(), (message = server->Update(1)).id != MESSAGE_NONE; }));
+        return message;
+    }
+
+    int port;
+    std::shared_ptr<Server> server;
+};
+
+} // namespace
+
+TEST_F(Network, ClientsInOtherProcessesExchangeMessagesInOrder) {
+    std::array<pid_t, 3> children;
+    for (pid_t& child : children)
+        if ((child = fork()) == 0) _exit(RunEchoClient(port) ? 0 : 1);
+
+    std::map<std::shared_ptr<Peer>, int> received;
+    size_t closed = 0;
+    EXPECT_TRUE(Pump(*server, [&](const NetworkMessage& message) {
+        if (message.id == MESSAGE_DISCONNECT) return ++closed == children.size();
+        if (message.id == MESSAGE_CONNECT) return false;
+        EXPECT_EQ(message.id, ++received[message.peer]);
+        return !server->Send(message.peer, message.id, message.buffer);
+    }));
+    EXPECT_EQ(received.size(), children.size());
+    for (const pid_t child : children) {
+        int status = -1;
+        EXPECT_TRUE(WaitUntil([&] { return server->Update(), waitpid(child, &status, WNOHANG) == child; }));
+        EXPECT_EQ(status, 0);
+    }
+}
+
+TEST_F(Network, AClosedPeerNeverReachesItsSuccessor) {
+    const auto client = CreateClient("127.0.0.1", port);
+    const auto first = Next(*client).peer;
+    EXPECT_EQ(first->GetAddress(), "127.0.0.1");
+    EXPECT_FALSE(client->Send(1, ""));
+    EXPECT_FALSE(client->Send(1, CreateBuffer(40 << 20)));
+    client->Send(7);
+    client->Disconnect();
+    const NetworkMessage farewell = Next(*client);
+    EXPECT_EQ(farewell.id, 7);
+    EXPECT_EQ(farewell.peer, first);
+    EXPECT_EQ(Next(*client).id, MESSAGE_DISCONNECT);
+
+    client->Connect("127.0.0.1", port);
+    const auto second = Next(*client).peer;
+    EXPECT_FALSE(server->Send(first, 1));
+    server->Disconnect(first, true);
+    server->Broadcast(2, WString("é"));
+    server->Disconnect(second);
+    std::vector<String> heard;
+    EXPECT_TRUE(Pump(*client, [&](const NetworkMessage& message) {
+        server->Update();
+        if (message.data) heard.push_back(message.data->ReadWString());
+        return message.data != nullptr;
+    }));
+    EXPECT_THAT(heard, testing::ElementsAre("é"));
+    EXPECT_EQ(Next(*client).peer, second);
+    EXPECT_FALSE(CreateServer(port));
+}
+
+TEST_F(Network, ShortPacketsAndForgedEventsAreDropped) {
+    const std::unique_ptr<ENetHost, decltype(&enet_host_destroy)> raw(enet_host_create(nullptr, 1, 1, 0, 0),
+                                                                      enet_host_destroy);
+    const ENetAddress address{NetworkAddress("127.0.0.1", 0).host, static_cast<uint16_t>(port)};
+    ENetPeer* connection = enet_host_connect(raw.get(), &address, 1, 0);
+    std::vector<int> ids;
+    EXPECT_TRUE(WaitUntil([&] {
+        using namespace std::string_view_literals;
+        ENetEvent event;
+        if (enet_host_service(raw.get(), &event, 1) > 0 && event.type == ENET_EVENT_TYPE_CONNECT) {
+            for (const auto bytes : {""sv, "\1\0\0"sv, "\xFE\xFF\xFF\xFF"sv, "\5\0\0\0"sv})
+                enet_peer_send(connection, 0,
+                               enet_packet_create(bytes.data(), bytes.size(), ENET_PACKET_FLAG_RELIABLE));
+        }
+        if (const int id = server->Update().id) ids.push_back(id);
+        return ids.size() == 2;
+    }));
+    EXPECT_THAT(ids, testing::ElementsAre(MESSAGE_CONNECT, 5));
+}
