@@ -4,6 +4,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Rendering/Vulkan/DescriptorSet.h"
 #include "Classes/Rendering/Vulkan/VulkanSurface.h"
+#include "Platform/System/Heap.h"
 
 #include <nlohmann/json.hpp>
 #include <vk_mem_alloc.h>
@@ -106,6 +107,9 @@ std::shared_ptr<VulkanDevice> VulkanDevice::Create(const WindowHandle& window, b
     vulkan->CheckLimits();
     vulkan->ChooseFormats(surface);
     vulkan->CreateSharedObjects();
+
+    // A software driver allocates and frees its triangle bins in every frame, and page faults would triple its time.
+    if (vulkan->properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_CPU) Platform::KeepFreedMemory();
     return vulkan;
 }
 
