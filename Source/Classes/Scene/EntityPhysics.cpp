@@ -134,7 +134,9 @@ void Entity::SetPhysicsMode(PhysicsMode mode) {
 
 void Entity::SetMass(float value) {
     if (value == mass) return;
+    const bool wasMoving = mass > 0;
     ChangeBodySetting(mass, Max(value, 0.0f));
+    if (wasMoving && mass == 0) PostToBody(&PhysicsNode::SetMatrix, matrix); // the body is a step ahead
     BuildPhysicsBody();
 }
 
