@@ -3,15 +3,20 @@
 #include "Classes/Scene/World.h"
 
 #include <benchmark/benchmark.h>
+#include <latch>
 
 namespace BrelkEngine {
 namespace {
 
-/// The main thread's share of a frame.
+/// The main thread's share of a frame, then a wait that keeps commands from piling up. The wait costs no CPU time.
 void HandOver(World& world) {
     world.FlushOctreeUpdates();
     world.SyncRenderTransforms();
+
+    const auto received = std::make_shared<std::latch>(1);
+    Render::GetRenderingThreadManager()->AddCommand([received] { received->count_down(); });
     Render::GetRenderingThreadManager()->Publish();
+    received->wait();
 }
 
 /// The cost per entity should hardly depend on their number: compare `items_per_second` of the two sizes.
@@ -33,7 +38,7 @@ void CreateMoveDestroy(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * count);
 }
 
-BENCHMARK(CreateMoveDestroy)->Arg(6'000)->Arg(60'000)->Unit(benchmark::kMillisecond);
+BENCHMARK(CreateMoveDestroy)->Arg(6'000)->Arg(60'000)->MinWarmUpTime(1)->MinTime(2)->Unit(benchmark::kMillisecond);
 
 } // namespace
 } // namespace BrelkEngine

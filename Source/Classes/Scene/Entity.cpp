@@ -87,14 +87,17 @@ void Entity::QueueRenderChanges(uint8_t changes) {
 }
 
 void Entity::SendRenderChanges() {
-    const uint8_t changes = std::exchange(renderChanges, 0);
-    if (changes & BOUNDS_LOCAL) Post(&RenderNode::SetBounds, renderNode, localBounds, Render::BOUNDS_SLOT_LOCAL);
-    if (changes & BOUNDS_GLOBAL) Post(&RenderNode::SetBounds, renderNode, bounds, Render::BOUNDS_SLOT_GLOBAL);
-    if (changes & BOUNDS_RECURSIVE)
-        Post(&RenderNode::SetBounds, renderNode, recursiveBounds, Render::BOUNDS_SLOT_RECURSIVE);
-    if (changes & CHANGE_TRANSFORM)
-        Post(&RenderNode::SetTransform, renderNode, matrix, position, quaternion, scale, color);
-    if (changes & CHANGE_JUMP) Post(&RenderNode::SnapTransform, renderNode);
+    // One command for all of it, because a frame may carry this for every entity of the world.
+    RenderNode::GetThreadManager()->AddCommand([changes = std::exchange(renderChanges, 0), node = renderNode,
+                                                local = localBounds, global = bounds, recursive = recursiveBounds,
+                                                matrix = matrix, position = position, quaternion = quaternion,
+                                                scale = scale, color = color] {
+        if (changes & BOUNDS_LOCAL) node->SetBounds(local, Render::BOUNDS_SLOT_LOCAL);
+        if (changes & BOUNDS_GLOBAL) node->SetBounds(global, Render::BOUNDS_SLOT_GLOBAL);
+        if (changes & BOUNDS_RECURSIVE) node->SetBounds(recursive, Render::BOUNDS_SLOT_RECURSIVE);
+        if (changes & CHANGE_TRANSFORM) node->SetTransform(matrix, position, quaternion, scale, color);
+        if (changes & CHANGE_JUMP) node->SnapTransform();
+    });
     if (isStatic != staticSent) {
         staticSent = isStatic;
         Post(&RenderNode::SetStatic, renderNode, isStatic);

@@ -1,6 +1,7 @@
 #include "Classes/Scripting/Lua.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Scripting/BlockPool.h"
 #include "Classes/Scripting/VirtualMachine.h"
 
 #include <sol/sol.hpp>
@@ -9,6 +10,7 @@ namespace BrelkEngine::Lua {
 namespace {
 
 struct StateOwner {
+    BlockPool memory;
     std::unique_ptr<sol::state> state;
 };
 
@@ -47,7 +49,9 @@ void Initialize() {
     GetEngine();
     Shutdown();
     auto& machine = Core::GetVirtualMachine();
-    auto& state = *(Core::Global<StateOwner>().state = std::make_unique<sol::state>());
+    auto& owner = Core::Global<StateOwner>();
+    owner.state = std::make_unique<sol::state>(sol::default_at_panic, BlockPool::Reallocate, &owner.memory);
+    auto& state = *owner.state;
     machine.state = state.lua_state();
     state.open_libraries(sol::lib::base, sol::lib::table, sol::lib::string, sol::lib::math, sol::lib::debug,
                          sol::lib::package, sol::lib::os, sol::lib::io);

@@ -78,7 +78,9 @@ TEST_F(Worlds, CollisionResponsesIgnoreTheOrderOfTheTypes) {
 }
 
 TEST_F(Worlds, ARefusedEnvironmentMapLeavesTheOldOne) {
-    const auto cube = CreateTexture(TEXTURE_CUBE, 4, 4), flat = CreateTexture(TEXTURE_2D, 4, 4);
+    const auto cube = CreateTexture(TEXTURE_CUBE, 4, 4, TEXTURE_RGBA, {}, 6);
+    const auto flat = CreateTexture(TEXTURE_2D, 4, 4);
+    ASSERT_NE(cube, nullptr);
     world->SetEnvironmentMap(cube, ENVIRONMENTMAP_BACKGROUND);
     EXPECT_THAT([&] { world->SetEnvironmentMap(flat, ENVIRONMENTMAP_BACKGROUND); },
                 Raises("Texture must be a cubemap"));
