@@ -78,10 +78,13 @@ void CameraTargets::Update(const iVec2& targetSize, int sampleCount,
     samples = supportedSamples;
     refraction = withRefraction;
     renderFlags = flags;
+    std::vector<std::shared_ptr<const PostEffectImages>> images;
+    for (const auto& effect : chain) images.push_back(effect->GetImages(size));
     effects = chain;
+    effectImages = std::move(images);
     if (!mainBuffer) MakeMainBuffer(*this);
     if (refraction && !refractionBuffer) MakeRefractionBuffer(*this);
-    for (const auto& effect : effects) effect->GetTextures(size);
+    if (samples > 1) mainBuffer->GetMultisampled(samples);
 }
 
 } // namespace BrelkEngine::Render

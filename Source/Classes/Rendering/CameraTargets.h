@@ -11,6 +11,7 @@ namespace BrelkEngine::Render {
 class RenderBuffer;
 class RenderTexture;
 class RenderPostEffect;
+struct PostEffectImages;
 
 /// Images besides colour and depth that the scene pass writes when a post effect samples them.
 enum GBufferImage : int { GBUFFER_NORMAL, GBUFFER_METALLIC_ROUGHNESS, GBUFFER_ALBEDO, GBUFFER_POSITION, GBUFFER_COUNT };
@@ -30,6 +31,7 @@ struct CameraTargets {
     bool refraction = false; ///< the frame has a refraction pass, and `effects` starts with the effect for it
     int renderFlags = 0;     ///< the RenderFlags that the effects ask for
     std::vector<std::shared_ptr<RenderPostEffect>> effects;
+    std::vector<std::shared_ptr<const PostEffectImages>> effectImages; ///< one for each of `effects`
 
     /// Single-sampled: depth, mipmapped RGBA16F colour at attachment 0, then the G-buffer images in use.
     std::shared_ptr<RenderBuffer> mainBuffer;

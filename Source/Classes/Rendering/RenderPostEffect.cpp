@@ -9,9 +9,6 @@ namespace BrelkEngine::Render {
 
 namespace {
 
-/// Cameras of several sizes can share an effect, while a window that is being resized leaves little behind.
-constexpr size_t MAX_TEXTURE_SETS = 4;
-
 /// What every GPU supports.
 constexpr float MAX_TEXTURE_SIZE = 8192;
 
@@ -26,20 +23,19 @@ bool RenderPostEffect::Reads(PostEffectSampler sampler) const {
         subpasses, [&](const PostEffectSubpass& subpass) { return std::ranges::count(subpass.samplers, sampler) > 0; });
 }
 
-const std::vector<std::shared_ptr<RenderTexture>>& RenderPostEffect::GetTextures(iVec2 targetSize) {
-    const auto found = std::ranges::find(textureSets, targetSize, &TextureSet::targetSize);
-    if (found != textureSets.end()) {
-        std::rotate(textureSets.begin(), found, found + 1);
-        return textureSets.front().textures;
-    }
+std::shared_ptr<const PostEffectImages> RenderPostEffect::GetImages(iVec2 targetSize) {
+    std::erase_if(imageSets, [](const auto& entry) { return entry.expired(); });
+    for (const auto& entry : imageSets)
+        if (auto images = entry.lock(); images && images->targetSize == targetSize) return images;
 
-    TextureSet set{targetSize, {}};
+    const auto images = std::make_shared<PostEffectImages>();
+    images->targetSize = targetSize;
     for (const PostEffectTexture& texture : textures) {
         const iVec2 size(Scale(targetSize.x, texture.size.x), Scale(targetSize.y, texture.size.y));
-        set.textures.push_back(CreateRenderTarget(size, texture.format, std::max(texture.miplevels, 1)));
+        images->textures.push_back(CreateRenderTarget(size, texture.format, std::max(texture.miplevels, 1)));
     }
-    if (textureSets.size() == MAX_TEXTURE_SETS) textureSets.pop_back();
-    return textureSets.insert(textureSets.begin(), std::move(set))->textures;
+    imageSets.push_back(images);
+    return images;
 }
 
 } // namespace BrelkEngine::Render

@@ -33,6 +33,11 @@ struct PostEffectTexture {
     int format = TEXTURE_RGBA16_SFLOAT;
 };
 
+struct PostEffectImages {
+    iVec2 targetSize;
+    std::vector<std::shared_ptr<RenderTexture>> textures;
+};
+
 /// One full-screen draw.
 struct PostEffectSubpass {
     std::shared_ptr<RenderShader> shader;
@@ -48,21 +53,16 @@ public:
     /// True when a subpass reads `sampler`.
     bool Reads(PostEffectSampler sampler) const;
 
-    /// The images of `textures` for a target of that size, which are kept until a few other sizes were asked for.
-    /// Rendering thread only.
-    const std::vector<std::shared_ptr<RenderTexture>>& GetTextures(iVec2 targetSize);
+    /// The images of `textures` for a target of that size. Cameras of one size share them for as long as any holds
+    /// them. Rendering thread only.
+    std::shared_ptr<const PostEffectImages> GetImages(iVec2 targetSize);
 
     bool deferIndirectLighting = false;
     std::vector<PostEffectTexture> textures;
     std::vector<PostEffectSubpass> subpasses;
 
 private:
-    struct TextureSet {
-        iVec2 targetSize;
-        std::vector<std::shared_ptr<RenderTexture>> textures;
-    };
-
-    std::vector<TextureSet> textureSets; ///< most recently used first
+    std::vector<std::weak_ptr<const PostEffectImages>> imageSets;
 };
 
 } // namespace BrelkEngine::Render

@@ -2,7 +2,6 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Rendering/RenderLight.h"
-#include "Classes/Rendering/RenderPostEffect.h"
 #include "Classes/Rendering/RenderWorld.h"
 #include "Classes/Rendering/Vulkan/DescriptorSet.h"
 #include "Classes/Rendering/Vulkan/FilterPasses.h"
@@ -18,12 +17,6 @@
 namespace BrelkEngine::Render {
 
 namespace {
-
-void PrepareTargets(CameraTargets& targets) {
-    if (!targets.IsActive()) return;
-    for (const auto& effect : targets.effects) effect->GetTextures(targets.size);
-    if (targets.samples > 1) targets.mainBuffer->GetMultisampled(targets.samples);
-}
 
 Attachments GetLayeredAttachments(RenderBuffer& buffer, const RenderLight& light) {
     Attachments attachments(buffer);
@@ -44,7 +37,6 @@ FrameRecorder::FrameRecorder(GPUCommandBuffer& commands, const Culling::Visibili
         Stage stage = camera->GetSettings().renderTarget ? Stage::Texture : Stage::Window;
         if (const auto light = camera->As<RenderLight>())
             stage = light->GetDescriptor().kind == LIGHT_PROBE ? Stage::Probe : Stage::Shadow;
-        PrepareTargets(camera->GetTargets());
         views.push_back({stage, std::move(camera), &cameraList});
     }
     std::ranges::sort(views, {}, [](const View& view) {

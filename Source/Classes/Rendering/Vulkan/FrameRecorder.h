@@ -12,7 +12,6 @@ class RenderWorld;
 /// Records one frame of a window: shadow maps, probes, the cameras that draw into textures, then those of the window.
 class FrameRecorder {
 public:
-    /// Also makes the textures that the frame needs, so the device's uploads must be recorded after this.
     FrameRecorder(GPUCommandBuffer& commands, const Culling::VisibilityList& list,
                   std::shared_ptr<RenderBuffer> window);
 

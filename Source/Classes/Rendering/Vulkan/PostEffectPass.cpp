@@ -36,9 +36,9 @@ PostEffectPass::PostEffectPass(GPUCommandBuffer& commands, RenderCamera& camera,
     constants.lightGridOffset = lightGridOffset;
     constants.projectionMode = camera.GetSettings().projectionMode;
 
-    for (const auto& effect : targets.effects) {
-        Effect entry{effect.get(), {}};
-        for (const PostEffectSubpass& subpass : effect->subpasses)
+    for (size_t i = 0; i < targets.effects.size(); ++i) {
+        Effect entry{targets.effectImages[i].get(), {}};
+        for (const PostEffectSubpass& subpass : targets.effects[i]->subpasses)
             if (ChooseShader(subpass)) entry.subpasses.push_back(&subpass);
         if (!entry.subpasses.empty()) chain.push_back(std::move(entry));
     }
@@ -56,13 +56,13 @@ void PostEffectPass::Draw(Attachments output, const Vec4& viewport) {
     size_t nextBuffer = 1;
     for (const Effect& entry : chain) {
         for (const PostEffectSubpass* subpass : std::span(entry.subpasses).first(entry.subpasses.size() - 1))
-            DrawSubpass(*entry.effect, *subpass, GetOwnOutputs(*entry.effect, *subpass), std::nullopt);
+            DrawSubpass(entry, *subpass, GetOwnOutputs(entry, *subpass), std::nullopt);
 
         const PostEffectSubpass& last = *entry.subpasses.back();
         if (&entry == &chain.back()) {
-            if (DrawSubpass(*entry.effect, last, output, viewport)) return;
+            if (DrawSubpass(entry, last, output, viewport)) return;
         } else if (RenderBuffer& buffer = *targets.pingPongBuffers[nextBuffer];
-                   DrawSubpass(*entry.effect, last, Attachments(buffer), std::nullopt)) {
+                   DrawSubpass(entry, last, Attachments(buffer), std::nullopt)) {
             previous = buffer.GetColorAttachment(0);
             nextBuffer = 1 - nextBuffer;
         }
@@ -70,14 +70,14 @@ void PostEffectPass::Draw(Attachments output, const Vec4& viewport) {
     CopyToOutput(commands, *previous, output, viewport);
 }
 
-Attachments PostEffectPass::GetOwnOutputs(RenderPostEffect& effect, const PostEffectSubpass& subpass) const {
+Attachments PostEffectPass::GetOwnOutputs(const Effect& effect, const PostEffectSubpass& subpass) const {
     Attachments outputs;
     for (int index : subpass.colorAttachments)
-        if (index >= 0) outputs.colors.emplace_back(effect.GetTextures(targets.size).at(index), subpass.mipLevel);
+        if (index >= 0) outputs.colors.emplace_back(effect.images->textures.at(index), subpass.mipLevel);
     return outputs;
 }
 
-std::shared_ptr<RenderTexture> PostEffectPass::FindInput(RenderPostEffect& effect, int sampler,
+std::shared_ptr<RenderTexture> PostEffectPass::FindInput(const Effect& effect, int sampler,
                                                          const RenderBuffer& scene) const {
     switch (sampler) {
     case SAMPLER_NONE: return nullptr;
@@ -90,11 +90,11 @@ std::shared_ptr<RenderTexture> PostEffectPass::FindInput(RenderPostEffect& effec
     case SAMPLER_TRANSPARENCY: return targets.refraction ? targets.refractionBuffer->GetColorAttachment(0) : nullptr;
     case SAMPLER_TRANSPARENCY_NORMAL:
         return targets.refraction ? targets.refractionBuffer->GetColorAttachment(1) : nullptr;
-    default: return effect.GetTextures(targets.size).at(sampler);
+    default: return effect.images->textures.at(sampler);
     }
 }
 
-bool PostEffectPass::DrawSubpass(RenderPostEffect& effect, const PostEffectSubpass& subpass, const Attachments& output,
+bool PostEffectPass::DrawSubpass(const Effect& effect, const PostEffectSubpass& subpass, const Attachments& output,
                                  const std::optional<Vec4>& finalViewport) {
     if (!output.IsDrawable()) return false;
 

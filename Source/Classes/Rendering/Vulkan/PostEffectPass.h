@@ -5,8 +5,8 @@
 namespace BrelkEngine::Render {
 
 class RenderCamera;
-class RenderPostEffect;
 struct CameraTargets;
+struct PostEffectImages;
 struct PostEffectSubpass;
 
 /// Takes what a camera has drawn into its own buffers through its post effects to its real target.
@@ -23,14 +23,14 @@ public:
 
 private:
     struct Effect {
-        RenderPostEffect* effect;
+        const PostEffectImages* images;
         std::vector<const PostEffectSubpass*> subpasses; ///< those that have a shader
     };
 
     RenderShader* ChooseShader(const PostEffectSubpass& subpass) const;
-    std::shared_ptr<RenderTexture> FindInput(RenderPostEffect& effect, int sampler, const RenderBuffer& scene) const;
-    Attachments GetOwnOutputs(RenderPostEffect& effect, const PostEffectSubpass& subpass) const;
-    bool DrawSubpass(RenderPostEffect& effect, const PostEffectSubpass& subpass, const Attachments& output,
+    std::shared_ptr<RenderTexture> FindInput(const Effect& effect, int sampler, const RenderBuffer& scene) const;
+    Attachments GetOwnOutputs(const Effect& effect, const PostEffectSubpass& subpass) const;
+    bool DrawSubpass(const Effect& effect, const PostEffectSubpass& subpass, const Attachments& output,
                      const std::optional<Vec4>& finalViewport);
 
     GPUCommandBuffer& commands;

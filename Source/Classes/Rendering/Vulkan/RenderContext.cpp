@@ -71,7 +71,6 @@ bool RenderContext::SubmitFrame(bool resized) {
     const std::span commands(visibilityList->drawCommands);
     gpu.GetBuffer(BUFFER_DRAW_COMMANDS).Write(commands.data(), 0, commands.size_bytes());
 
-    // The recorder is made first because the textures that it needs are among the uploads.
     Swapchain::FrameSlot& slot = swapchain->GetSlot();
     FrameRecorder recorder(slot.graphics, *visibilityList, swapchain->GetTarget());
     slot.uploads.Begin();
