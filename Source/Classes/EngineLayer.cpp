@@ -3,6 +3,13 @@
 #include "Classes/Materials/Texture.h"
 
 #include "Classes/Images/Pixmap.h"
+#include "Classes/Loaders/GLTFModelLoader.h"
+#include "Classes/Loaders/GMFModelLoader.h"
+#include "Classes/Loaders/MATMaterialLoader.h"
+#include "Classes/Loaders/MDLModelLoader.h"
+#include "Classes/Loaders/OBJModelLoader.h"
+#include "Classes/Loaders/PluginModelLoader.h"
+#include "Classes/Loaders/TEXTextureLoader.h"
 #include "Classes/Loaders/WAVSoundLoader.h"
 
 namespace BrelkEngine {
@@ -13,8 +20,23 @@ std::shared_ptr<Texture> MakeTexture(const std::shared_ptr<Pixmap>& pixmap, Text
     return CreateTexture(TEXTURE_2D, pixmap->size.x, pixmap->size.y, pixmap->format, {pixmap}, 1, flags, filter);
 }
 
+bool ReadLegacyPixmap(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Pixmap>& pixmap, int flags) {
+    Core::TEXTextureLoader loader;
+    loader.level = pixmap->miplevel;
+    loader.face = pixmap->face;
+    return loader.Load(stream, pixmap, flags);
+}
+
 [[maybe_unused]] const bool installed = [] {
     SetTextureFactory(MakeTexture);
+    SetLegacyPixmapReader(ReadLegacyPixmap);
+    Core::RegisterLoader(Core::LoaderKind::Model, std::make_shared<Core::GMFModelLoader>());
+    Core::RegisterLoader(Core::LoaderKind::Model, std::make_shared<Core::MDLModelLoader>());
+    Core::RegisterLoader(Core::LoaderKind::Model, std::make_shared<Core::GLTFModelLoader>());
+    Core::RegisterLoader(Core::LoaderKind::Model, std::make_shared<Core::OBJModelLoader>());
+    Core::RegisterLoader(Core::LoaderKind::Model, std::make_shared<Core::PluginModelLoader>());
+    Core::RegisterLoader(Core::LoaderKind::Material, std::make_shared<Core::MATMaterialLoader>());
+    Core::RegisterLoader(Core::LoaderKind::Texture, std::make_shared<Core::TEXTextureLoader>());
     Core::RegisterLoader(Core::LoaderKind::Sound, std::make_shared<Core::WAVSoundLoader>());
     return true;
 }();

@@ -30,6 +30,13 @@ private:
     WString saved = CurrentDir();
 };
 
+void AdoptTree(Entity& entity, bool isRoot) {
+    entity.isAssetRoot = isRoot;
+    entity.isPartOfAsset = !isRoot;
+    for (const auto& kid : entity.GetKids()) AdoptTree(*kid, false);
+    entity.UpdateBounds();
+}
+
 /// Runs `load` on a new asset; null when it fails.
 template <class Load>
 std::shared_ptr<ModelBase> LoadAsset(const WString& path, int flags, Load load) {
@@ -78,6 +85,11 @@ bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
     SetSource(*stream);
     if (!stream->GetPath().empty()) path = stream->GetPath();
     return true;
+}
+
+void ModelBase::SetRoot(std::shared_ptr<Model> model) {
+    root = std::move(model);
+    AdoptTree(*root, true);
 }
 
 void ModelBase::LoadLodSiblings(int flags) {

@@ -11,6 +11,9 @@ class Collider;
 class Material;
 class Model;
 class World;
+namespace Core {
+struct Chunk;
+}
 
 /// One model file, loaded into a template that is in no world. Instances share its meshes and keep it alive.
 /// Main thread only.
@@ -29,6 +32,13 @@ public:
     /// collider from "NAME.phy".
     bool Reload(int flags = LOAD_DEFAULT) override;
     bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
+
+    /// For loaders: makes a finished tree the template, marking its entities and updating their bounds.
+    void SetRoot(std::shared_ptr<Model> model);
+
+    /// Builds the template from the chunks of the legacy model file at `filePath`. False when they hold no node;
+    /// throws FormatError when they are damaged.
+    bool ReadChunk(const Core::Chunk& file, const WString& filePath, int flags);
 
     /// Null while nothing is loaded.
     std::shared_ptr<Model> Instantiate(std::shared_ptr<World> world);

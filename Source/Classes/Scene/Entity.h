@@ -400,6 +400,9 @@ public:
     /// Moves the entity's speakers to it and drops those that have stopped.
     void UpdateSounds();
 
+    /// Applies the engine settings of a glTF node: the member "brelk" of its extras. Skips what is of the wrong type.
+    void LoadGLTFExtras(const Json& settings);
+
     // Copies (EntityCopy.cpp). Scripts, actor, tags, connections and attachments are not copied.
 
     std::shared_ptr<Entity> Copy() { return CopyInto(GetWorld(), true, true); }

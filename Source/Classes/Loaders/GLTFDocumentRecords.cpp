@@ -1,0 +1,301 @@
+// From JSON to records. An optional member of the wrong type counts as absent; a required one fails the read.
+
+#include "Classes/Loaders/GLTFDocument.h"
+
+#include "Classes/Core/Report.h"
+
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine::Core {
+
+namespace {
+
+constexpr const char* SUPPORTED_EXTENSIONS[] = {"KHR_texture_transform", "MSFT_texture_dds",
+                                                "KHR_materials_pbrSpecularGlossiness"};
+constexpr Vec3 LUMINANCE(0.2126f, 0.7152f, 0.0722f);
+
+using Warnings = std::set<std::string>;
+
+[[noreturn]] void WrongType(std::string_view key, const char* expected) {
+    throw FormatError("\"" + std::string(key) + "\" must be " + expected);
+}
+
+int Index(const Json& object, std::string_view key, int fallback = -1) {
+    const Json& value = Member(object, key);
+    return value.is_number_unsigned() ? ValueOr(value, 0) : fallback;
+}
+
+uint64_t Offset(const Json& object, std::string_view key) {
+    const Json& value = Member(object, key);
+    return value.is_number_unsigned() ? value.get<uint64_t>() : 0;
+}
+
+std::string Text(const Json& object, std::string_view key, const std::string& fallback = {}) {
+    const Json& value = Member(object, key);
+    return value.is_string() ? value.get<std::string>() : fallback;
+}
+
+int RequiredInt(const Json& object, std::string_view key) {
+    if (!Member(object, key).is_number()) WrongType(key, "a number");
+    return ValueOr(Member(object, key), 0);
+}
+
+std::string RequiredText(const Json& object, std::string_view key) {
+    if (!Member(object, key).is_string()) WrongType(key, "a string");
+    return Text(object, key);
+}
+
+/// The elements of an array; none for anything else.
+std::span<const Json> List(const Json& object, std::string_view key) {
+    const Json& value = Member(object, key);
+    return value.is_array() ? std::span<const Json>(value.get_ref<const Json::array_t&>()) : std::span<const Json>();
+}
+
+std::vector<int> Indices(const Json& object, std::string_view key) {
+    std::vector<int> indices;
+    for (const Json& element : List(object, key)) {
+        if (!element.is_number()) WrongType(key, "a list of numbers");
+        indices.push_back(ValueOr(element, 0));
+    }
+    return indices;
+}
+
+/// Empty when the member is no array.
+std::vector<float> RequiredFloats(const Json& object, std::string_view key, size_t count) {
+    const Json& value = Member(object, key);
+    auto numbers = JsonToFloats(value);
+    if (value.is_array() && numbers.size() < count) WrongType(key, "a complete list of numbers");
+    return numbers;
+}
+
+template <int N>
+Vector<float, N> ToVector(const std::vector<float>& numbers, Vector<float, N> fallback) {
+    if (numbers.size() >= N)
+        for (int i = 0; i < N; ++i) fallback[i] = numbers[i];
+    return fallback;
+}
+
+template <int N>
+Vector<float, N> VectorOr(const Json& object, std::string_view key, const Vector<float, N>& fallback) {
+    return ToVector(JsonToFloats(Member(object, key)), fallback);
+}
+
+const Json& Extension(const Json& object, std::string_view name) {
+    return Member(Member(object, "extensions"), name);
+}
+
+std::shared_ptr<Json> Extras(const Json& object) {
+    const Json& extras = Member(object, "extras");
+    return extras.is_null() ? nullptr : std::make_shared<Json>(extras);
+}
+
+/// A null element reads as an empty object, so that the indices of the others hold.
+auto ReadList(const Json& root, std::string_view key, const std::string& label, auto read) {
+    std::vector<decltype(read(root))> records;
+    for (const Json& element : List(root, key)) {
+        if (!element.is_object()) Print("Error: " + label + " must be object.");
+        if (!element.is_object() && !element.is_null()) WrongType(key, "a list of objects");
+        records.push_back(read(element));
+    }
+    return records;
+}
+
+GLTFBuffer ReadBuffer(const Json& source) {
+    RequiredInt(source, "byteLength");
+    return {Text(source, "uri")};
+}
+
+GLTFBufferView ReadBufferView(const Json& source) {
+    return {RequiredInt(source, "buffer"), Offset(source, "byteOffset"), uint64_t(RequiredInt(source, "byteLength")),
+            uint32_t(Index(source, "byteStride", 0))};
+}
+
+GLTFAccessor ReadAccessor(const Json& source) {
+    return {ValueOr(Member(source, "bufferView"), -1), Offset(source, "byteOffset"),
+            GLTFComponentType(RequiredInt(source, "componentType")), uint32_t(RequiredInt(source, "count")),
+            RequiredText(source, "type")};
+}
+
+GLTFImage ReadImage(const Json& source) {
+    return {Text(source, "uri"), Text(source, "mimeType"), Index(source, "bufferView")};
+}
+
+GLTFTexture ReadTexture(const Json& source) {
+    int image = Index(source, "source");
+    for (const char* name : {"MSFT_texture_dds", "KHR_texture_basisu"})
+        image = Index(Extension(source, name), "source", image);
+    return {Text(source, "name"), image, Extras(source)};
+}
+
+void ReadTextureTransform(const Json& source, GLTFTextureInfo& info, Warnings& warnings) {
+    const Json& transform = Extension(source, "KHR_texture_transform");
+    info.offset = VectorOr(transform, "offset", Vec2());
+    info.scale = VectorOr(transform, "scale", Vec2(1));
+    if (Member(transform, "rotation").is_number())
+        warnings.insert("Rotation in KHR_texture_transform glTF extension is not supported");
+}
+
+/// Leaves `info` as it is when there is no such texture.
+void ReadTextureInfo(const Json& owner, std::string_view key, GLTFTextureInfo& info, Warnings& warnings) {
+    const Json& source = Member(owner, key);
+    if (Index(source, "index") < 0) return;
+    info.index = Index(source, "index");
+    ReadTextureTransform(source, info, warnings);
+}
+
+void ReadSpecularGlossiness(const Json& source, GLTFMaterial& material, Warnings& warnings) {
+    material.specularGlossiness = true;
+    material.color = VectorOr(source, "diffuseFactor", Vec4(1));
+    material.specular = VectorOr(source, "specularFactor", Vec3(1));
+    material.glossiness = ValueOr(Member(source, "glossinessFactor"), 1.0f);
+    ReadTextureInfo(source, "diffuseTexture", material.baseColorTexture, warnings);
+    if (Member(source, "diffuseTexture").is_object())
+        ReadTextureInfo(source, "specularGlossinessTexture", material.metallicRoughnessTexture, warnings);
+}
+
+void ReadMetallicRoughness(const Json& owner, GLTFMaterial& material, Warnings& warnings) {
+    const Json& source = Member(owner, "pbrMetallicRoughness");
+    ReadTextureInfo(source, "baseColorTexture", material.baseColorTexture, warnings);
+    ReadTextureInfo(source, "metallicRoughnessTexture", material.metallicRoughnessTexture, warnings);
+    material.metalness = ValueOr(Member(source, "metallicFactor"), 1.0f);
+    material.roughness = ValueOr(Member(source, "roughnessFactor"), 1.0f);
+
+    Vec4 color = ToVector(RequiredFloats(source, "baseColorFactor", 4), Vec4(1));
+    const Json& transmission = Extension(owner, "KHR_materials_transmission");
+    if (transmission.is_object()) material.alphaMode = "TRANSMISSION";
+    if (const Json& factor = Member(transmission, "transmissionFactor"); factor.is_number()) {
+        const float alpha = 1 - LUMINANCE.Dot(color.xyz()) * factor.get<float>();
+        color = Vec4(Max(color.xyz() - alpha, Vec3()), alpha);
+    }
+    if (!material.specularGlossiness) material.color = GammaToLinear(color);
+}
+
+void ReadEngineSettings(const Json& source, GLTFMaterial& material, Warnings& warnings) {
+    if (const Json& extras = Member(source, "extras"); extras.is_object()) {
+        const Json& settings = Member(extras, "brelk");
+        material.tessellation = ValueOr(Member(settings, "tessellation"), false);
+        material.shadow = ValueOr(Member(settings, "shadow"), true);
+        material.extras = Extras(source);
+        material.extras->erase("brelk");
+    }
+
+    const Json& extension = Extension(source, "BRELK_material_displacement");
+    ReadTextureInfo(extension, "displacementTexture", material.displacementTexture, warnings);
+    if (material.displacementTexture.index < 0) return;
+    const Json& texture = Member(extension, "displacementTexture");
+    material.displacement = {ValueOr(Member(texture, "strength"), material.displacement.x),
+                             ValueOr(Member(texture, "offset"), material.displacement.y)};
+}
+
+GLTFMaterial ReadMaterial(const Json& source, Warnings& warnings) {
+    GLTFMaterial material;
+    material.name = Text(source, "name");
+    material.alphaMode = Text(source, "alphaMode", material.alphaMode);
+    material.doubleSided = ValueOr(Member(source, "doubleSided"), false);
+    material.unlit = Extension(source, "KHR_materials_unlit").is_object();
+    if (const Json& extension = Extension(source, "KHR_materials_pbrSpecularGlossiness"); extension.is_object())
+        ReadSpecularGlossiness(extension, material, warnings);
+    ReadMetallicRoughness(source, material, warnings);
+    ReadTextureInfo(source, "normalTexture", material.normalTexture, warnings);
+    ReadTextureInfo(source, "occlusionTexture", material.occlusionTexture, warnings);
+    ReadTextureInfo(source, "emissiveTexture", material.emissiveTexture, warnings);
+    material.emission = VectorOr(source, "emissiveFactor", Vec3(material.emissiveTexture.index < 0 ? 0 : 1));
+    ReadEngineSettings(source, material, warnings);
+    return material;
+}
+
+GLTFPrimitive ReadPrimitive(const Json& source) {
+    GLTFPrimitive primitive;
+    if (const Json& attributes = Member(source, "attributes"); attributes.is_object())
+        for (const auto& entry : attributes.items())
+            primitive.attributes[entry.key()] = RequiredInt(attributes, entry.key());
+    if (const int accessor = Index(Extension(source, "BRELK_mesh_displacement"), "DISPLACEMENT"); accessor >= 0)
+        primitive.attributes["DISPLACEMENT"] = accessor;
+
+    const Json& quads = Extension(source, "BRELK_primitive_quads");
+    primitive.quads = quads.is_object();
+    primitive.indices = Index(quads, "indices", Index(source, "indices"));
+    primitive.material = Index(source, "material");
+
+    if (const Json& draco = Extension(source, "KHR_draco_mesh_compression"); draco.is_object()) {
+        primitive.compressed = RequiredInt(draco, "bufferView") >= 0;
+        if (!Member(draco, "attributes").is_object()) WrongType("attributes", "an object");
+    }
+    return primitive;
+}
+
+GLTFMesh ReadMesh(const Json& source) {
+    return {Text(source, "name"), ReadList(source, "primitives", "Primitive", ReadPrimitive)};
+}
+
+/// A matrix that mirrors gets a negative scale in x, since no rotation can stand for it.
+void SetTransform(GLTFNode& node, Mat4 matrix) {
+    node.position = matrix.GetPosition();
+    node.scale = matrix.GetScale();
+    if (matrix.GetDeterminant() < 0) {
+        node.scale.x = -node.scale.x;
+        matrix.i = -matrix.i;
+    }
+    node.rotation = matrix.GetQuaternion();
+}
+
+GLTFNode ReadNode(const Json& source) {
+    GLTFNode node;
+    node.name = Text(source, "name");
+    node.mesh = Index(source, "mesh");
+    node.skin = Index(source, "skin");
+    node.children = Indices(source, "children");
+    node.extras = Extras(source);
+    node.position = FromGLTF(ToVector(RequiredFloats(source, "translation", 3), Vec3()));
+    node.rotation = RotationFromGLTF(ToVector(RequiredFloats(source, "rotation", 4), Vec4(0, 0, 0, 1)));
+    node.scale = ToVector(RequiredFloats(source, "scale", 3), Vec3(1));
+    if (const auto matrix = RequiredFloats(source, "matrix", 16); !matrix.empty())
+        SetTransform(node, MatrixFromGLTF(matrix));
+    return node;
+}
+
+GLTFScene ReadScene(const Json& source) {
+    return {Indices(source, "nodes")};
+}
+
+GLTFSkin ReadSkin(const Json& source) {
+    return {Index(source, "inverseBindMatrices"), Indices(source, "joints")};
+}
+
+GLTFAnimation ReadAnimation(const Json& source) {
+    GLTFAnimation animation{Text(source, "name"), {}};
+    const auto samplers = List(source, "samplers");
+    for (const Json& channel : List(source, "channels")) {
+        const Json& target = Member(channel, "target");
+        const auto sampler = static_cast<size_t>(ValueOr(Member(channel, "sampler"), -1));
+        if (!target.contains("node") || sampler >= samplers.size()) continue;
+        animation.channels.push_back({RequiredInt(target, "node"), RequiredText(target, "path"),
+                                      RequiredInt(samplers[sampler], "input"),
+                                      RequiredInt(samplers[sampler], "output")});
+    }
+    return animation;
+}
+
+} // namespace
+
+void GLTFDocument::ReadRecords(const Json& root) {
+    for (const Json& name : List(root, "extensionsRequired")) {
+        if (name.is_string() && std::ranges::count(SUPPORTED_EXTENSIONS, name.get<std::string>()) == 0)
+            warnings.insert("Warning: glTF extension " + name.get<std::string>() +
+                            " is required by the file but not supported by the loader");
+    }
+    defaultScene = Index(root, "scene", 0);
+    skins = ReadList(root, "skins", "Skin", ReadSkin);
+    images = ReadList(root, "images", "Image", ReadImage);
+    textures = ReadList(root, "textures", "Texture", ReadTexture);
+    materials = ReadList(root, "materials", "Material", [&](const Json& item) { return ReadMaterial(item, warnings); });
+    scenes = ReadList(root, "scenes", "Scene", ReadScene);
+    buffers = ReadList(root, "buffers", "Buffer", ReadBuffer);
+    bufferViews = ReadList(root, "bufferViews", "BufferView", ReadBufferView);
+    accessors = ReadList(root, "accessors", "Accessor", ReadAccessor);
+    meshes = ReadList(root, "meshes", "Mesh", ReadMesh);
+    nodes = ReadList(root, "nodes", "Node", ReadNode);
+    for (const Json& animation : List(root, "animations")) animations.push_back(ReadAnimation(animation));
+}
+
+} // namespace BrelkEngine::Core

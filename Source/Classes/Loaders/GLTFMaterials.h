@@ -1,0 +1,42 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+namespace BrelkEngine {
+class Material;
+class Object;
+class Texture;
+} // namespace BrelkEngine
+
+namespace BrelkEngine::Core {
+
+class GLTFDocument;
+struct GLTFMaterial;
+
+/// Makes the materials of a glTF document, loading each image that they use once. Main thread only.
+class GLTFMaterials {
+public:
+    GLTFMaterials(GLTFDocument& document, int loadFlags);
+
+    /// In the order of the file.
+    std::vector<std::shared_ptr<Material>> materials;
+
+    /// The textures that came from buffer views.
+    std::vector<std::shared_ptr<Object>> embeddedTextures;
+
+private:
+    std::shared_ptr<Material> BuildMaterial(const GLTFMaterial& record);
+    void SetTextures(Material& material, const GLTFMaterial& record);
+
+    /// Null when there is no such record or its image does not load.
+    std::shared_ptr<Texture> GetTexture(int texture);
+    std::shared_ptr<Texture> LoadImage(int image);
+
+    GLTFDocument& document;
+    const int flags;
+    std::map<int, std::shared_ptr<Texture>> images;
+};
+
+} // namespace BrelkEngine::Core

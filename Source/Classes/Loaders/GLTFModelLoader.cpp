@@ -1,0 +1,144 @@
+#include "Classes/Loaders/GLTFModelLoader.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Loaders/GLTFMaterials.h"
+#include "Classes/Loaders/GLTFRig.h"
+#include "Classes/Loaders/LoaderSupport.h"
+#include "Classes/Models/Model.h"
+#include "Classes/Models/ModelBase.h"
+
+namespace BrelkEngine::Core {
+
+namespace {
+
+/// Roughly what a mesh costs apart from its geometry, and what one more use of it costs.
+constexpr size_t BYTES_PER_MESH = 1024, BYTES_PER_MESH_USE = 128;
+
+void ReverseWinding(GLTFGeometry& geometry) {
+    for (auto first = geometry.indices.begin(); first != geometry.indices.end(); first += geometry.polygonPoints)
+        std::reverse(first, first + geometry.polygonPoints);
+}
+
+/// The mesh of a mirrored entity is wound inside out, which its normals must not follow.
+void ComputeNormals(Mesh& mesh, bool insideOut) {
+    mesh.UpdateNormals();
+    if (insideOut)
+        for (Vertex& vertex : mesh.EditVertices()) vertex.normal = -vertex.normal;
+}
+
+/// Detaches the descendants that have neither meshes nor children with meshes.
+void PruneEmptyNodes(Model& model) {
+    for (const auto& entity : std::vector(model.GetKids())) {
+        const auto kid = entity->Self<Model>();
+        PruneEmptyNodes(*kid);
+        if (kid->GetKids().empty() && kid->lods[0]->meshes.empty()) kid->SetParent(nullptr);
+    }
+}
+
+/// Turns the default scene of a document into a tree of models.
+class SceneBuilder {
+public:
+    SceneBuilder(GLTFDocument& document, int flags)
+        : document(document), flags(flags), placements(document.PlaceNodes()), materials(document, flags) {}
+
+    bool Build(ModelBase& asset) {
+        if (placements.empty()) return false;
+        if (!document.skins.empty() || !document.animations.empty()) rig.emplace(document, placements);
+        if (std::ranges::count(placements, -1, &GLTFPlacement::parent) > 1) root = CreateModel();
+        for (int i = 0; i < std::ssize(placements); ++i) LoadNode(i);
+
+        if (rig) {
+            root->SetSkeleton(rig->skeleton);
+            PruneEmptyNodes(*root);
+            if (!document.skins.empty()) root->Collapse();
+        }
+        asset.SetRoot(root);
+        asset.materials = std::move(materials.materials);
+        asset.loaderObjects = std::move(materials.embeddedTextures);
+        return true;
+    }
+
+private:
+    void LoadNode(int index) {
+        const GLTFPlacement& placement = placements[index];
+        const GLTFNode& node = document.nodes[placement.node];
+        document.Claim(node.name.size() * sizeof(char16_t));
+        const auto model = models.emplace_back(CreateModel());
+        model->name = node.name;
+        model->extras = node.extras;
+        if (node.extras) model->LoadGLTFExtras(Member(*node.extras, "brelk"));
+        model->SetRotation(node.rotation);
+        model->SetPosition(node.position);
+        model->SetScale(node.scale);
+        if (root)
+            model->SetParent(placement.parent < 0 ? root : models[placement.parent], false);
+        else
+            root = model;
+
+        Dump(placement.depth, "Node: \"" + node.name + "\"");
+        if (node.mesh >= 0) AddMeshes(GLTFAt(document.meshes, node.mesh), index);
+    }
+
+    void AddMeshes(const GLTFMesh& source, int placement) {
+        if (!source.primitives.empty())
+            Dump(placements[placement].depth + 1, String(source.primitives.size()) + " meshes");
+        const bool mirrored = placements[placement].matrix.GetDeterminant() < 0;
+        for (const GLTFPrimitive& primitive : source.primitives) {
+            document.Claim(BYTES_PER_MESH_USE);
+            if (rig && rig->Moves(placement)) {
+                root->AddMesh(BuildMesh(source, primitive, mirrored, placement));
+            } else {
+                auto& mesh = sharedMeshes[{&primitive, mirrored}];
+                if (!mesh) mesh = BuildMesh(source, primitive, mirrored, std::nullopt);
+                models[placement]->AddMesh(mesh);
+            }
+        }
+    }
+
+    std::shared_ptr<Mesh> BuildMesh(const GLTFMesh& source, const GLTFPrimitive& primitive, bool mirrored,
+                                    std::optional<int> boundPlacement) {
+        document.Claim(BYTES_PER_MESH + source.name.size() * sizeof(char16_t));
+        GLTFGeometry geometry = document.ReadGeometry(primitive);
+        if (mirrored) ReverseWinding(geometry);
+        if (boundPlacement) rig->Bind(geometry, *boundPlacement);
+
+        auto mesh = CreateMesh(geometry.polygonPoints, std::move(geometry.vertices), std::move(geometry.indices));
+        mesh->name = source.name;
+        if (static_cast<size_t>(primitive.material) < materials.materials.size())
+            mesh->SetMaterial(materials.materials[primitive.material]);
+        mesh->SetSkinned(boundPlacement || (!rig && !geometry.joints.empty()));
+        if (mesh->indices.empty()) return mesh;
+
+        const bool ownerIsMirrored = boundPlacement ? root->GetMatrix().GetDeterminant() < 0 : mirrored;
+        if (!geometry.hasNormals) ComputeNormals(*mesh, ownerIsMirrored);
+        if (geometry.hasTexCoords) mesh->UpdateTangents();
+        return mesh;
+    }
+
+    void Dump(int depth, const std::string& text) const {
+        if (flags & LOAD_DUMP_INFO) Print(std::string(2 * depth, ' ') + text);
+    }
+
+    GLTFDocument& document;
+    const int flags;
+    const std::vector<GLTFPlacement> placements;
+    GLTFMaterials materials;
+    std::optional<GLTFRig> rig;
+    std::shared_ptr<Model> root;
+    std::vector<std::shared_ptr<Model>> models;                                          // by placement
+    std::map<std::pair<const GLTFPrimitive*, bool>, std::shared_ptr<Mesh>> sharedMeshes; // plain and mirrored
+};
+
+} // namespace
+
+bool GLTFModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Asset>& asset, int flags) {
+    const auto model = asset->As<ModelBase>();
+    return model && ReadOrReport(*stream, flags, [&] {
+               auto document = GLTFDocument::Read(*stream);
+               if (!document || !SceneBuilder(*document, flags).Build(*model)) return false;
+               for (const std::string& warning : document->warnings) Print(warning);
+               return true;
+           });
+}
+
+} // namespace BrelkEngine::Core

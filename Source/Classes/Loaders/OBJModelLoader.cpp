@@ -1,0 +1,296 @@
+#include "Classes/Loaders/OBJModelLoader.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Files/Buffer.h"
+#include "Classes/Files/Path.h"
+#include "Classes/Files/Stream.h"
+#include "Classes/Loaders/LoaderSupport.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
+#include "Classes/Models/Model.h"
+#include "Classes/Models/ModelBase.h"
+
+#include <charconv>
+#include <map>
+#include <optional>
+
+namespace BrelkEngine::Core {
+
+namespace {
+
+using MaterialLibrary = std::map<std::string, std::shared_ptr<Material>, std::less<>>;
+
+constexpr uint32_t NONE = UINT32_MAX;
+
+/// The lines of a text as words, without copying any.
+class Statements {
+public:
+    /// A "#" always opens a comment at the start of a line; with `trailingComments`, anywhere.
+    Statements(const Buffer& text, bool trailingComments)
+        : next(reinterpret_cast<const char*>(text.Data())), end(next + text.GetSize()),
+          trailingComments(trailingComments) {
+        constexpr std::string_view UTF8_MARK = "\xEF\xBB\xBF";
+        if (std::string_view(next, end).starts_with(UTF8_MARK)) next += UTF8_MARK.size();
+    }
+
+    /// Moves to the next line that has words. False at the end.
+    bool Next() {
+        words.clear();
+        const char* at = next;
+        while (at != end) {
+            if (IsLineEnd(*at) && !words.empty()) break;
+            if (IsSpace(*at)) {
+                ++at;
+            } else if (*at == '#' && (trailingComments || words.empty())) {
+                at = std::find_if(at, end, IsLineEnd);
+            } else {
+                const char* start = at;
+                while (at != end && !IsSpace(*at) && (*at != '#' || !trailingComments)) ++at;
+                words.emplace_back(start, at);
+            }
+        }
+        next = at;
+        return !words.empty();
+    }
+
+    /// The number that a word starts with, or 0.
+    float GetFloat(size_t index) const {
+        const std::string_view word = words[index];
+        float value = 0;
+        std::from_chars(word.data() + word.starts_with('+'), word.data() + word.size(), value);
+        return std::isfinite(value) ? value : 0;
+    }
+
+    Vec3 GetVec3() const { return {GetFloat(1), GetFloat(2), GetFloat(3)}; }
+
+    std::vector<std::string_view> words;
+
+private:
+    static bool IsLineEnd(char c) { return c == '\n' || c == '\r' || c == '\0'; }
+    static bool IsSpace(char c) { return static_cast<unsigned char>(c) <= ' '; }
+
+    const char* next;
+    const char* const end;
+    const bool trailingComments;
+};
+
+void ReadMaterialStatement(const Statements& line, Material& material, const WString& modelPath) {
+    constexpr std::pair<std::string_view, TextureSlot> MAPS[] = {
+        {"map_Kd", TEXTURE_BASE}, {"map_Bump", TEXTURE_NORMAL}, {"map_Ke", TEXTURE_EMISSION}};
+    const std::string_view keyword = line.words[0];
+    for (const auto& [name, slot] : MAPS)
+        if (keyword == name) material.SetTexture(LoadTexture(PathBeside(modelPath, WString(line.words[1]))), slot);
+
+    const Vec4 color = material.GetColor();
+    if (keyword == "Kd" && line.words.size() > 3) material.SetColor(Vec4(line.GetVec3(), color.a));
+    if (keyword == "Ke" && line.words.size() > 3) material.SetEmission(line.GetVec3());
+    if (keyword == "d") material.SetColor(Vec4(color.xyz(), line.GetFloat(1)));
+    if (keyword == "Tr") material.SetColor(Vec4(color.xyz(), 1 - Clamp(line.GetFloat(1), 0.0f, 1.0f)));
+}
+
+void ReadLibrary(const WString& modelPath, std::string_view name, MaterialLibrary& library) {
+    const auto text = LoadBuffer(PathBeside(modelPath, WString(name)), LOAD_QUIET);
+    if (!text) return;
+    std::shared_ptr<Material> material;
+    for (Statements line(*text, false); line.Next();) {
+        if (line.words.size() < 2) continue;
+        if (line.words[0] == "newmtl") {
+            material = library[std::string(line.words[1])] = CreateMaterial();
+            material->name = WString(line.words[1]);
+            material->SetPath(material->name);
+        } else if (material) {
+            ReadMaterialStatement(line, *material, modelPath);
+        }
+    }
+}
+
+/// Indices into the file's three lists.
+struct Corner {
+    uint32_t position = NONE, texCoords = NONE, normal = NONE;
+    auto operator<=>(const Corner&) const = default;
+};
+
+/// The distinct corners of one mesh, numbered in order of appearance.
+///
+/// Those that share a position form a short chain. Neighbouring faces use neighbouring positions, so this stays in
+/// the processor's caches where a hash table would not.
+class CornerCache {
+public:
+    struct Entry {
+        Corner corner;
+        uint32_t next;
+    };
+
+    uint32_t Add(const Corner& corner) {
+        if (corner.position >= heads.size()) heads.resize(Max<size_t>(corner.position + 1, heads.size() * 2), NONE);
+        uint32_t& head = heads[corner.position];
+        int length = 0;
+        for (uint32_t i = head; i != NONE; i = entries[i].next, ++length)
+            if (entries[i].corner == corner) return i;
+
+        const auto index = static_cast<uint32_t>(entries.size());
+        if (length < MAX_CHAIN)
+            entries.push_back({corner, std::exchange(head, index)});
+        else if (const auto [known, added] = overflow.try_emplace(corner, index); added)
+            entries.push_back({corner, NONE});
+        else
+            return known->second;
+        return index;
+    }
+
+    const std::vector<Entry>& GetEntries() const { return entries; }
+
+    void Clear() {
+        for (const Entry& entry : entries) heads[entry.corner.position] = NONE;
+        entries.clear();
+        overflow.clear();
+    }
+
+private:
+    static constexpr int MAX_CHAIN = 16;
+
+    std::vector<Entry> entries;
+    std::vector<uint32_t> heads; // by position
+    std::map<Corner, uint32_t> overflow;
+};
+
+/// Takes one index, up to its "/", off the front of a corner. NONE for an empty one; nothing for one outside the list.
+std::optional<uint32_t> TakeIndex(std::string_view& text, size_t listSize) {
+    const char *at = text.data(), *const end = at + text.size();
+    const bool empty = at == end || *at == '/';
+    int64_t number = 0;
+    if (!empty) at = std::from_chars(at + (*at == '+'), end, number).ptr;
+    while (at != end && *at++ != '/') {
+    }
+    text = {at, end};
+
+    if (empty) return NONE;
+    const auto index = static_cast<uint64_t>(number < 0 ? number + static_cast<int64_t>(listSize) : number - 1);
+    return index < listSize ? std::optional<uint32_t>(index) : std::nullopt;
+}
+
+bool IsKeyword(std::string_view word, std::string_view lowerCase) {
+    constexpr char CASE_BIT = 0x20;
+    return std::ranges::equal(word, lowerCase, [](char a, char b) { return (a | CASE_BIT) == b; });
+}
+
+class OBJReader {
+public:
+    explicit OBJReader(const WString& path) : path(path) {}
+
+    std::shared_ptr<Model> Read(const Buffer& text) {
+        for (Statements line(text, true); line.Next();) ReadStatement(line);
+        FinishMeshes();
+        return model;
+    }
+
+private:
+    struct OpenMesh {
+        std::shared_ptr<Mesh> mesh;
+        CornerCache corners;
+        std::vector<uint32_t> indices;
+    };
+
+    void ReadStatement(const Statements& line) {
+        const auto is = [&](std::string_view keyword, size_t arguments) {
+            return line.words.size() > arguments && IsKeyword(line.words[0], keyword);
+        };
+        if (is("f", 2)) {
+            ReadFace(std::span(line.words).subspan(1));
+        } else if (is("v", 3)) {
+            positions.push_back(line.GetVec3() * MIRROR);
+        } else if (is("vt", 2)) {
+            texCoords.emplace_back(line.GetFloat(1), 1 - line.GetFloat(2));
+        } else if (is("vn", 3)) {
+            normals.push_back(line.GetVec3() * MIRROR);
+        } else if (is("o", 0)) {
+            FinishMeshes();
+        } else if (is("usemtl", 1)) {
+            const auto entry = library.find(line.words[1]);
+            UseMaterial(entry == library.end() ? nullptr : entry->second);
+        } else if (is("mtllib", 1)) {
+            ReadLibrary(path, line.words[1], library);
+            UseMaterial(nullptr);
+        }
+    }
+
+    void UseMaterial(std::shared_ptr<Material> value) {
+        if (value != material) FinishMeshes();
+        material = std::move(value);
+    }
+
+    std::optional<Corner> ReadCorner(std::string_view text) const {
+        const auto position = TakeIndex(text, positions.size());
+        const auto uv = TakeIndex(text, texCoords.size());
+        const auto normal = TakeIndex(text, normals.size());
+        if (position.value_or(NONE) == NONE || !uv || !normal) return std::nullopt;
+        return Corner{*position, *uv, *normal};
+    }
+
+    /// Mirroring turns polygons inside out. Triangles are reversed for that; quads wind the other way to begin with.
+    void ReadFace(std::span<const std::string_view> words) {
+        const bool isQuad = words.size() == MESH_QUADS;
+        OpenMesh& target = isQuad ? quads : triangles;
+        face.clear();
+        for (size_t i = words.size(); i-- > 0;)
+            if (const auto corner = ReadCorner(words[i])) face.push_back(target.corners.Add(*corner));
+        if (!target.mesh && !face.empty()) target.mesh = model->AddMesh(isQuad ? MESH_QUADS : MESH_TRIANGLES);
+
+        if (!isQuad)
+            for (size_t i = 2; i < face.size(); ++i) AddPolygon(target, {face[0], face[i - 1], face[i]});
+        else if (face.size() == MESH_QUADS)
+            AddPolygon(target, {face[3], face[2], face[1], face[0]});
+    }
+
+    template <size_t N>
+    static void AddPolygon(OpenMesh& target, const uint32_t (&corners)[N]) {
+        for (size_t i = 1; i < N; ++i)
+            for (size_t j = 0; j < i; ++j)
+                if (corners[i] == corners[j]) return Print("Error: Polygon uses same vertex multiple times");
+        for (const uint32_t corner : corners) target.indices.push_back(corner);
+    }
+
+    void FinishMeshes() {
+        for (OpenMesh* open : {&triangles, &quads})
+            if (open->mesh) Finish(*open);
+    }
+
+    void Finish(OpenMesh& open) const {
+        std::vector<Vertex> vertices;
+        vertices.reserve(open.corners.GetEntries().size());
+        bool hasNormals = false;
+        for (const auto& [corner, next] : open.corners.GetEntries()) {
+            hasNormals |= corner.normal != NONE;
+            vertices.emplace_back(positions[corner.position], corner.normal == NONE ? Vec3() : normals[corner.normal],
+                                  corner.texCoords == NONE ? Vec2() : texCoords[corner.texCoords]);
+        }
+        open.corners.Clear();
+
+        const auto mesh = std::exchange(open.mesh, nullptr);
+        mesh->SetGeometry(std::move(vertices), std::exchange(open.indices, {}));
+        mesh->SetMaterial(material);
+        if (!hasNormals && !mesh->indices.empty()) mesh->UpdateNormals();
+    }
+
+    static constexpr Vec3 MIRROR{-1, 1, 1};
+
+    const WString path;
+    const std::shared_ptr<Model> model = CreateModel();
+    std::vector<Vec3> positions, normals;
+    std::vector<Vec2> texCoords;
+    MaterialLibrary library;
+    std::shared_ptr<Material> material;
+    OpenMesh triangles, quads;
+    std::vector<uint32_t> face;
+};
+
+} // namespace
+
+bool OBJModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Asset>& asset, int) {
+    const auto model = asset->As<ModelBase>();
+    if (!model || ExtractExt(stream->GetPath()).Lower() != "obj") return false;
+    model->SetRoot(OBJReader(stream->GetPath()).Read(*stream->ReadRemaining()));
+    return true;
+}
+
+} // namespace BrelkEngine::Core
