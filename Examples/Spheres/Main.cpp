@@ -1,12 +1,18 @@
 // Rows of spheres, from rough to smooth and from plastic to metal, under every kind of light.
 
+#include "Classes/Core/Event.h"
 #include "Classes/GUI/Display.h"
+#include "Classes/GUI/Widgets/Button.h"
+#include "Classes/GUI/Widgets/Label.h"
+#include "Classes/GUI/Widgets/Panel.h"
 #include "Classes/GUI/Window.h"
+#include "Classes/Images/Font.h"
 #include "Classes/Materials/Framebuffer.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Models/Primitives.h"
+#include "Classes/Models/Sprite.h"
 #include "Classes/Scene/BoxLight.h"
 #include "Classes/Scene/Camera.h"
 #include "Classes/Scene/DirectionalLight.h"
@@ -14,6 +20,7 @@
 #include "Classes/Scene/Probe.h"
 #include "Classes/Scene/SpotLight.h"
 #include "Classes/Scene/World.h"
+#include "Classes/Scene/WorldInterface.h"
 
 using namespace BrelkEngine;
 
@@ -35,7 +42,7 @@ std::shared_ptr<Material> Paint(const Vec4& color, float metalness, float roughn
 
 class Gallery {
 public:
-    Gallery() {
+    explicit Gallery(const std::shared_ptr<Window>& window) {
         world->SetAmbientLight(Vec3(0, 0, 0));
         world->SetEnvironmentMap(LoadTexture("Materials/Environment/neutral/diffuse.dds"), ENVIRONMENTMAP_DIFFUSE);
         world->SetEnvironmentMap(LoadTexture("Materials/Environment/neutral/specular.dds"), ENVIRONMENTMAP_SPECULAR);
@@ -47,6 +54,8 @@ public:
 
         AddModels();
         AddLights();
+        AddCaptions();
+        AddInterface(window);
     }
 
     const std::shared_ptr<World> world = CreateWorld();
@@ -80,7 +89,8 @@ private:
     }
 
     void AddLights() {
-        Add(CreateDirectionalLight(world), {}, {38, 55, 0})->SetColor(1.2f, 1.15f, 1.05f);
+        const auto sun = Add(CreateDirectionalLight(world), {}, {38, 55, 0});
+        sun->SetColor(1.2f, 1.15f, 1.05f);
 
         const auto bulb = Add(CreatePointLight(world), {-3.2f, 1.3f, -1.5f});
         bulb->SetColor(3, 1.4f, 0.4f);
@@ -97,8 +107,50 @@ private:
         const auto probe = Add(CreateProbe(world), {0, 1.9f, 1});
         probe->SetScale(14, 4, 10);
         probe->SetShadowMapSize(128);
+
+        lights = {{"Sun", sun}, {"Point light", bulb}, {"Spot light", spot}, {"Box light", skylight}};
     }
 
+    /// Text sprites that lie on the floor.
+    void AddCaptions() {
+        const std::pair<const char*, Vec3> captions[] = {
+            {"rough", {-3.7f, 0.01f, -1.45f}}, {"smooth", {3.5f, 0.01f, -1.45f}}, {"metal", {-5.5f, 0.01f, 2.85f}}};
+        for (const auto& [text, position] : captions)
+            Add(CreateSprite(world, font, text, 48, TEXT_CENTER | TEXT_MIDDLE), position, {90, 0, 0})->SetScale(0.007f);
+    }
+
+    /// A second camera draws the interface over the scene. The render mask keeps the two apart.
+    void AddInterface(const std::shared_ptr<Window>& window) {
+        constexpr int INTERFACE_MASK = 2, ROW_HEIGHT = 26;
+        const iVec2 size = window->ClientSize();
+        const auto camera = Add(CreateCamera(world, PROJECTION_ORTHOGRAPHIC), Vec3(size.x / 2, size.y / 2, 0));
+        camera->SetClearMode(CLEAR_DEPTH);
+        camera->SetRenderMask(INTERFACE_MASK);
+
+        interface = CreateInterface(world, font, size);
+        interface->SetRenderMask(INTERFACE_MASK);
+        interface->GetRoot()->SetColor(0, 0, 0, 0);
+        ListenEvent(EVENT_NONE, window, interface, [this](const Event& event) {
+            interface->ProcessEvent(event);
+            return true;
+        });
+
+        const auto panel = CreatePanel(16, 16, 150, 42 + ROW_HEIGHT * std::ssize(lights), interface->GetRoot());
+        CreateLabel("Lights", 12, 8, 126, 22, panel);
+        for (int y = 32; const auto& [name, light] : lights) {
+            const auto checkBox = CreateButton(name, 12, y, 126, ROW_HEIGHT, panel, BUTTON_CHECKBOX);
+            checkBox->SetState(STATE_ON);
+            ListenEvent(EVENT_WIDGETACTION, checkBox, [light = light](const Event& event) {
+                light->SetHidden(event.data != STATE_ON);
+                return true;
+            });
+            y += ROW_HEIGHT;
+        }
+    }
+
+    const std::shared_ptr<Font> font = LoadFont("Fonts/arial.ttf");
+    std::shared_ptr<Interface> interface;
+    std::vector<std::pair<WString, std::shared_ptr<Entity>>> lights;
     std::vector<std::shared_ptr<Entity>> entities;
 };
 
@@ -110,7 +162,7 @@ int main() {
     if (!window) return 1;
     const auto framebuffer = CreateFramebuffer(window);
 
-    Gallery gallery;
+    Gallery gallery(window);
     while (!window->Closed() && !window->KeyDown(KEY_ESCAPE)) {
         gallery.world->Update();
         gallery.world->Render(framebuffer, true, 0);

@@ -19,7 +19,6 @@ namespace {
 
 constexpr char32_t HIGH_SURROGATE = 0xD800;
 constexpr char32_t LOW_SURROGATE = 0xDC00;
-constexpr char32_t SURROGATE_END = 0xE000;
 constexpr char32_t SUPPLEMENTARY = 0x10000;
 constexpr char32_t LAST_CODE_POINT = 0x10FFFF;
 

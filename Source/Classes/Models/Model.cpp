@@ -7,19 +7,13 @@
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/ModelBase.h"
+#include "Classes/Models/PickMeshes.h"
 #include "Classes/Rendering/RenderModel.h"
 #include "Classes/Scene/World.h"
 
 #include <algorithm>
 
 namespace BrelkEngine {
-
-namespace {
-
-/// Keeps rounding from hiding a mesh whose bounds are flat.
-constexpr float PICK_BOUNDS_MARGIN = 0.001f;
-
-} // namespace
 
 std::shared_ptr<Model> CreateModel(std::shared_ptr<World> world) {
     auto model = std::make_shared<Model>();
@@ -288,41 +282,12 @@ bool Model::Animate(const WString& animationName, float speed, int blendTime, An
     return sequence >= 0;
 }
 
-bool Model::PickMeshes(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest) {
-    const Mat4 toLocal = matrix.Inverse();
-    const Vec3 localStart = toLocal * start, size = matrix.GetScale();
-    const float localRadius = radius == 0 ? 0 : radius / std::min({size.x, size.y, size.z});
-    if (!std::isfinite(localRadius)) return false;
-
-    Vec3 localEnd = toLocal * end;
-    bool hit = false;
-    for (const auto& mesh : lods[0]->meshes) {
-        if (mesh->material && !mesh->material->GetPickMode()) continue;
-        if (!mesh->bounds.IntersectsLine(localStart, localEnd, localRadius + PICK_BOUNDS_MARGIN)) continue;
-        if (!mesh->Pick(localStart, localEnd, info, localRadius, closest)) continue;
-        hit = true;
-        localEnd = info.position;
-        if (!closest) break;
-    }
-    if (!hit) return false;
-
-    // By the inverse transpose, which keeps the normal square to the surface under an uneven scale.
-    const Vec3 normal = info.normal;
-    info.normal =
-        Vec3(toLocal.i.xyz().Dot(normal), toLocal.j.xyz().Dot(normal), toLocal.k.xyz().Dot(normal)).Normalize();
-    info.position = matrix * info.position;
-    info.entity = Self<Entity>();
-    info.matrix = matrix;
-    info.extra.reset();
-    return true;
-}
-
 bool Model::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest, bool recursive,
                  const PickFilter& filter, const std::shared_ptr<Object>& extra) {
     if (pickMode != PICK_MESH) return Entity::Pick(start, end, info, radius, closest, recursive, filter, extra);
     if (filter && !filter(Self<Entity>(), extra)) return false;
 
-    const bool hit = PickMeshes(start, end, info, radius, closest);
+    const bool hit = PickMeshes(*this, lods[0]->meshes, start, end, info, radius, closest);
     if (!recursive || (hit && !closest)) return hit;
     return PickChildren(start, hit ? info.position : end, info, radius, closest, filter, extra) || hit;
 }

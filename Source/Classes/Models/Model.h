@@ -115,7 +115,6 @@ private:
     std::vector<std::shared_ptr<Lod>> TakeLevels();
     /// The mesh of a level that `source` can be merged into; made if there is none.
     std::shared_ptr<Mesh> GetMergeTarget(const Mesh& source, int lod);
-    bool PickMeshes(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest);
     void DetachFromBones();
 
     std::shared_ptr<ModelBase> modelBase;

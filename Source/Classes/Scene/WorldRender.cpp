@@ -5,6 +5,7 @@
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Clock.h"
+#include "Classes/GUI/Interface.h"
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Materials/Framebuffer.h"
 #include "Classes/Materials/PostEffect.h"
@@ -87,6 +88,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     ReleaseRetained();
     InitEnvironment();
     StartActors();
+    for (const auto& interface : interfaces.Lock()) interface->UpdateSprites();
     UpdateCameraLights(*this, framebuffer);
     for (const auto& linked : linkedWorlds) UpdateCameraLights(*linked, framebuffer);
     if (frameCounter++ == 0) {

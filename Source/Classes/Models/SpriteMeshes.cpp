@@ -1,0 +1,120 @@
+#include "Classes/Models/SpriteMeshes.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Images/Font.h"
+#include "Classes/Images/Pixmap.h"
+#include "Classes/Models/Mesh.h"
+
+namespace BrelkEngine {
+
+namespace {
+
+constexpr int MIN_CORNER_RADIUS = 2;
+constexpr int MAX_CORNER_SEGMENTS = 256;
+
+uint32_t AddCorner(Mesh& mesh, const Vec2& point, const Vec2& texcoords) {
+    return mesh.AddVertex(Vec3(point.x, point.y, 0), Vec3(0, 0, -1), texcoords);
+}
+
+void AddQuad(Mesh& mesh, const Vec2& low, const Vec2& high, const Vec2& lowTexcoords, const Vec2& highTexcoords) {
+    const uint32_t first = AddCorner(mesh, low, lowTexcoords);
+    AddCorner(mesh, {high.x, low.y}, {highTexcoords.x, lowTexcoords.y});
+    AddCorner(mesh, high, highTexcoords);
+    AddCorner(mesh, {low.x, high.y}, {lowTexcoords.x, highTexcoords.y});
+    mesh.AddPrimitive(first + 2, first + 1, first, 0);
+    mesh.AddPrimitive(first, first + 3, first + 2, 0);
+}
+
+/// Anticlockwise from the bottom edge: for each side its two ends, then the arc that follows it.
+std::vector<Vec2> RoundedOutline(const Vec2& low, const Vec2& high, float radius) {
+    const int segments = std::min(static_cast<int>(radius), MAX_CORNER_SEGMENTS);
+    const Vec2 centers[] = {{high.x - radius, low.y + radius},
+                            {high.x - radius, high.y - radius},
+                            {low.x + radius, high.y - radius},
+                            {low.x + radius, low.y + radius}};
+    std::vector<Vec2> outline;
+    for (int corner = 0; corner < 4; ++corner) {
+        const auto offset = [&](int step) {
+            const float angle = 90 * (corner - 1 + static_cast<float>(step) / segments);
+            return Vec2(Cos(angle), Sin(angle)) * radius;
+        };
+        outline.push_back(centers[(corner + 3) % 4] + offset(0));
+        outline.push_back(centers[corner] + offset(0));
+        for (int step = 0; step < segments; ++step) outline.push_back(centers[corner] + offset(step));
+    }
+    return outline;
+}
+
+/// The height of the first line's baseline.
+float FirstBaseline(int alignment, int lines, float fontHeight, float lineAdvance) {
+    if (alignment & TEXT_BOTTOM) return (lines - 1) * lineAdvance;
+    if (alignment & TEXT_MIDDLE) return ((lines - 1) * lineAdvance - fontHeight) / 2;
+    return -fontHeight;
+}
+
+const Font::Glyph* FindGlyph(const Font::GlyphMap& glyphs, char16_t character) {
+    for (const uint32_t code : {uint32_t{character}, uint32_t{' '}})
+        if (const auto found = glyphs.find(code); found != glyphs.end()) return &found->second;
+    Print("Error: Font is missing character " + String(int{character}) + ".");
+    return nullptr;
+}
+
+} // namespace
+
+std::shared_ptr<Mesh> BuildRectangleMesh(const Vec2& size, bool wireframe, float radius) {
+    const auto mesh = CreateMesh(wireframe ? MESH_LINES : MESH_TRIANGLES);
+    const auto add = [&](const Vec2& point) {
+        return AddCorner(*mesh, point, {point.x / std::max(size.x, 1.0f), 1 - point.y / std::max(size.y, 1.0f)});
+    };
+    radius = std::floor(std::min({radius, size.x / 2, size.y / 2}));
+    const bool rounded = radius >= MIN_CORNER_RADIUS;
+
+    if (wireframe) {
+        // Through the centres of the outermost pixels, where lines are drawn the same on every GPU.
+        const Vec2 low(0.5f, 0.5f), high = size - low;
+        const std::vector<Vec2> box = {low, {high.x, low.y}, high, {low.x, high.y}};
+        for (const Vec2& point : rounded ? RoundedOutline(low, high, radius) : box) add(point);
+        for (uint32_t i = 0; i < mesh->CountVertices(); ++i) mesh->AddPrimitive(i, (i + 1) % mesh->CountVertices(), 0);
+    } else if (rounded) {
+        const uint32_t center = add(size / 2.0f);
+        for (const Vec2& point : RoundedOutline({0, 0}, size, radius)) add(point);
+        const uint32_t last = mesh->CountVertices() - 1;
+        for (uint32_t i = 1; i <= last; ++i) mesh->AddPrimitive(i % last + 1, i, center, 0);
+    } else {
+        AddQuad(*mesh, {0, 0}, size, {0, 1}, {1, 0});
+        mesh->UpdateTangents();
+    }
+    mesh->UpdateBounds();
+    return mesh;
+}
+
+std::shared_ptr<Mesh> BuildTextMesh(const WString& text, const Sprite::TextStyle& style) {
+    Font& font = *style.font;
+    const Vec2 texel = Vec2(1, 1) / Vec2(font.GetAtlas(style.size)->size);
+    const float lineAdvance = font.GetHeight(style.size) * style.lineSpacing;
+    const std::vector<WString> lines = text.Split("\n");
+    float baseline = FirstBaseline(style.alignment, std::ssize(lines), font.GetHeight(style.size), lineAdvance);
+
+    const auto mesh = CreateMesh(MESH_TRIANGLES);
+    for (const WString& line : lines) {
+        const int width = font.GetTextWidth(line, style.size);
+        int pen = style.alignment & TEXT_RIGHT ? -width : style.alignment & TEXT_CENTER ? -width / 2 : 0;
+        for (const char16_t character : line) {
+            const Font::Glyph* glyph = FindGlyph(font.GetGlyphs(style.size), character);
+            if (!glyph) continue;
+
+            // Whole pixels, with a margin of one texel on every side, keep the glyph sharp and its edges smooth.
+            const Vec2 topLeft(pen + glyph->bearingx - 1, std::round(baseline) + glyph->bearingy + 1);
+            const Vec2 extent(glyph->width + 2, glyph->height + 2);
+            const auto& [left, top, right, bottom] = glyph->texcoords;
+            AddQuad(*mesh, {topLeft.x, topLeft.y - extent.y}, {topLeft.x + extent.x, topLeft.y},
+                    {left - texel.x, bottom + texel.y}, {right + texel.x, top - texel.y});
+            pen += glyph->advance;
+        }
+        baseline -= lineAdvance;
+    }
+    mesh->UpdateBounds();
+    return mesh;
+}
+
+} // namespace BrelkEngine

@@ -1,0 +1,102 @@
+#include "Classes/Core/Event.h"
+#include "Classes/GUI/Widgets/Button.h"
+#include "Classes/GUI/Widgets/Panel.h"
+#include "Classes/GUI/Window.h"
+#include "Classes/Images/Font.h"
+#include "Classes/Models/Sprite.h"
+#include "Classes/Scene/WorldInterface.h"
+#include "Tests/Engine/Support/RenderTest.h"
+
+using namespace BrelkEngine;
+using namespace BrelkEngine::Testing;
+
+namespace {
+
+/// World units are pixels from the window's bottom left.
+struct Sprites : RenderTest {
+    Sprites() {
+        camera = CreateCamera(world, PROJECTION_ORTHOGRAPHIC);
+        camera->SetPosition(SIZE.x / 2, SIZE.y / 2, 0);
+    }
+
+    std::shared_ptr<Font> font = LoadFont("Fonts/arial.ttf");
+};
+
+} // namespace
+
+TEST_F(Sprites, RectanglesCoverTheirPixelsAndCanBeClipped) {
+    const auto sprite = CreateSprite(world, 100, 50, false, 20);
+    sprite->SetPosition(10, 12, 0);
+    Screenshot picture = Draw();
+    EXPECT_EQ(CoveredArea(picture), iVec4(10, 130, 100, 50));
+    EXPECT_THAT(picture.At(11, 131), IsColor(BLACK));
+
+    sprite->SetClipRegion({40, 0, 20, 140});
+    EXPECT_EQ(CoveredArea(Draw()), iVec4(40, 130, 20, 10));
+
+    sprite->SetPickMode(PICK_MESH);
+    EXPECT_EQ(camera->Pick(framebuffer, 50, 150).entity, sprite);
+    EXPECT_FALSE(camera->Pick(framebuffer, 11, 131).entity);
+
+    sprite->SetHidden(true);
+    const auto outline = CreateSprite(world, 30, 20, true);
+    picture = Draw();
+    EXPECT_EQ(CoveredArea(picture), iVec4(0, 172, 30, 20));
+    EXPECT_THAT(picture.At(15, 182), IsColor(BLACK));
+}
+
+TEST_F(Sprites, TextIsAlignedToTheOriginAndFollowsSetText) {
+    const auto sprite = CreateSprite(world, font, "HH\nHHHH", 20, TEXT_RIGHT | TEXT_BOTTOM);
+    sprite->SetPosition(200, 50, 0);
+    const iVec4 twoLines = CoveredArea(Draw());
+    EXPECT_NEAR(twoLines.x + twoLines.z, 200, 3);
+    EXPECT_EQ(twoLines.y + twoLines.w, SIZE.y - 50);
+    EXPECT_NEAR(twoLines.z, font->GetTextWidth("HHHH", 20), 4);
+
+    const auto mesh = sprite->GetMesh();
+    sprite->SetText("H");
+    EXPECT_EQ(sprite->GetMesh(), mesh);
+    EXPECT_LT(CoveredArea(Draw()).z, 20);
+    sprite->SetText("HHHHHHHH");
+    EXPECT_NEAR(CoveredArea(Draw()).z, 2 * twoLines.z, 6);
+    EXPECT_THROW(CreateSprite(world, nullptr, "H", 20), std::runtime_error);
+}
+
+TEST_F(Sprites, WidgetsAreDrawnInOrderAndClippedToTheirParents) {
+    const auto interface = CreateInterface(world, font, SIZE);
+    interface->GetRoot()->SetColor(0, 0, 0, 1);
+    const auto panel = CreatePanel(20, 30, 100, 60, interface->GetRoot());
+    const auto kid = CreatePanel(80, 10, 100, 20, panel);
+    panel->SetColor(1, 0, 0, 1);
+    kid->SetColor(0, 1, 0, 1);
+    const Screenshot picture = Draw();
+    EXPECT_EQ(CoveredArea(picture), iVec4(20, 30, 100, 60));
+    EXPECT_THAT(picture.At(110, 50), IsColor(GREEN));
+    EXPECT_THAT(picture.At(90, 50), IsColor(RED));
+    EXPECT_EQ(world->GetEntities().size(), 1u);
+
+    kid->SetTexture(CreateTestTexture(1, {BLUE}), PIXMAP_STRETCH);
+    EXPECT_THAT(Draw().At(110, 50), IsColor(BLUE));
+    panel->SetHidden(true);
+    EXPECT_EQ(CoveredArea(Draw()), iVec4());
+}
+
+TEST_F(Sprites, AClickReachesAButtonInTheWorld) {
+    const auto interface = CreateInterface(world, font, SIZE);
+    const auto button = CreateButton("HELLO", 60, 70, 120, 40, interface->GetRoot());
+    const Screenshot picture = Draw();
+    int top = SIZE.y, bottom = 0;
+    for (int y = 72; y < 108; ++y)
+        for (int x = 70; x < 170; ++x)
+            if (Brightness(picture.At(x, y)) > 150) top = std::min(top, y), bottom = y + 1;
+    EXPECT_NEAR((top + bottom) / 2, 90, 1) << "the caption is centred";
+
+    bool pressed = false;
+    ListenEvent(EVENT_WIDGETACTION, button, [&](const Event&) { return pressed = true; });
+    ListenEvent(EVENT_NONE, window, interface, [&](const Event& event) {
+        interface->ProcessEvent(event);
+        return true;
+    });
+    ClickAt(window, 120, 90);
+    EXPECT_TRUE(PumpUntil([&] { return pressed; }));
+}
