@@ -1,0 +1,218 @@
+#pragma once
+
+#include "Classes/Core/Event.h"
+#include "Classes/Core/Json.h"
+#include "Classes/Math/Vector.h"
+#include "Editor/EditorEvents.h"
+
+#include <map>
+#include <nlohmann/json.hpp>
+#include <set>
+#include <vector>
+
+namespace BrelkEngine {
+
+class Display;
+class FileSystemWatcher;
+class Icon;
+class Interface;
+class Plugin;
+class Scene;
+class SplitterPanel;
+class Widget;
+class Window;
+class World;
+
+namespace Editor {
+
+class AboutWindow;
+class AssetBrowser;
+class Console;
+class EditMode;
+class ModelEditor;
+class ObjectBar;
+class ObjectTemplate;
+class OptionsWindow;
+class PopupPreview;
+class Project;
+class ProjectDialog;
+class SceneBrowser;
+class SplashScreen;
+class Statusbar;
+class ThumbnailManager;
+class Toolbar;
+class ViewPanel;
+
+inline constexpr iVec2 defaultWindowSize(1050, 720);
+
+/// The editor application: its main window, panels, settings and open project. Main thread only.
+class Program : public Object {
+public:
+    // Layout, in pixels before scaling.
+    static constexpr iVec2 minWindowSize = iVec2(800, 600);
+    static constexpr int statusbarHeight = 26, statusbarMargin = 44;
+    static constexpr int sidePanelWidth = 360, bottomPanelHeight = 112, objectBarGap = 8;
+
+    // The style of small captions.
+    static constexpr Vec4 captionColor = Vec4(0.75f, 0.75f, 0.75f, 1);
+    static constexpr float captionFontScale = 0.9f;
+
+    Program();
+    ~Program() override;
+
+    /// @name Life
+    /// Builds and shows the user interface. False, with an error line, without a display or the main menu's file.
+    bool Start();
+
+    /// Hides the windows and saves the settings and the project.
+    void Close();
+
+    /// Closes, and ends the process with code 0.
+    [[noreturn]] void Quit();
+
+    /// Sees every event as it is emitted. False when it refuses a request to open a folder.
+    bool ProcessEvent(const Event& event);
+
+    /// Carries out the main menu's command of that text. `item` is the chosen entry, if there is one.
+    void ProcessMenuCommand(const WString& text, std::shared_ptr<Widget> item = nullptr);
+
+    /// @name Settings
+    /// False when there is no usable file, which leaves the settings empty.
+    bool LoadSettings();
+    bool SaveSettings();
+
+    /// A member of the settings to write into. It is made an object if it is anything else.
+    Json& SettingsGroup(const char* name);
+
+    /// @name Resources
+    /// False when the icon folder does not exist.
+    bool LoadIcons();
+
+    /// The icon of that file name, without extension; or null.
+    std::shared_ptr<Icon> GetIcon(const WString& name) const;
+
+    /// Loads the libraries in "Plugins" beside the program and adds their formats to the extension sets.
+    bool LoadPlugins();
+
+    void ClearThumbnailCache();
+    void ClearWebCache();
+
+    /// @name Project folder
+    /// Makes the folder the project and the current folder. False when it is not a folder.
+    bool OpenFolder(const WString& path);
+    bool CloseFolder();
+
+    /// Runs the open project's converters on the stale files in and below a folder.
+    virtual void ConvertFolder(const WString& folder);
+    void UpdateRecentFoldersMenu();
+
+    /// @name Layout
+    /// Each of these skips the bars, panels and splitters that do not exist.
+    virtual void UpdateLayout();
+    void ResetLayout();
+    void SetSidePanelHidden(bool hide);
+    void SetConsoleHidden(bool hide);
+    void SetStatusbarHidden(bool hide);
+
+    /// Ticks or unticks the main menu's entry of that text, if there is one.
+    void SetMenuChecked(const WString& text, bool checked);
+
+    /// Builds it, hidden, on first use.
+    std::shared_ptr<OptionsWindow> GetOptionsWindow();
+
+    /// Asks before switching the sandbox off. What it took from scripts stays away until the next start.
+    void SetSandboxed(bool on);
+    bool IsSandboxed() const { return sandboxed; }
+
+    WString title = "Asset Explorer";
+
+    /// "config.json" and "Settings.json". Anybody may have written them: read with Member() and ValueOr().
+    Json config, settings = Json::object();
+
+    /// Most recent first.
+    std::vector<WString> recentFiles, recentFolders;
+
+    std::vector<std::shared_ptr<Plugin>> plugins;
+    std::map<WString, std::shared_ptr<Icon>> icons;
+
+    /// In lower case, without the dot.
+    std::set<WString> textureExtensions{"dds", "svg"}, modelExtensions{"gltf", "glb", "mdl"};
+    std::set<WString> materialExtensions, packageExtensions, excludedExtensions;
+
+    std::shared_ptr<World> world;
+
+    /// The document being edited.
+    std::shared_ptr<Scene> scene;
+
+    /// Both are null while no folder is open.
+    std::shared_ptr<Project> project;
+    std::shared_ptr<FileSystemWatcher> folderWatcher;
+
+    std::shared_ptr<ThumbnailManager> thumbnailManager;
+
+    std::shared_ptr<Display> display;
+    std::shared_ptr<Window> window;
+    std::shared_ptr<Interface> ui;
+    std::shared_ptr<Widget> menu;
+
+    /// What lies between the menu bar and the status bar.
+    std::shared_ptr<Widget> mainPanel;
+    std::shared_ptr<Statusbar> statusbar;
+    std::shared_ptr<AssetBrowser> assetbrowser;
+    std::shared_ptr<Console> console;
+    std::shared_ptr<PopupPreview> popupPreview;
+    std::vector<std::shared_ptr<ModelEditor>> assetEditors;
+
+    /// The parts of a scene editor's layout, which start-up does not make. The splitters' second panes are the side
+    /// panel and the bottom panel.
+    std::shared_ptr<SplitterPanel> mainsplitter, subsplitter;
+    std::shared_ptr<Toolbar> toolbar;
+    std::shared_ptr<ObjectBar> objectbar;
+    std::shared_ptr<ViewPanel> viewpanel;
+    std::shared_ptr<SceneBrowser> scenebrowser;
+
+    std::shared_ptr<SplashScreen> splashscreen;
+
+    /// Null until first used.
+    std::shared_ptr<AboutWindow> aboutWindow;
+    std::shared_ptr<OptionsWindow> optionsWindow;
+    std::shared_ptr<ProjectDialog> projectDialog;
+
+private:
+    bool CreateMainWindow();
+    void CreatePanels();
+    void ApplyDisplayScale();
+    void RestoreSavedState();
+
+    void RememberPlacement(const char* name, const iVec2& value);
+    bool ProcessOpenFolderRequest(const Event& event);
+    void ConvertChangedFile(const WString& path);
+    void ReloadChangedAsset(const WString& path);
+
+    /// Shows the open project's folder in the status bar.
+    void UpdateStatus();
+
+    bool sandboxed = false;
+};
+
+/// The one program object; null in batch mode.
+extern std::shared_ptr<Program> program;
+
+/// As ParseCommandLine() gives them.
+extern Json commandLineOptions;
+
+/// The folder of "Settings.json", among the user's documents.
+WString GetSettingsFolder();
+WString GetThumbnailCacheFolder();
+
+/// Replaces $DOCUMENTS, $DESKTOP, $APP_DATA, $APP_DIR, $CURRENT_DIR, $APP_TITLE and $PROJECT_DIR, in this order.
+WString ExpandPathVariables(const WString& path);
+
+/// How the recent-entries menus show the path at `index` of their list.
+WString RecentEntryText(size_t index, const WString& path);
+
+/// Emits EVENT_WINDOWPAINT for the window and its descendants that are shown and have a framebuffer.
+void RepaintWindows(const std::shared_ptr<Window>& window);
+
+} // namespace Editor
+} // namespace BrelkEngine
