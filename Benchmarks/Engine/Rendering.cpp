@@ -2,6 +2,7 @@
 #include "Classes/GUI/Display.h"
 #include "Classes/Scene/PointLight.h"
 #include "Tests/Engine/Support/RenderTest.h"
+#include "Tests/Support/Folders.h"
 
 #include <benchmark/benchmark.h>
 #include <chrono>
@@ -14,10 +15,14 @@ namespace {
 
 struct Stage {
     explicit Stage(const iVec2& size) {
+        setenv("VK_ICD_FILENAMES", (Testing::RepositoryFolder() + "/.deps/lavapipe.json").c_str(), false);
         Testing::StartDesktop();
         SetMultithreading(false);
         const auto window = CreateWindow("Benchmark", 0, 0, size.x, size.y, GetDisplays().at(0), WINDOW_CLIENTCOORDS);
+        Testing::WaitUntilShown(window);
         framebuffer = CreateFramebuffer(window);
+        world = CreateWorld();
+        camera = CreateCamera(world);
     }
 
     /// Seconds per frame.
@@ -27,8 +32,8 @@ struct Stage {
         return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / frames;
     }
 
-    const std::shared_ptr<World> world = CreateWorld();
-    const std::shared_ptr<Camera> camera = CreateCamera(world);
+    std::shared_ptr<World> world;
+    std::shared_ptr<Camera> camera;
     std::shared_ptr<Framebuffer> framebuffer;
 };
 

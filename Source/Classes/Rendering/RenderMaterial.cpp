@@ -33,12 +33,14 @@ RenderMaterial::RenderMaterial()
 
 void RenderMaterial::Initialize() {
     if (!index) Warn("Error: Too many materials to draw. Surfaces with those created from now on stay invisible.");
+    firstSerial = GetRenderingThreadManager()->GetNextCullingSerial();
     QueueUpload();
 }
 
-// The list being drawn may still name the record, and the record the textures.
+// Once the material has been through culling, a list may still name its record, and the record the textures.
 void RenderMaterial::Release() {
-    GetRenderingThreadManager()->Retire(Self());
+    RenderingThreadManager& manager = *GetRenderingThreadManager();
+    if (manager.GetNextCullingSerial() > firstSerial) manager.Retire(Self());
 }
 
 int RenderMaterial::GetIndex() const {

@@ -105,6 +105,7 @@ private:
     bool depthWrite = true;
     bool tessellation = false;
     bool uploadQueued = false;
+    uint64_t firstSerial = 0; // of the first culling request that knows the material
 };
 
 } // namespace BrelkEngine::Render
