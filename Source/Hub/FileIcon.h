@@ -1,0 +1,17 @@
+#pragma once
+
+#include "Classes/Core/String.h"
+
+#include <memory>
+
+namespace BrelkEngine {
+class Pixmap;
+}
+
+namespace BrelkEngine::Hub {
+
+/// The icon theme's picture for a file or folder, in RGBA and at most `size` pixels each way. Null when there is no
+/// such file or no icon. Main thread only.
+std::shared_ptr<Pixmap> GetFileIcon(const WString& path, int size);
+
+} // namespace BrelkEngine::Hub

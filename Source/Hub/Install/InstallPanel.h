@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Classes/GUI/Widgets/Button.h"
+#include "Classes/GUI/Widgets/ComboBox.h"
+#include "Classes/GUI/Widgets/Label.h"
+#include "Classes/GUI/Widgets/ProgressBar.h"
+#include "Classes/GUI/Widgets/UIElement.h"
+#include "Hub/Install/Channels.h"
+
+namespace BrelkEngine {
+class Thread;
+}
+
+namespace BrelkEngine::Hub {
+
+class UpdateJob;
+
+/// The "Updates" page: installs the editor from a release channel into the current folder, updates and removes it.
+class InstallPanel : public UIElement {
+public:
+    ~InstallPanel() override;
+
+    /// The page starts hidden.
+    void BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent);
+    bool ProcessEvent(const Event& event) override;
+    void UpdateLayout() override;
+
+    bool IsInstalled() const;
+    bool IsUpdating() const { return job != nullptr; }
+
+    /// Asks for the channels and shows whether there is an update. Blocks. False when signed out or unanswered.
+    bool QueryChannels();
+
+    /// Stops a running update and returns the page to rest. Does nothing when none runs.
+    void CancelUpdate();
+
+    bool updateAvailable = false;
+
+    std::shared_ptr<Panel> rootPanel;
+
+    /// Covers the install form while the editor is installed or being installed.
+    std::shared_ptr<Panel> installedPanel;
+    std::shared_ptr<ComboBox> channelBox;
+    std::shared_ptr<Label> statusLabel, channelLabel;
+    std::shared_ptr<ProgressBar> progressBar;
+    std::shared_ptr<Button> installButton, updateButton, uninstallButton, cancelButton;
+    std::shared_ptr<Timer> pollTimer, checkTimer;
+
+private:
+    void BuildInstallForm();
+    void BuildInstalledPanel();
+    void UpdateStatus(const std::vector<ChannelRecord>& list);
+    void FillChannelBox();
+    void SetUpdateAvailable(bool available);
+    void ShowProgress(bool shown);
+    void PollChannels();
+    void CheckInstalledState();
+
+    void StartUpdate(const WString& channel);
+    void FollowUpdate();
+    void CompleteUpdate(const UpdateJob& finished);
+    void StopWorker();
+    void Uninstall();
+
+    std::vector<ChannelRecord> channels;
+    std::shared_ptr<Thread> channelThread;
+
+    /// These three exist together, while an update downloads.
+    std::shared_ptr<UpdateJob> job;
+    std::shared_ptr<Thread> updateThread;
+    std::shared_ptr<Timer> progressTimer;
+
+    /// Set while an update is being completed, when message boxes may let timer ticks through.
+    bool finishing = false;
+};
+
+} // namespace BrelkEngine::Hub
