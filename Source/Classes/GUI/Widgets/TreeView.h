@@ -92,6 +92,8 @@ private:
     };
 
     void ClearSelection();
+    void Mark(const NodePointer& node);
+    void Deselect(const NodePointer& node);
     void SelectRange(const NodePointer& from, const NodePointer& to, const iVec2& point);
     void SelectByClick(const NodePointer& node, const NodePointer& anchor, const iVec2& point);
     void SelectNeighbor(int direction);
@@ -104,6 +106,7 @@ private:
     void UpdateScrollbars();
     iVec2 GetScroll() const;
     Columns LayOutColumns(const TreeViewNode& node, int rowHeight) const;
+    int DropPositionAt(const TreeViewNode& node, int y) const;
     bool HasExpander(const TreeViewNode& node) const;
     bool IsOnExpander(const TreeViewNode& node, const iVec2& point, int margin) const;
     WidgetBlock ExpanderBlock(const TreeViewNode& node, const iVec2& origin, int rowHeight) const;
