@@ -2,7 +2,9 @@
 
 #include <curl/curl.h>
 #include <exception>
+#include <ifaddrs.h>
 #include <memory>
+#include <net/if.h>
 
 namespace BrelkEngine::Platform {
 
@@ -71,8 +73,32 @@ void Configure(CURL* curl, Transfer& transfer) {
 
 } // namespace
 
-HttpResponse SendHttpRequest(const HttpRequest& request) {
+bool InitHttp() {
     static const bool initialized = curl_global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK;
+    return initialized;
+}
+
+bool HasNetworkConnection() {
+    ifaddrs* first = nullptr;
+    if (getifaddrs(&first) != 0) return false;
+    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> list(first, freeifaddrs);
+    for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
+        const int family = entry->ifa_addr ? entry->ifa_addr->sa_family : AF_UNSPEC;
+        const bool running = (entry->ifa_flags & (IFF_RUNNING | IFF_LOOPBACK)) == IFF_RUNNING;
+        if (running && (family == AF_INET || family == AF_INET6)) return true;
+    }
+    return false;
+}
+
+std::string GetUrlHost(const std::string& url) {
+    const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> parts(curl_url(), curl_url_cleanup);
+    char* host = nullptr;
+    if (!parts || curl_url_set(parts.get(), CURLUPART_URL, url.c_str(), 0) != CURLUE_OK) return {};
+    if (curl_url_get(parts.get(), CURLUPART_HOST, &host, 0) != CURLUE_OK) return {};
+    return std::unique_ptr<char, decltype(&curl_free)>(host, curl_free).get();
+}
+
+HttpResponse SendHttpRequest(const HttpRequest& request) {
     Transfer transfer{request, {}, {}};
     HttpResponse& response = transfer.response;
 
@@ -85,7 +111,7 @@ HttpResponse SendHttpRequest(const HttpRequest& request) {
         headers.reset(curl_slist_append(headers.release(), header.c_str()));
     }
 
-    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl(initialized ? curl_easy_init() : nullptr,
+    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl(InitHttp() ? curl_easy_init() : nullptr,
                                                                    curl_easy_cleanup);
     CURLcode result = CURLE_FAILED_INIT;
     if (curl) {

@@ -31,6 +31,15 @@ struct HttpResponse {
     std::string error; ///< Why it is not complete.
 };
 
+/// Starts the HTTP library, which the first request does anyway. False when it cannot be used.
+bool InitHttp();
+
+/// Whether a network interface other than the loopback is running and has an address.
+bool HasNetworkConnection();
+
+/// The host of an address as a request would read it; empty when it is malformed.
+std::string GetUrlHost(const std::string& url);
+
 /// Blocks; any thread. Follows redirects, verifies certificates and honours the proxy variables.
 HttpResponse SendHttpRequest(const HttpRequest& request);
 

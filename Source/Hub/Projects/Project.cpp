@@ -1,0 +1,117 @@
+#include "Hub/Projects/Project.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Files/DiskPath.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Stream.h"
+#include "Hub/ClientSettings.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine::Hub {
+
+namespace {
+
+constexpr const char* COMMON_TEMPLATE = "Common";
+
+using Variables = std::vector<std::pair<String, String>>;
+
+bool IsTemplateName(const WString& name) {
+    return !name.empty() && !name.Contains("/") && !name.Contains("\\") && !name.Contains("..");
+}
+
+/// Works on bytes, so the file keeps its encoding, and its mode.
+bool CopyText(const WString& source, const WString& destination, const Variables& variables) {
+    if (!ReadFile(source)) return false;
+    String text = LoadString(source);
+    for (const auto& [name, value] : variables) text = text.Replace(name, value);
+    if (!SaveFile(destination, text)) return false;
+
+    constexpr int EXECUTE_BITS = 0111, PERMISSION_BITS = 0777;
+    const int execute = GetFileMode(source) & EXECUTE_BITS;
+    return !execute || SetFileMode(destination, (GetFileMode(destination) | execute) & PERMISSION_BITS);
+}
+
+bool CopyTemplateFile(const WString& source, const WString& target, const Project& project) {
+    const WString extension = ExtractExt(source).Lower();
+    if (IsTextExtension(extension) || StripDir(source).Lower() == "makefile") {
+        const WString enginePath = extension == "pbxproj" ? CurrentDir().Replace(" ", R"(\\ )") : CurrentDir();
+        if (!CopyText(source, target, {{"$PROJECTNAME", project.title}, {"$BRELKENGINEPATH", enginePath}})) {
+            Print("Error: Failed to write file \"" + StripDir(target) + "\".");
+            return false;
+        }
+    } else if (!CopyFile(source, target)) {
+        Print("Error: Failed to copy \"" + source + "\" to \"" + StripDir(target) + "\".");
+        return false;
+    }
+    SetFileTime(target, FileTime(source, false));
+    return true;
+}
+
+bool CopyTemplateFiles(const WString& source, const WString& destination, const Project& project) {
+    if (!CreateDir(destination, true)) {
+        Print("Error: Failed to create folder \"" + destination + "\".");
+        return false;
+    }
+    return std::ranges::all_of(LoadDir(source, false), [&](const WString& name) {
+        const WString path = JoinPath(source, name), target = JoinPath(destination, ProjectSideName(name, project));
+        switch (FileType(path, false)) {
+        case FILE_FILE: return CopyTemplateFile(path, target, project);
+        case FILE_FOLDER: return CopyTemplateFiles(path, target, project);
+        default: return true;
+        }
+    });
+}
+
+bool SaveProjectFile(const Project& project, const WString& templateName) {
+    Json file;
+    Json& settings = file["project"];
+    settings["name"] = WStringToJson(project.title);
+    settings["templates"] = Json::array({WStringToJson(templateName), COMMON_TEMPLATE});
+    settings["validationLayers"]["debug"] = Json::array({"VK_LAYER_KHRONOS_validation"});
+    settings["validationLayers"]["release"] = Json::array();
+    if (SaveJson(file, JoinPath(project.path, PROJECT_FILE))) return true;
+    Print("Error: Failed to write file \"" + String(PROJECT_FILE) + "\".");
+    return false;
+}
+
+} // namespace
+
+WString GetTemplateFolder(const WString& templateName) {
+    return CurrentDir() + "/Templates/" + templateName;
+}
+
+WString ProjectSideName(const WString& name, const Project& project) {
+    return name.Replace("$PROJECTNAME", project.title).Replace("plist.txt", "plist");
+}
+
+bool IsTextExtension(const WString& extension) {
+    return std::ranges::count(GetListSetting("textFileExtensions"), extension) > 0;
+}
+
+std::optional<std::vector<WString>> ReadProjectTemplates(const WString& folder) {
+    const Json file = LoadJson(JoinPath(folder, PROJECT_FILE));
+    const Json& list = Member(Member(file, "project"), "templates");
+    if (!list.is_array()) return {};
+
+    std::vector<WString> names;
+    for (const Json& entry : list)
+        if (WString name = JsonToWString(entry); IsTemplateName(name)) names.push_back(std::move(name));
+    return names;
+}
+
+bool CreateProject(const Project& project, const WString& templateName) {
+    return CopyTemplateFiles(GetTemplateFolder(COMMON_TEMPLATE), project.path, project) &&
+           CopyTemplateFiles(GetTemplateFolder(templateName), project.path, project) &&
+           SaveProjectFile(project, templateName);
+}
+
+bool ReplaceProjectVariables(const WString& source, const WString& destination, const Project& project) {
+    if (!IsTextExtension(ExtractExt(source))) return CopyFile(source, destination);
+    return CopyText(
+        source, destination,
+        {{"$BRELKENGINEPATH", CurrentDir()}, {"$PROJECTPATH", project.path}, {"$PROJECTNAME", project.title}});
+}
+
+} // namespace BrelkEngine::Hub

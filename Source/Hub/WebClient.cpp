@@ -1,0 +1,83 @@
+#include "Hub/WebClient.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Files/FileSystem.h"
+#include "Platform/System/Http.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine::Hub {
+
+namespace {
+
+WebService currentService;
+
+String ReadServiceSetting(const Json& settings, const char* key, const char* variable) {
+    const char* value = std::getenv(variable);
+    return value && *value ? String(value) : String(JsonToWString(Member(settings, key)));
+}
+
+Platform::HttpResponse Send(const Platform::HttpRequest& request) {
+    auto response = Platform::SendHttpRequest(request);
+    if (!response.complete) std::fprintf(stderr, "curl_easy_perform() failed: %s\n", response.error.c_str());
+    return response;
+}
+
+} // namespace
+
+WebService LoadWebService() {
+    const Json settings = LoadJson(FindProgramData("service.json"));
+    return {ReadServiceSetting(settings, "address", "BRELK_SERVICE_URL"),
+            ReadServiceSetting(settings, "clientId", "BRELK_CLIENT_ID")};
+}
+
+bool InitWebClient(const WebService& service) {
+    currentService = service;
+    if (currentService.address.EndsWith("/")) currentService.address.pop_back();
+    return Platform::InitHttp();
+}
+
+String ServiceUrl(const String& path) {
+    return currentService.address + path;
+}
+
+bool IsLoopbackUrl(const String& url) {
+    const String host = String(Platform::GetUrlHost(url)).Lower();
+    const bool numeric = host.find_first_not_of("0123456789.") == String::npos;
+    return host == "localhost" || host == "[::1]" || (numeric && host.StartsWith("127."));
+}
+
+bool IsOnline() {
+    return IsLoopbackUrl(currentService.address) || Platform::HasNetworkConnection();
+}
+
+Json WebApiRequest(const String& path, const String& token, const String& query) {
+    Platform::HttpRequest request;
+    request.url = ServiceUrl("/community/api" + path + (query.empty() ? query : "?" + query));
+    request.headers.push_back("Authorization: Bearer " + token);
+
+    const auto response = Send(request);
+    Json reply = ParseJson(response.body);
+    if (const Json& error = Member(reply, "errorMessage"); error.is_string()) {
+        Print("Error: " + error.get<std::string>());
+        return {};
+    }
+    return response.Succeeded() ? reply : Json();
+}
+
+String RequestAccessToken(const WString& username, const WString& password, const String& scope) {
+    using Platform::EscapeUrlComponent;
+    Platform::HttpRequest request;
+    request.url = ServiceUrl("/community/oauth/token/");
+    request.body = "username=" + EscapeUrlComponent(username.ToUtf8()) +
+                   "&password=" + EscapeUrlComponent(password.ToUtf8()) + "&client_id=" + currentService.clientId +
+                   "&grant_type=password&scope=" + String(EscapeUrlComponent(scope));
+
+    const Json reply = ParseJson(Send(request).body);
+    const Json& token = Member(reply, "access_token");
+    return token.is_string() ? token.get<std::string>() : std::string();
+}
+
+} // namespace BrelkEngine::Hub
