@@ -2,3 +2,4 @@
 add_library(SamplePlugin MODULE Tests/SamplePlugin/SamplePlugin.cpp)
 set_target_properties(SamplePlugin PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/TestPlugins)
 cmake_language(DEFER CALL add_dependencies FilesTests SamplePlugin)
+cmake_language(DEFER CALL add_dependencies LoadersTests SamplePlugin)
