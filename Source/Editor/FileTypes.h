@@ -38,8 +38,8 @@ std::set<WString> GetSupportedExtensions(int kinds, bool save = false);
 /// The same as a filter for RequestFile(). When there are several entries, the last is "All Supported Files".
 WString GetFileTypeDescriptions(int kinds, bool save = false);
 
-/// The filter with these entries, followed by one for all their extensions in sorted order.
-WString MakeFileFilter(const std::vector<FileFormat>& formats);
+/// The filter with these entries, followed by one for all of `extensions`.
+WString MakeFileFilter(const std::vector<FileFormat>& formats, const std::set<WString>& extensions);
 
 } // namespace Editor
 } // namespace BrelkEngine

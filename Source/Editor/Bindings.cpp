@@ -1,0 +1,110 @@
+#include "Editor/Bindings.h"
+
+#include "Classes/Core/GameEngine.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Stream.h"
+#include "Classes/GUI/Dialogs.h"
+#include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Widgets/PropertyGrid.h"
+#include "Classes/GUI/Widgets/SplitterPanel.h"
+#include "Classes/GUI/Window.h"
+#include "Classes/Images/Icon.h"
+#include "Classes/Scene/World.h"
+#include "Classes/Scripting/Binding.h"
+#include "Editor/Program.h"
+#include "Editor/Windows/Console.h"
+#include "Editor/Windows/OptionsWindow.h"
+
+namespace BrelkEngine::Editor {
+namespace {
+
+/// The paths from scripts' save dialogs, as the dialog spelled them, by their lower-case form.
+struct SandboxAllowedFiles : std::multimap<WString, WString> {};
+
+/// The chosen file that a script means by `path`, or empty.
+WString FindAllowedFile(const WString& path) {
+    const auto [first, last] = Core::Global<SandboxAllowedFiles>().equal_range(path.Lower());
+    if (first == last) return {};
+    return std::any_of(first, last, [&](const auto& entry) { return entry.second == path; }) ? path : first->second;
+}
+
+template <std::shared_ptr<Stream> (*OPEN)(const WString&)>
+std::shared_ptr<Stream> OpenAllowedFile(const WString& path) {
+    const WString file = FindAllowedFile(path);
+    return file.empty() ? nullptr : OPEN(file);
+}
+
+WString RequestAndAllowFile(const WString& title, const WString& folder, const WString& filter, int index, bool save) {
+    const WString path = RequestFile(title, folder, filter, index, save);
+    if (save && !path.empty()) Core::Global<SandboxAllowedFiles>().emplace(path.Lower(), path);
+    return path;
+}
+
+void BindFileFunctions() {
+    for (const char* name : {"WriteFile", "OpenFile", "RequestFile"}) Lua::Global(name, nullptr);
+    Lua::Function("WriteFile", &OpenAllowedFile<WriteFile>);
+    Lua::Function("OpenFile", &OpenAllowedFile<OpenFile>);
+    Lua::Function("RequestFile", &RequestAndAllowFile, "", "All Files:*", 0, false);
+}
+
+void BindPanels() {
+    Lua::Class<Console, Panel>("Console")
+        .Field("log", &Console::log)
+        .Field("inputfield", &Console::inputfield)
+        .Field("errorlog", &Console::errorlog)
+        .Field("warninglog", &Console::warninglog);
+    Lua::Class<PropertyGrid, Widget>("PropertyGridClass").Method("AddGroup", &PropertyGrid::AddGroup, nullptr);
+    Lua::Class<OptionsWindow, Panel>("OptionsWindow").Field("window", &OptionsWindow::window);
+}
+
+/// A field that scripts may replace, but not clear: the editor relies on it.
+template <class Value, std::shared_ptr<Value> Program::*MEMBER>
+void BindRequired(Lua::Class<Program>& type, const char* name) {
+    type.Property(
+        name, [](Program& editor) { return editor.*MEMBER; },
+        [](Program& editor, Value& value) { editor.*MEMBER = value.template Self<Value>(); });
+}
+
+void BindProgram() {
+    Lua::Class<Program> type("ProgramClass");
+    type.Method("ClearThumbnailCache", &Program::ClearThumbnailCache)
+        .Method("UpdateLayout", &Program::UpdateLayout)
+        .Method("ResetLayout", &Program::ResetLayout)
+        .Method("Quit", &Program::Quit)
+        .Field("console", &Program::console)
+        .Field("subsplitter", &Program::subsplitter)
+        .Field("mainsplitter", &Program::mainsplitter)
+        .ReadOnlyField("title", &Program::title)
+        .Property("path", [](Program&) { return AppDir(); })
+        .Property("optionsdialog", &Program::GetOptionsWindow)
+        .Property("sidepanel",
+                  [](Program& editor) { return editor.mainsplitter ? editor.mainsplitter->GetPane(1) : nullptr; });
+    BindRequired<World, &Program::world>(type, "world");
+    BindRequired<Widget, &Program::menu>(type, "menu");
+    BindRequired<Interface, &Program::ui>(type, "ui");
+    BindRequired<Window, &Program::window>(type, "window");
+
+    Lua::Global("program", program);
+    Lua::Constants({BRELK_CONSTANT(EVENT_PROGRAMSTART)});
+}
+
+uint64_t RoundCount(double value) {
+    return value > 0 ? std::llround(value) : 0;
+}
+
+void BindFormatting() {
+    Lua::Function("FormatTime", [](double milliseconds) { return FormatTime(RoundCount(milliseconds)); });
+    Lua::Function("FormatDate", [](double seconds) { return FormatDate(std::llround(seconds)); });
+    Lua::Function("FormatBytes", [](double count) { return FormatBytes(RoundCount(count)); });
+}
+
+} // namespace
+
+void InitEditorLuaBindings() {
+    BindFileFunctions();
+    BindPanels();
+    BindProgram();
+    BindFormatting();
+}
+
+} // namespace BrelkEngine::Editor

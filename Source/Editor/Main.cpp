@@ -1,0 +1,5 @@
+#include "Editor/EditorMain.h"
+
+int main(int argc, char** argv) {
+    return BrelkEngine::Editor::EditorMain(argc, argv);
+}

@@ -1,0 +1,169 @@
+#include "Editor/Program.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/Display.h"
+#include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Widgets/Panel.h"
+#include "Classes/GUI/Window.h"
+#include "Classes/Scripting/Lua.h"
+#include "Editor/Bindings.h"
+#include "Editor/MenuFile.h"
+#include "Editor/Windows/Console.h"
+#include "Editor/Windows/OptionsWindow.h"
+#include "Editor/Windows/SplashScreen.h"
+#include "Editor/Windows/Statusbar.h"
+
+namespace BrelkEngine::Editor {
+namespace {
+
+constexpr const char* MENU_FILE = "UI/Menus/AssetExplorer.json";
+constexpr int MAIN_PANEL_MARGIN = 4;
+constexpr int CONSOLE_HEIGHT = 116;
+
+/// The panels whose hiding is remembered: their settings group, and the command that hides them.
+constexpr std::pair<const char*, const char*> PANEL_COMMANDS[] = {
+    {"sidePanel", "Side Panel"}, {"bottomPanel", "Console"},  {"toolbar", "Toolbar"},
+    {"statusbar", "Status Bar"}, {"objectbar", "Object Bar"},
+};
+
+Json LoadConfiguration() {
+    const Json& option = Member(commandLineOptions, "config");
+    return LoadJson(option.is_string() ? JsonToWString(option) : FindProgramData("config.json"));
+}
+
+void HideWithKids(const std::shared_ptr<Window>& window) {
+    for (const auto& kid : std::vector(window->GetKids())) HideWithKids(kid);
+    window->SetHidden(true);
+}
+
+} // namespace
+
+std::shared_ptr<Program> program;
+Json commandLineOptions;
+
+Program::Program() = default;
+Program::~Program() = default;
+
+bool Program::Start() {
+    config = LoadConfiguration();
+    if (const Json& text = Member(config, "appTitle"); text.is_string()) title = JsonToWString(text);
+    if (!CreateMainWindow()) return false;
+
+    LoadIcons();
+    LoadPlugins();
+    CreatePanels();
+    ListenEvent(EVENT_NONE, nullptr, Self(), [this](const Event& event) { return ProcessEvent(event); });
+    ApplyDisplayScale();
+
+    Lua::Initialize();
+    InitEditorLuaBindings();
+    RunScripts(AppDir() + "/Scripts/Start");
+
+    RestoreSavedState();
+    window->SetHidden(false);
+    window->Activate();
+    return true;
+}
+
+bool Program::CreateMainWindow() {
+    const auto displays = GetDisplays();
+    if (!displays.empty()) {
+        display = displays[0];
+
+        // A remembered place may lie on a monitor that is gone.
+        const Json& saved = Member(Member(settings, "mainWindow"), "position");
+        const iVec2 position(ValueOr(Member(saved, "x"), 0), ValueOr(Member(saved, "y"), 0));
+        const bool placed = saved.is_object() && GetDisplayAt(position.x, position.y);
+        const iVec2 offset = placed ? position - display->GetPosition() : iVec2(0, 0);
+        window = CreateWindow(title, offset.x, offset.y, defaultWindowSize.x, defaultWindowSize.y, display,
+                              WINDOW_TITLEBAR | WINDOW_RESIZABLE | WINDOW_HIDDEN | (placed ? 0 : WINDOW_CENTER));
+    }
+    if (!window) {
+        Print("Error: No display detected.");
+        return false;
+    }
+
+    if (ValueOr(Member(settings, "splashScreen"), true)) {
+        splashscreen = std::make_shared<SplashScreen>();
+        splashscreen->Initialize(window);
+    }
+    while (PeekEvent()) WaitEvent();
+
+    window->SetMinSize(minWindowSize.x, minWindowSize.y);
+    window->SetDarkTitleBar(true);
+    ui = CreateInterface(window);
+    menu = LoadMenu(MENU_FILE, ui->GetRoot());
+    if (!menu) {
+        Print(String("Error: Failed to load menu \"") + MENU_FILE + "\".");
+        return false;
+    }
+    menu->SetColor(0, 0, 0, 0);
+    return true;
+}
+
+void Program::CreatePanels() {
+    const auto& root = ui->GetRoot();
+    const int top = menu->GetSize().y, bottom = root->GetSize().y - statusbarHeight;
+    mainPanel = CreatePanel(MAIN_PANEL_MARGIN, top, root->GetSize().x - 2 * MAIN_PANEL_MARGIN, bottom - top, root);
+    mainPanel->SetLayout(1, 1, 1, 1);
+    mainPanel->SetColor(0, 0, 0, 0);
+    const iVec2 area = mainPanel->ClientSize();
+
+    console = std::make_shared<Console>();
+    console->Initialize(0, area.y - CONSOLE_HEIGHT, area.x, CONSOLE_HEIGHT, mainPanel);
+    console->SetLayout(1, 1, 0, 1);
+
+    statusbar = std::make_shared<Statusbar>();
+    statusbar->Initialize(MAIN_PANEL_MARGIN, bottom, area.x - statusbarMargin, statusbarHeight, root);
+    const auto& status = statusbar->labels[0];
+    const iVec2 at = status->GetPosition();
+    status->SetShape(at, statusbar->panel->ClientSize() - at);
+    status->SetLayout(1, 1, 1, 1);
+    UpdateStatus();
+}
+
+void Program::ApplyDisplayScale() {
+    const float scale = display->GetScale();
+    if (scale == 1) return;
+    const iVec2 size(int(defaultWindowSize.x * scale), int(defaultWindowSize.y * scale));
+    const bool centered = window->GetStyle() & WINDOW_CENTER;
+    ui->SetScale(scale);
+    window->SetShape(centered ? display->GetPosition() + (display->GetSize() - size) / 2 : window->GetPosition(), size);
+}
+
+void Program::RestoreSavedState() {
+    // Only now, since the start-up scripts are the editor's own.
+    SetSandboxed(ValueOr(Member(settings, "sanboxLua"), false));
+
+    WString folder = JsonToWString(Member(commandLineOptions, "openfolder"));
+    if (folder.empty()) folder = JsonToWString(Member(settings, "openFolderPath"));
+    if (!folder.empty()) OpenFolder(folder);
+    UpdateRecentFoldersMenu();
+
+    for (const auto& [group, command] : PANEL_COMMANDS) {
+        SetMenuChecked(command, true);
+        if (ValueOr(Member(Member(settings, group), "hidden"), false))
+            ProcessMenuCommand(command, menu->FindChild(command));
+    }
+    if (ValueOr(Member(Member(settings, "mainWindow"), "maximized"), false)) window->Maximize();
+}
+
+void Program::Close() {
+    if (window) HideWithKids(window);
+    if (!SaveSettings()) Notify("Failed to save settings.", title, true);
+    folderWatcher = nullptr;
+    project = nullptr;
+}
+
+void Program::Quit() {
+    Close();
+    Print("Exiting");
+    std::exit(EXIT_SUCCESS);
+}
+
+std::shared_ptr<OptionsWindow> Program::GetOptionsWindow() {
+    return BuildOnce(optionsWindow, window);
+}
+
+} // namespace BrelkEngine::Editor

@@ -1,0 +1,70 @@
+#include "Editor/Program.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Files/Asset.h"
+#include "Classes/Files/Buffer.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/Window.h"
+#include "Editor/Converter.h"
+#include "Editor/Project.h"
+
+namespace BrelkEngine::Editor {
+
+bool Program::ProcessEvent(const Event& event) {
+    switch (event.id) {
+    case EVENT_WINDOWCLOSE:
+        if (event.source == window) EmitEvent(EVENT_QUIT);
+        break;
+    case EVENT_WINDOWSIZE:
+        if (event.source == window) RememberPlacement("size", event.size);
+        break;
+    case EVENT_WINDOWMOVE:
+        if (event.source == window) RememberPlacement("position", event.position);
+        break;
+    case EVENT_COPYDATA: return event.data != OPEN_FOLDER_REQUEST || ProcessOpenFolderRequest(event);
+    case EVENT_FILECREATE:
+    case EVENT_FILECHANGE:
+        ConvertChangedFile(event.text);
+        ReloadChangedAsset(event.text);
+        break;
+    case EVENT_FILEDELETE:
+    case EVENT_FILERENAME: ClearFileIndex(); break;
+    }
+    return true;
+}
+
+void Program::RememberPlacement(const char* name, const iVec2& value) {
+    if (window->Maximized() || window->Minimized()) return;
+    SettingsGroup("mainWindow")[name] = {{"x", value.x}, {"y", value.y}};
+}
+
+bool Program::ProcessOpenFolderRequest(const Event& event) {
+    const auto bytes = Cast<Buffer>(event.extra);
+    const WString path = bytes ? bytes->PeekWString(0) : WString();
+    if (path.empty() || FileType(path, false) != FILE_FOLDER) {
+        Print("Error: File path \"" + path + "\" is not a folder.");
+        return false;
+    }
+    OpenFolder(path);
+    return true;
+}
+
+void Program::ConvertChangedFile(const WString& path) {
+    if (!project || !ValueOr(Member(settings, "hotReloadAssets"), true)) return;
+    for (const auto& converter : project->converters)
+        if (converter->IsDue(path) && RunConverter(*converter, path, *project)) return;
+}
+
+void Program::ReloadChangedAsset(const WString& path) {
+    const auto asset = FindCachedAsset(path);
+    if (!asset || FileTime(path) <= asset->GetFileTime()) return;
+    asset->Reload(LOAD_KEEP_PIXMAPS);
+    RepaintWindows(window);
+}
+
+void RepaintWindows(const std::shared_ptr<Window>& window) {
+    if (!window->GetHidden() && window->GetFramebuffer()) EmitEvent(EVENT_WINDOWPAINT, window);
+    for (const auto& kid : std::vector(window->GetKids())) RepaintWindows(kid);
+}
+
+} // namespace BrelkEngine::Editor

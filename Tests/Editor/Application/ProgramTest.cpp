@@ -1,0 +1,193 @@
+#include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Widgets/SplitterPanel.h"
+#include "Classes/GUI/Widgets/TreeView.h"
+#include "Classes/Images/Pixmap.h"
+#include "Editor/EditorMain.h"
+#include "Editor/FileTypes.h"
+#include "Editor/MenuFile.h"
+#include "Editor/ThumbnailFile.h"
+#include "Editor/Windows/AboutWindow.h"
+#include "Editor/Windows/OptionsWindow.h"
+#include "Editor/Windows/ProjectDialog.h"
+#include "Editor/Windows/SplashScreen.h"
+#include "Editor/Windows/Statusbar.h"
+#include "Tests/Editor/Support/EditorTest.h"
+#include "Tests/Support/WaitUntil.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+using namespace Editor;
+using testing::ElementsAre;
+using testing::IsSupersetOf;
+using EditorProgram = EditorTest;
+
+std::vector<WString> Texts(const std::shared_ptr<Widget>& parent) {
+    std::vector<WString> texts;
+    for (const auto& kid : parent->GetKids()) texts.push_back(kid->GetText());
+    return texts;
+}
+
+TEST_F(EditorProgram, WindowPlaceAndHiddenPanelsAreRemembered) {
+    Start();
+    const int height = program->mainPanel->GetSize().y;
+    EmitEvent(EVENT_WINDOWMOVE, program->window, 0, 123, 45);
+    Choose("Status Bar");
+
+    Start();
+    EXPECT_EQ(program->window->GetPosition(), iVec2(123, 45));
+    EXPECT_TRUE(program->statusbar->panel->GetHidden());
+    EXPECT_EQ(program->menu->FindChild("Status Bar")->GetState(), STATE_OFF);
+    Choose("Status Bar");
+    EXPECT_EQ(program->mainPanel->GetSize().y, height);
+}
+
+TEST_F(EditorProgram, StartsWithAnySettingsFile) {
+    const char* files[] = {
+        "not JSON",
+        "[1]",
+        R"({"mainWindow": 3, "statusbar": {"hidden": "true"}, "recentFolders": [1, {}], "assetBrowser": []})",
+        R"({"mainWindow": {"position": {"x": 90000}}, "openFolderPath": "/no/such/folder"})",
+        R"({"sidePanel": {"hidden": true}, "bottomPanel": {"hidden": true}, "toolbar": {"hidden": true},
+            "objectbar": {"hidden": true}})",
+    };
+    CreateDir(GetSettingsFolder(), true);
+    for (const char* contents : files) {
+        program = nullptr;
+        SaveFile(SettingsPath(), contents);
+        Start();
+        EXPECT_EQ(program->window->GetPosition().x, (1920 - defaultWindowSize.x) / 2) << contents;
+        EXPECT_FALSE(program->statusbar->panel->GetHidden());
+        EmitEvent(EVENT_WINDOWMOVE, program->window, 0, 1, 2);
+        EXPECT_TRUE(program->SaveSettings());
+    }
+}
+
+TEST_F(EditorProgram, TheCommandLineChoosesConfigurationAndFolder) {
+    commandLineOptions = {{"config", home.Write("other.json", R"({"appTitle": "Mine"})")},
+                          {"openfolder", folder.Path()}};
+    Start();
+    EXPECT_EQ(program->window->GetText(), "Mine");
+    EXPECT_EQ(ExpandPathVariables("$PROJECT_DIR/$APP_TITLE/$app_dir"), folder / "Mine/$app_dir");
+    EXPECT_TRUE(program->GetIcon("icons8-folder"));
+    EXPECT_THAT(program->textureExtensions, IsSupersetOf({WString("dds"), WString("png"), WString("jpg")}));
+    EXPECT_THAT(program->packageExtensions, IsSupersetOf({WString("zip"), WString("pk3")}));
+}
+
+TEST_F(EditorProgram, StartFailsWithoutAMenu) {
+    folder.Write("UI/Menus/AssetExplorer.json", R"({"menu": []})");
+    ChangeDir(folder.Path());
+    program = std::make_shared<Program>();
+    EXPECT_FALSE(program->Start());
+    EXPECT_TRUE(printed.Contains("Error: Failed to load menu"));
+}
+
+TEST_F(EditorProgram, MenuFilesSkipWhatIsNotAnItem) {
+    Start();
+    const auto menu = LoadMenu(R"({"menu": {"kids": [
+        {"name": " A ", "enabled": false}, 5, {"name": "B", "enabled": "false", "kids": [{"name": 1}]}]}})"_json,
+                               program->mainPanel);
+    ASSERT_THAT(Texts(menu), ElementsAre("A", "B"));
+    EXPECT_TRUE(menu->GetKids()[0]->GetDisabled());
+    EXPECT_FALSE(menu->GetKids()[1]->GetDisabled());
+    EXPECT_THAT(Texts(menu->GetKids()[1]), ElementsAre(""));
+}
+
+TEST_F(EditorProgram, CommandsAreSafeWithoutTheirPanelsItemsOrAProject) {
+    Start();
+    for (const char* command :
+         {"Side Panel", "Console", "Toolbar", "Object Bar", "Viewport Toolbars", "Single Viewport", "Four Viewports",
+          "Grid Snap", "Local Coordinates", "Scene", "Open", "Open File", "Save", "Import", "Export", "Reset Layout",
+          "Close Folder", "No Such Command", ""})
+        program->ProcessMenuCommand(command);
+    EXPECT_FALSE(printed.Contains("Error: "));
+}
+
+TEST_F(EditorProgram, AFoldedPanelComesBackAtItsOldSize) {
+    Start();
+    program->subsplitter = CreateSplitterPanel(0, 0, 800, 600, program->mainPanel);
+    program->subsplitter->SetOffset(200);
+    program->ProcessMenuCommand("Console");
+    program->SetConsoleHidden(true);
+    EXPECT_EQ(program->subsplitter->GetOffset(), 0);
+    program->ProcessMenuCommand("Console");
+    EXPECT_EQ(program->subsplitter->GetOffset(), 200);
+}
+
+TEST_F(EditorProgram, DialogsCloseOnEscapeAndOptionsApplyOnlyWhenConfirmed) {
+    Start();
+    for (const char* command : {"About", "Project Settings", "Options"}) Choose(command);
+    const auto options = program->optionsWindow->window;
+    const auto reload = options->GetInterfaces()[0]->GetRoot()->FindChild("Automatic file reload");
+    reload->SetState(false);
+    for (const auto& window : {program->aboutWindow->window, program->projectDialog->window, options}) {
+        window->SendEvent(EVENT_KEYDOWN, KEY_ESCAPE);
+        EXPECT_TRUE(window->GetHidden());
+    }
+
+    Choose("Options");
+    EXPECT_EQ(reload->GetState(), STATE_ON);
+    reload->SetState(false);
+    options->SendEvent(EVENT_KEYDOWN, KEY_ENTER);
+    EXPECT_TRUE(options->GetHidden());
+    EXPECT_EQ(LoadJson(SettingsPath())["hotReloadAssets"], false);
+}
+
+TEST_F(EditorProgram, JsonShowsAsATree) {
+    Start();
+    const auto root = CreateTreeView(0, 0, 100, 100, program->mainPanel)->GetRoot();
+    AddJsonToTree(*root, R"({"title": "X", "list": ["a", 1.5, true, {"k": 2}], "safe": true, "none": null})"_json);
+    ASSERT_THAT(Texts(root), ElementsAre("list", "safe: true", "title: \"X\""));
+    EXPECT_THAT(Texts(root->GetKids()[0]), ElementsAre("\"a\"", "1.5", "k: 2"));
+}
+
+TEST_F(EditorProgram, TheSplashScreenGoesAfterStartUp) {
+    Start();
+    EXPECT_FALSE(program->splashscreen->window->GetHidden());
+    EmitEvent(EVENT_PROGRAMSTART);
+    EXPECT_TRUE(WaitUntil([&] { return Settle(), program->splashscreen->window->GetHidden(); }));
+}
+
+TEST_F(EditorProgram, BatchThumbnailsStopAtAGapAndReportFailures) {
+    const String missing = folder / "missing.png", skipped = folder / "skipped.dds", wide = folder / "wide.dds";
+    const String photo = RepositoryFolder() + "/Examples/Textures/Bricks.png";
+    CreatePixmap(1024, 512)->Save(wide);
+    CopyFile(wide, skipped);
+    const char* arguments[] = {"Editor",         "+genthumbnail", missing.c_str(),  "+genthumbnail1", wide.c_str(),
+                               "+genthumbnail2", photo.c_str(),   "+genthumbnail4", skipped.c_str()};
+    EXPECT_EQ(EditorMain(std::size(arguments), arguments), 1);
+    EXPECT_EQ(printed.Count("Error: "), 1);
+    EXPECT_EQ(desktop.CountWindows(), 0);
+    EXPECT_EQ(LoadPixmap(GetThumbnailFilePath(wide))->size, iVec2(256, 128));
+    EXPECT_EQ(FileType(GetThumbnailFilePath(photo)), FILE_FILE);
+    EXPECT_EQ(FileType(GetThumbnailFilePath(skipped)), FILE_NONE);
+
+    CreateFile(GetThumbnailCacheFolder() + "/loose.dds");
+    Program().ClearThumbnailCache();
+    EXPECT_TRUE(LoadDir(GetThumbnailCacheFolder()).empty());
+}
+
+TEST_F(EditorProgram, FileTypesDependOnKindDirectionAndPlugins) {
+    const struct {
+        int kinds;
+        bool save;
+        const char* filter;
+    } cases[] = {
+        {ASSET_MODEL, true,
+         "GL Transmission Format:glTF;glTF Binary:glb;Wavefront Object:obj;All Supported Files:glTF,glb,obj"},
+        {ASSET_TEXTURE, true, "Direct Draw Surface:dds"},
+        {ASSET_SCENE | ASSET_MATERIAL, true,
+         "Javascript Object Notation:json;Quorvance Map:map;All Supported Files:json,map"},
+        {32, false, "All Files:*.*"},
+    };
+    for (const auto& [kinds, save, filter] : cases) EXPECT_EQ(GetFileTypeDescriptions(kinds, save), filter);
+    EXPECT_THAT(GetSupportedExtensions(ASSET_MODEL), ElementsAre("glb", "gltf", "mdl", "obj"));
+
+    Start();
+    EXPECT_TRUE(GetSupportedExtensions(ASSET_TEXTURE).contains("jpeg"));
+    EXPECT_FALSE(GetSupportedExtensions(ASSET_SOUND).contains("png"));
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing

@@ -1,0 +1,138 @@
+#include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/Window.h"
+#include "Editor/Windows/Console.h"
+#include "Tests/Editor/Support/EditorTest.h"
+#include "Tests/Engine/Support/RunLua.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+using namespace Editor;
+using testing::EndsWith;
+
+class EditorScripting : public EditorTest {
+protected:
+    void SetUp() override { Start(); }
+
+    void Enter(const WString& line) {
+        program->console->inputfield->SetText(line);
+        EmitEvent(EVENT_WIDGETACTION, program->console->inputfield, 0, 0, 0, 0, 0, nullptr, line);
+        Settle();
+    }
+
+    static String Log() { return program->console->log->GetText(); }
+};
+
+TEST_F(EditorScripting, ThePromptRunsCommandsAndShowsValues) {
+    const struct {
+        const char *input, *logEnd;
+    } cases[] = {
+        {"x1 = 6 * 7", "\n> x1 = 6 * 7"},
+        {" x1 ", "* 7\n42"},
+        {"missing", "\nnil"},
+        {"program", "\nuserdata"},
+        {"Print(program.title)", "\nBrelk Engine"},
+        {"Print(FormatBytes(1023.6) == FormatBytes(1024))", "\ntrue"},
+    };
+    for (const auto& [input, logEnd] : cases) {
+        Enter(input);
+        EXPECT_THAT(Log(), EndsWith(logEnd));
+        EXPECT_EQ(program->console->inputfield->GetText(), "");
+    }
+    EXPECT_TRUE(boxes.empty());
+}
+
+TEST_F(EditorScripting, ArrowKeysBrowseTheHistory) {
+    for (const char* line : {"a = 1", "b", "c = 3"}) Enter(line);
+    const std::pair<int, const char*> steps[] = {{KEY_UP, "c = 3"},  {KEY_UP, "b"},   {KEY_UP, "a = 1"},
+                                                 {KEY_UP, "a = 1"},  {KEY_DOWN, "b"}, {KEY_DOWN, "c = 3"},
+                                                 {KEY_DOWN, "c = 3"}};
+    for (const auto& [key, line] : steps) {
+        program->window->SendEvent(EVENT_KEYDOWN, key);
+        EXPECT_EQ(program->console->inputfield->GetText(), line);
+    }
+}
+
+TEST_F(EditorScripting, ErrorsGetTheirPageAndOneBoxForEachPass) {
+    const Console& console = *program->console;
+    Print("Warning: careful");
+    Settle();
+    EXPECT_EQ(console.warninglog->GetItemText(0), "careful");
+    EXPECT_FALSE(console.log->GetHidden());
+
+    Print("Error: a\n b \nc");
+    Settle();
+    EXPECT_EQ(console.errorlog->GetItemText(0), "abc");
+    EXPECT_TRUE(console.log->GetHidden() && !console.errorlog->GetHidden());
+
+    Enter("Print('Error: first') error('second')");
+    ASSERT_EQ(boxes.size(), 2u);
+    EXPECT_EQ(boxes[0].text, "abc");
+    EXPECT_EQ(boxes[1].text, "2 errors occurred.");
+}
+
+TEST_F(EditorScripting, ScriptsWriteOnlyWhatTheUserChoseToSave) {
+    chosenPath = folder / "Größe.txt";
+    EXPECT_TRUE(RunLua(R"(
+        local path = RequestFile("Open", "", "Text:txt", 0, false)
+        assert(WriteFile(path) == nil and OpenFile(path) == nil)
+        RequestFile("Save", "", "Text:txt", 0, true)
+        assert(WriteFile(path .. "2") == nil)
+        local stream = WriteFile((path:gsub("Gr", "gr"):gsub("txt$", "TXT")))
+        stream:WriteLine("saved")
+        stream:Close()
+    )"));
+    EXPECT_THAT(LoadDir(folder.Path()), testing::ElementsAre("Größe.txt"));
+    EXPECT_EQ(ReadBytes(chosenPath), "saved\r\n");
+}
+
+TEST_F(EditorScripting, TheSandboxLeavesNoWayBackAndOutlastsARestart) {
+    folder.Write("plain.lua", "return 7");
+    folder.Write("native.so", "not a library");
+    program->OpenFolder(folder.Path());
+    const char* attempts = R"(
+        assert(not (io or os or package or WriteFile or CreateProcess or RunFile or LoadPlugin))
+        for _, name in ipairs{"io", "os", "package", "native", "native.sub"} do
+            local found, message = pcall(require, name)
+            assert(not found and not message:find("%.so"), name)
+        end
+        assert(require("debug") == debug and next(debug) == "traceback" and next(debug, "traceback") == nil)
+        assert(getfenv(require).loadlib == nil and require("_G").io == nil)
+        assert(require("plain") == 7)
+    )";
+    Choose("Enable Sandboxing");
+    EXPECT_TRUE(RunLua(attempts));
+    Start();
+    EXPECT_TRUE(RunLua(attempts));
+
+    answer = Core::MessageAnswer::Cancel;
+    Choose("Enable Sandboxing");
+    EXPECT_TRUE(program->IsSandboxed());
+    answer = Core::MessageAnswer::Yes;
+    for (int i = 0; i < 3; ++i) Choose("Enable Sandboxing");
+    EXPECT_FALSE(printed.Contains("Error: "));
+    Start();
+    EXPECT_TRUE(RunLua("assert(io and os)"));
+}
+
+TEST_F(EditorScripting, RunScriptNeverRunsAFileName) {
+    chosenPath = folder.Write("a.lua", "ran = true");
+    Choose("Run Script");
+    chosenPath = "ran = false --\".lua";
+    Choose("Run Script");
+    EXPECT_TRUE(RunLua("assert(ran)"));
+    EXPECT_EQ(printed.Count("Error: Failed to execute script"), 1);
+}
+
+TEST_F(EditorScripting, ScriptsReachTheProgramButCannotTakeItsWindowAway) {
+    EXPECT_TRUE(RunLua(R"(
+        assert(program.optionsdialog == program.optionsdialog and program.optionsdialog.window ~= program.window)
+        assert(program.console.log and program.world and program.sidepanel == nil and EVENT_PROGRAMSTART == 11002)
+        assert(not pcall(function() program.window = nil end))
+        program:UpdateLayout()
+        program:ResetLayout()
+    )"));
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing
