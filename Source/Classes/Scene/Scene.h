@@ -1,0 +1,153 @@
+#pragma once
+
+#include "Classes/Core/Json.h"
+#include "Classes/Core/Object.h"
+#include "Classes/Core/String.h"
+#include "Classes/Files/Flags.h"
+
+#include <map>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace BrelkEngine {
+
+class ActorBase;
+class Collider;
+class Entity;
+class Material;
+class Mesh;
+class Stream;
+class World;
+
+/// The objects of one kind that a scene file holds itself. Records name them by position, counting from 1.
+template <class T>
+class SceneTable {
+public:
+    /// Null for an entry that failed to load, and outside the table.
+    std::shared_ptr<T> Get(int position) const {
+        return position >= 1 && position <= std::ssize(entries) ? entries[position - 1] : nullptr;
+    }
+
+    /// 0 when the table does not hold the object.
+    int Find(const std::shared_ptr<T>& object) const {
+        const auto found = positions.find(object.get());
+        return found == positions.end() ? 0 : found->second;
+    }
+
+    /// Returns the new entry's position.
+    int Append(std::shared_ptr<T> object) {
+        entries.push_back(std::move(object));
+        return positions[entries.back().get()] = static_cast<int>(entries.size());
+    }
+
+private:
+    std::vector<std::shared_ptr<T>> entries;
+    std::unordered_map<const T*, int> positions;
+};
+
+/// A scene file in memory: a JSON document, with the bulk data in a side file. Docs/SceneFiles.md gives the format.
+/// It owns the entities that it loaded, so keep it for as long as they are wanted. Main thread only.
+class Scene : public Object {
+public:
+    Scene();
+    ~Scene() override;
+
+    /// What Save() writes, with all descendants. After a legacy file it lists children too.
+    std::vector<std::shared_ptr<Entity>> entities;
+    std::shared_ptr<Entity> root; ///< The first top-level entity of a legacy file.
+    WString path;                 ///< Of a legacy file; otherwise empty.
+
+    /// The document as read. Save() replaces the entities and tables, and writes every other member back.
+    Json& GetDocument() { return *document; }
+
+    /// The entity's index in `entities`, which it joins unless it is there.
+    int AddEntity(const std::shared_ptr<Entity>& entity);
+
+    /// Makes the document's entities, then calls their scripts' `Start`, restores their fields and calls `Load`.
+    /// Whatever fails to load is left out. `world` and `side` may be null.
+    bool Load(const std::shared_ptr<World>& world, const Json& source, const std::shared_ptr<Stream>& side,
+              int flags = LOAD_DEFAULT);
+
+    /// Gives the entities the state that the file has under their UUIDs. Makes and removes none.
+    bool Reload(const WString& filePath, int flags = LOAD_DEFAULT);
+    bool Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags = LOAD_DEFAULT);
+
+    /// Writes the file and, without SAVE_ASCII, its side file. A failure leaves the earlier pair as it was.
+    bool Save(const WString& filePath, int flags = SAVE_DEFAULT);
+    bool Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags = SAVE_DEFAULT);
+
+    /// Brings the document up to date. Without `side` the bulk data goes into the document.
+    bool WriteEntities(const std::shared_ptr<Stream>& side, int flags = SAVE_DEFAULT);
+
+    // For the Save() and Load() of entities and meshes
+
+    /// Each writes the object into the document unless it is there, and gives its position; 0 on failure.
+    int AddCollider(const std::shared_ptr<Collider>& collider, const std::shared_ptr<Stream>& side, int flags);
+    int AddMesh(const std::shared_ptr<Mesh>& mesh, const std::shared_ptr<Stream>& side, int flags);
+    int AddMaterial(const std::shared_ptr<Material>& material);
+
+    /// How a record names a material: by its path, or else by its position.
+    Json ReferTo(const std::shared_ptr<Material>& material);
+    std::shared_ptr<Material> ResolveMaterial(const Json& reference) const;
+
+    const SceneTable<Collider>& GetColliders() const { return colliders; }
+    const SceneTable<Mesh>& GetMeshes() const { return meshes; }
+
+    /// The live entity that was last loaded with this UUID, or null.
+    std::shared_ptr<Entity> FindByUuid(const std::string& uuid) const;
+    void Register(const std::shared_ptr<Entity>& entity, const std::string& uuid);
+
+    void KeepActor(std::shared_ptr<ActorBase> actor) { actors.push_back(std::move(actor)); }
+
+    /// Has the entity's script fields set from `fields` once the load has made every entity.
+    void DeferLuaState(const std::shared_ptr<Entity>& entity, const Json& fields);
+
+private:
+    void LoadMaterials(const Json& records, int flags);
+    void LoadMeshes(const Json& records, const std::shared_ptr<Stream>& side, int flags);
+    void LoadColliders(const Json& records, const std::shared_ptr<Stream>& side, int flags);
+    void RestoreLuaState(const std::shared_ptr<Entity>& entity);
+    void CallLoad(const std::shared_ptr<Entity>& entity);
+    void RestoreScripts();
+
+    template <class T, class Write>
+    int AddToTable(SceneTable<T>& table, const char* key, const std::shared_ptr<T>& object, Write write);
+
+    std::unique_ptr<Json> document;
+    std::vector<std::shared_ptr<ActorBase>> actors;
+    std::map<std::string, std::weak_ptr<Entity>> entitiesByUuid;
+    std::map<std::shared_ptr<Entity>, const Json*> luaStates; // point into the document being loaded
+    SceneTable<Collider> colliders;
+    SceneTable<Material> materials;
+    SceneTable<Mesh> meshes;
+};
+
+/// Reads a JSON scene, or by the extensions "map" and "pfb" a legacy file. Null, with an error line, on failure.
+std::shared_ptr<Scene> LoadScene(const std::shared_ptr<World>& world, const WString& path, int flags = LOAD_DEFAULT);
+
+/// Reads a JSON scene and prints nothing. `side` may be null.
+std::shared_ptr<Scene> LoadScene(const std::shared_ptr<World>& world, const std::shared_ptr<Stream>& stream,
+                                 const std::shared_ptr<Stream>& side, int flags = LOAD_DEFAULT);
+
+/// Makes the entity that a record describes, below `parent`, and loads it; null on failure. With LOAD_REUSE_ENTITIES
+/// it loads into the scene's entity of the record's UUID instead.
+std::shared_ptr<Entity> LoadEntity(const std::shared_ptr<World>& world, const Json& record,
+                                   const std::shared_ptr<Stream>& side, Scene& scene, int flags = LOAD_DEFAULT,
+                                   const std::shared_ptr<Entity>& parent = {});
+
+namespace Core {
+
+/// Reads an opened scene file of either format, chosen by the extension of `path`, and announces nothing.
+std::shared_ptr<Scene> ReadSceneFile(const std::shared_ptr<World>& world, const std::shared_ptr<Stream>& stream,
+                                     const WString& path, int flags);
+
+/// A path as scene files store it: relative when it lies below the program's folder.
+Json ScenePathToJson(const WString& path);
+
+/// Empty unless the value is a path.
+WString JsonToScenePath(const Json& value);
+
+} // namespace Core
+} // namespace BrelkEngine
