@@ -1,0 +1,5 @@
+#include "Hub/Launcher.h"
+
+int main() {
+    return BrelkEngine::Hub::RunLauncher();
+}

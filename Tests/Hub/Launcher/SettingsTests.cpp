@@ -1,0 +1,98 @@
+#include "Classes/Files/FileSystem.h"
+#include "Hub/Client.h"
+#include "Hub/ClientSettings.h"
+#include "Hub/Install/InstallPanel.h"
+#include "Hub/Pages/SettingsPanel.h"
+#include "Hub/Pages/SidePanel.h"
+#include "Hub/Registry.h"
+#include "Tests/Hub/Support/LauncherTest.h"
+
+using namespace BrelkEngine;
+using namespace BrelkEngine::Hub;
+using namespace BrelkEngine::Testing;
+using testing::ElementsAre;
+
+namespace {
+
+class SettingsTest : public LauncherTest {
+protected:
+    void OpenSettings() {
+        Start();
+        ShowArrangement(Arrangement::SignedIn);
+        Click(SideColumn->entryPanels[PAGE_SETTINGS]);
+    }
+
+    void Retype(const std::shared_ptr<TextField>& field, const WString& text) {
+        Click(field);
+        field->SetText("");
+        Type(text);
+    }
+
+    const String file = "Brelk Engine/clientsettings.json";
+};
+
+TEST_F(SettingsTest, ADamagedFileGivesTheDefaults) {
+    for (const char* text :
+         {"{\"diffCommand\": ", "[1]", "text", R"({"textFileExtensions": 3, "projects": [1, {}]})"}) {
+        dataFolder.Write(file, text);
+        Start();
+        Quit();
+        const Json saved = Json::parse(ReadBytes(dataFolder / file));
+        EXPECT_EQ(saved["textFileExtensions"].size(), 23u) << text;
+        EXPECT_EQ(saved["neverCopyFiles"].size(), 7u) << text;
+    }
+}
+
+TEST_F(SettingsTest, EditsAndUnknownKeysSurviveARestart) {
+    dataFolder.Write(file, R"({"mine": 5})");
+    OpenSettings();
+    Click(SettingsPage->manualScriptsBox);
+    Retype(SettingsPage->diffCommandField, "");
+    Retype(SettingsPage->textExtensionsField, ".CPP, cpp ,h,,H");
+    Retype(SettingsPage->neverCopyField, "b, ,A"); // still has the focus at the end
+    Quit();
+
+    const Json saved = Json::parse(ReadBytes(dataFolder / file));
+    EXPECT_EQ(saved["mine"], 5);
+    EXPECT_EQ(saved["textFileExtensions"].dump(), R"(["cpp","h"])");
+    EXPECT_EQ(saved["neverCopyFiles"].dump(), "[[98],[],[65]]");
+
+    OpenSettings();
+    EXPECT_TRUE(SettingsPage->RunsScriptsManually());
+    EXPECT_EQ(SettingsPage->neverCopyField->GetText(), "A, b");
+    EXPECT_TRUE(GetTextSetting("diffCommand").StartsWith("code --diff"));
+}
+
+TEST_F(SettingsTest, TheSideColumnShowsOnePageAndMarksAnUpdate) {
+    OpenSettings();
+    const auto shown = [](const auto& widgets) {
+        std::vector<int> indices;
+        for (size_t index = 0; index < widgets.size(); ++index)
+            if (!widgets[index]->GetHidden()) indices.push_back(int(index));
+        return indices;
+    };
+    EXPECT_THAT(shown(SideColumn->indicatorPanels), ElementsAre(PAGE_SETTINGS));
+
+    InstallPage->updateAvailable = true;
+    Click(SideColumn->entryPanels[PAGE_LEARN]);
+    EXPECT_THAT(shown(ContentPanel->GetKids()), ElementsAre(PAGE_LEARN));
+    EXPECT_THAT(shown(SideColumn->indicatorPanels), ElementsAre(PAGE_UPDATES, PAGE_LEARN));
+}
+
+TEST_F(SettingsTest, TheRegistryFindsValuesByTheirFullPath) {
+    dataFolder.Write("Brelk Engine/registry.ini", "[HKEY_USERS\\A\\B]\r\nPath = /a=b/ü\r\nBig=5000000000\n"
+                                                  "[HKEY_USERS\\C]\nPath=other\n[HKU\\A]\nPath=x\n");
+    WString text;
+    EXPECT_TRUE(ReadRegistryString("HKEY_USERS\\a\\b\\PATH", text));
+    for (const char* path : {"hkey_users\\A\\B\\Path", "HKU\\A\\Path", "HKEY_USERS\\A\\Path", "Path", ""})
+        EXPECT_FALSE(ReadRegistryString(path, text)) << path;
+    EXPECT_EQ(text, "/a=b/ü");
+
+    int small = 1;
+    int64_t big = 0;
+    EXPECT_FALSE(ReadRegistryInt("HKEY_USERS\\A\\B\\Big", small));
+    EXPECT_TRUE(ReadRegistryInt64("HKEY_USERS\\A\\B\\Big", big));
+    EXPECT_EQ(big, 5000000000);
+}
+
+} // namespace
