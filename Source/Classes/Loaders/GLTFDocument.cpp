@@ -195,6 +195,7 @@ std::shared_ptr<Stream> GLTFDocument::OpenEmbeddedImage(const GLTFImage& image) 
     auto bytes = DecodeDataUri(image.uri, {"image/jpeg", "image/png", "image/vnd-ms.dds"});
     if (image.uri.empty() && image.bufferView >= 0) {
         const auto view = GetViewBytes(image.bufferView);
+        Claim(view.size());
         bytes = CreateStaticBuffer(view.data(), view.size());
     }
     return bytes ? CreateBufferStream(bytes) : nullptr;
