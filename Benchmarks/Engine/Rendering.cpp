@@ -13,13 +13,15 @@
 namespace BrelkEngine {
 namespace {
 
+constexpr int UNPACED = 100000; // updates a second
+
 struct Stage {
     explicit Stage(const iVec2& size) {
         setenv("VK_ICD_FILENAMES", (Testing::RepositoryFolder() + "/.deps/lavapipe.json").c_str(), false);
         Testing::StartDesktop();
         SetMultithreading(false);
         const auto window = CreateWindow("Benchmark", 0, 0, size.x, size.y, GetDisplays().at(0), WINDOW_CLIENTCOORDS);
-        Testing::WaitUntilShown(window);
+        if (!Testing::WaitUntilShown(window)) throw std::runtime_error("the window did not appear");
         framebuffer = CreateFramebuffer(window);
         world = CreateWorld();
         camera = CreateCamera(world);
@@ -28,7 +30,10 @@ struct Stage {
     /// Seconds per frame.
     double Draw(int frames) const {
         const auto start = std::chrono::steady_clock::now();
-        for (int i = 0; i < frames; ++i) world->Render(framebuffer, false, 0);
+        for (int i = 0; i < frames; ++i) {
+            world->Update(UNPACED);
+            world->Render(framebuffer, false, 0);
+        }
         return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / frames;
     }
 

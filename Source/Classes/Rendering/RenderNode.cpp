@@ -211,7 +211,7 @@ void RenderNode::SetRecordParent(const std::shared_ptr<RenderNode>& node, const 
 void RenderNode::RequestRefresh() {
     if (refreshRequested) return;
     if (const auto home = world.lock()) {
-        home->refreshNodes.push_back(Self<RenderNode>());
+        home->refreshNodes.Add(Self<RenderNode>());
         refreshRequested = true;
     }
 }

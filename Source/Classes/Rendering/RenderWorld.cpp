@@ -112,9 +112,7 @@ bool RenderWorld::IsInterpolating() const {
 
 void RenderWorld::RefreshNodes() {
     ForEachWorld([](RenderWorld& world) {
-        for (const auto& entry : world.refreshNodes)
-            if (const auto node = entry.lock()) node->Refresh();
-        world.refreshNodes.clear();
+        for (const auto& node : world.refreshNodes.Take()) node->Refresh();
     });
 }
 

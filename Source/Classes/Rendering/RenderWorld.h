@@ -4,6 +4,7 @@
 #include "Classes/Rendering/Mirror.h"
 #include "Classes/Rendering/RenderHook.h"
 #include "Classes/Scene/Statistics.h"
+#include "Classes/Scene/WeakList.h"
 
 #include <memory>
 #include <optional>
@@ -95,7 +96,7 @@ private:
     uint32_t recordCounter = 0;
 
     std::vector<std::weak_ptr<RenderNode>> movingNodes;
-    std::vector<std::weak_ptr<RenderNode>> refreshNodes;
+    WeakList<RenderNode> refreshNodes;
     const double creationTime;
     double renderTime;
     std::optional<double> updateTime;
