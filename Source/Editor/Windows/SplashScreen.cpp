@@ -30,6 +30,7 @@ bool SplashScreen::Initialize(const std::shared_ptr<Window>& mainWindow) {
 
 bool SplashScreen::ProcessEvent(const Event& event) {
     if (event.id == EVENT_PROGRAMSTART && !window->GetHidden()) {
+        window->Activate(); // the main window has just covered it
         timer = CreateTimer(LINGER_MILLISECONDS);
         Listen(EVENT_TIMERTICK, timer);
     } else if (event.id == EVENT_TIMERTICK && event.source == timer) {

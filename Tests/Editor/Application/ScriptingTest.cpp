@@ -32,7 +32,7 @@ TEST_F(EditorScripting, ThePromptRunsCommandsAndShowsValues) {
         {"missing", "\nnil"},
         {"program", "\nuserdata"},
         {"Print(program.title)", "\nBrelk Engine"},
-        {"Print(FormatBytes(1023.6) == FormatBytes(1024))", "\ntrue"},
+        {"Print(tostring(FormatBytes(1023.6) == FormatBytes(1024)))", "\ntrue"},
     };
     for (const auto& [input, logEnd] : cases) {
         Enter(input);
