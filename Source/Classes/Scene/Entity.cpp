@@ -21,6 +21,7 @@ Entity::~Entity() {
     RemoveFromOctree();
     ClearTags();
     DestroyPhysicsBody();
+    InvalidateNavigationTiles();
 
     // Children that have other owners live on as roots.
     for (const auto& kid : kids) {

@@ -27,6 +27,7 @@ class Joint;
 class Material;
 class Mesh;
 class Model;
+class NavAgent;
 class Prefab;
 class Sound;
 class Speaker;
@@ -40,6 +41,9 @@ class PhysicsNode;
 struct BodySettings;
 struct PhysicsBodyDescription;
 } // namespace Physics
+namespace Navigation {
+class NavTile;
+}
 namespace Render {
 class RenderNode;
 }
@@ -382,6 +386,9 @@ public:
     /// bone; an earlier attachment ends either way.
     bool Attach(const std::shared_ptr<Model>& model, const std::shared_ptr<Bone>& bone);
     bool Attach(const std::shared_ptr<Model>& model, const WString& boneName);
+
+    /// Follows an agent, with the entity's present local transform as offset. False for null.
+    bool Attach(const std::shared_ptr<NavAgent>& agent);
     void Detach();
 
     /// World::GetTaggedEntities() finds the entity by its tags, in any letter case.
@@ -456,6 +463,9 @@ protected:
     /// Tells the world that a navigation obstacle changed.
     void UpdateNavigation();
 
+    /// The surface that navigation meshes see, in the entity's space: that of its collider. Only `area` is needed.
+    virtual std::vector<std::shared_ptr<Mesh>> GetNavigationMeshes(const Aabb& area);
+
     /// Gives the entity a plain render mirror unless it has one.
     void CreateRenderNode();
 
@@ -503,6 +513,7 @@ private:
     friend class ActorBase;
     friend class Joint;
     friend class World;
+    friend class Navigation::NavTile;
     friend class Core::OctreeNode;
 
     /// What the render mirror has yet to hear of. The lower bits are those of EntityBounds.
@@ -521,6 +532,8 @@ private:
     bool PickOwnBox(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest);
     void QueueRenderChanges(uint8_t changes);
     void SendRenderChanges();
+    void InvalidateNavigationTiles();
+    void DetachFromAgent();
     void SetSoundVelocity(const Vec3& value);
 
     void BuildPhysicsBody();
@@ -590,6 +603,8 @@ private:
     std::vector<Connection> connections;
     std::weak_ptr<Bone> attachedBone;
     std::vector<std::shared_ptr<Speaker>> speakers;
+    std::weak_ptr<NavAgent> attachedAgent;
+    WeakList<Navigation::NavTile> navigationTiles; ///< Those that were built from this entity.
     std::set<WString> tags;
     std::string uuid;
     float floatValue = 0;

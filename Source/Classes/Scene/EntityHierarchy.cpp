@@ -101,6 +101,7 @@ void Entity::Remove() {
     SetParent(nullptr);
     SetHidden(true);
     SetPhysicsMode(PHYSICS_DISABLED);
+    UpdateNavigation();
     connections.clear();
 }
 

@@ -41,6 +41,7 @@ bool Entity::Attach(const std::shared_ptr<Model>& model, const WString& boneName
 }
 
 void Entity::Detach() {
+    DetachFromAgent();
     if (const auto bone = attachedBone.lock())
         std::erase_if(bone->attachments, [this](const auto& entry) { return entry.entity.lock().get() == this; });
     attachedBone.reset();

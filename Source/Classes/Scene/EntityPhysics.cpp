@@ -143,6 +143,7 @@ void Entity::SetMass(float value) {
 void Entity::SetCollider(std::shared_ptr<Collider> value) {
     if (value == collider) return;
     collider = std::move(value);
+    UpdateNavigation();
     if (!collider) {
         if (mass == 0) DestroyPhysicsBody();
     } else if (body) {
@@ -248,25 +249,6 @@ void Entity::SetInput(float angle, float move, float strafe, float jump, bool cr
     home->physicsThread->Post(
         &PhysicsPlayer::SetInput, Cast<PhysicsPlayer>(body),
         PhysicsPlayer::ControllerInput{angle, strafe, move, jump, crouch, acceleration, deceleration});
-}
-
-void Entity::SetNavigationMode(bool value) {
-    if (value == navigationMode) return;
-    // Only an obstacle is reported, which the entity is either before the change or after it.
-    UpdateNavigation();
-    navigationMode = value;
-    UpdateNavigation();
-}
-
-void Entity::UpdateNavigation() {
-    if (!navigationMode) return;
-    for (auto above = GetParent(); above; above = above->GetParent())
-        if (!above->navigationMode) return;
-
-    const auto home = GetWorld();
-    if (!home || navigationQueued) return;
-    navigationQueued = true;
-    home->movedObstacles.Add(Self<Entity>());
 }
 
 } // namespace BrelkEngine

@@ -30,6 +30,7 @@ class Entity;
 class Framebuffer;
 class Interface;
 class Mesh;
+class NavMesh;
 class Texture;
 
 namespace Core {
@@ -165,6 +166,9 @@ public:
 
     void StartActors();
 
+    /// Has the navigation meshes rebuild their tiles wherever an obstacle has moved to.
+    void InvalidateNavigation();
+
     /// Files the entities that moved, and sends the octree nodes that changed to their mirrors.
     void FlushOctreeUpdates();
 
@@ -179,8 +183,9 @@ public:
     AnimationStats animationstats;
     FogSettings fog;
 
-    // What Render() visits; the factories of these classes add to the lists.
+    // What Update() and Render() visit; the factories of these classes add to the lists.
     WeakList<Camera> cameras;
+    WeakList<NavMesh> navMeshes;
     WeakList<DirectionalLight> directionalLights;
     WeakList<Interface> interfaces;
 

@@ -3,6 +3,7 @@
 #include "Classes/Audio/AudioDevice.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Clock.h"
+#include "Classes/Navigation/NavMesh.h"
 #include "Classes/Physics/PhysicsWorld.h"
 #include "Classes/Scene/Actors/ActorBase.h"
 #include "Classes/Scene/Entity.h"
@@ -40,11 +41,22 @@ void World::Update(int frequency, int threads, int iterations, int substeps) {
     CheckUpdateArguments(frequency, threads, iterations, substeps);
     if (clock->GetPaused()) return;
 
+    InvalidateNavigation();
+    for (const auto& navMesh : navMeshes.Lock()) navMesh->Update(frequency);
     UpdateAudioListener(self);
     UpdatePhysics({.frequency = frequency, .iterations = iterations, .substeps = substeps});
     UpdateEntities();
     CollectAnimationResults();
     clock->Update(frequency);
+}
+
+void World::InvalidateNavigation() {
+    const auto meshes = navMeshes.Lock();
+    for (const auto& obstacle : movedObstacles.Take()) {
+        obstacle->navigationQueued = false;
+        if (!obstacle->navigationMode) continue;
+        for (const auto& mesh : meshes) mesh->Invalidate(obstacle->GetBounds(BOUNDS_GLOBAL));
+    }
 }
 
 void World::StartActors() {

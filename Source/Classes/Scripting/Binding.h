@@ -128,8 +128,11 @@ int SetMember(lua_State* L, const Form& form) {
 }
 
 template <class T, class... Arguments>
-T Construct(Arguments... arguments) {
-    return T(arguments...);
+auto Construct(Arguments... arguments) {
+    if constexpr (std::is_base_of_v<Object, T>)
+        return std::make_shared<T>(arguments...);
+    else
+        return T(arguments...);
 }
 
 template <class... Arguments>

@@ -3,6 +3,7 @@
 #include "Classes/Audio/Speaker.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Model.h"
+#include "Classes/Navigation/NavAgent.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/World.h"
@@ -75,6 +76,7 @@ void BindHierarchy(EntityClass& entity) {
         .Method("Instantiate", instantiateInto, true)
         .Method("Attach", Overload<const std::shared_ptr<Model>&, const std::shared_ptr<Bone>&>(&Entity::Attach))
         .Method("Attach", Overload<const std::shared_ptr<Model>&, const WString&>(&Entity::Attach))
+        .Method("Attach", Overload<const std::shared_ptr<NavAgent>&>(&Entity::Attach))
         .Method("Detach", &Entity::Detach);
 }
 

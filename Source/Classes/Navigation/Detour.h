@@ -1,0 +1,30 @@
+#pragma once
+
+// For the sources of this folder only.
+
+#include "Classes/Navigation/TileBuilder.h"
+
+#include <recastnavigation/DetourCrowd.h>
+#include <recastnavigation/DetourNavMesh.h>
+#include <recastnavigation/DetourNavMeshQuery.h>
+
+namespace BrelkEngine::Navigation {
+
+/// The library's side of a navigation mesh. Everything here is in the mesh's space.
+struct Detour {
+    /// Raises an error when the library refuses, as it does beyond 4096 tiles.
+    Detour(const BuildSettings& settings, const Vec3& origin, int tileCount);
+
+    /// 0 when no polygon lies within the half extents.
+    dtPolyRef FindPolygon(const Vec3& point, const Vec3& halfExtents, Vec3* nearest = nullptr) const;
+
+    /// How far from a point an agent of that size looks for the mesh.
+    static Vec3 GetReach(float radius, float height) { return Vec3(radius, height, radius) * 2.01f; }
+
+    dtQueryFilter filter;
+    dtNavMesh mesh;
+    dtNavMeshQuery query;
+    dtCrowd crowd;
+};
+
+} // namespace BrelkEngine::Navigation

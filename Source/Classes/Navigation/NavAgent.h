@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Classes/Core/Object.h"
+#include "Classes/Math/Mat4.h"
+
+struct dtCrowdAgentParams;
+
+namespace BrelkEngine {
+
+class Entity;
+class NavMesh;
+
+/// Walks to a destination on a navigation mesh, which it keeps alive, and carries the entities that are attached to it
+/// (see Entity::Attach). A mesh moves up to 1000 agents. Main thread only.
+class NavAgent : public Object {
+public:
+    /// Use CreateNavAgent().
+    NavAgent(std::shared_ptr<NavMesh> mesh, float radius, float height);
+    ~NavAgent() override;
+
+    /// Heads for the point of the mesh nearest to a point in world space. False when none is near.
+    bool Navigate(const Vec3& destination);
+    bool Navigate(float x, float y, float z) { return Navigate(Vec3(x, y, z)); }
+    void Stop();
+
+    /// Stops and jumps to a point in world space.
+    void SetPosition(const Vec3& point);
+    void SetPosition(float x, float y, float z) { SetPosition(Vec3(x, y, z)); }
+
+    /// In the mesh's space.
+    Vec3 GetPosition() const { return position; }
+
+    /// The last update's step times 60: metres per second in a world that updates at 60 Hz.
+    Vec3 GetVelocity() const { return velocity; }
+
+    /// The heading in degrees about the mesh's vertical axis. A walking agent turns to where it goes.
+    void SetRotation(float degrees);
+    float GetRotation() const { return rotation; }
+
+    /// Metres per second, 3.5 at first, and metres per second squared, 16 at first.
+    void SetMaxSpeed(float value);
+    void SetAcceleration(float value);
+
+private:
+    friend class Entity;
+    friend class NavMesh;
+    friend std::shared_ptr<NavAgent> CreateNavAgent(const std::shared_ptr<NavMesh>& mesh, float radius, float height);
+
+    struct Rider {
+        std::weak_ptr<Entity> entity;
+        Mat4 offset;
+    };
+
+    void JoinMesh();
+    dtCrowdAgentParams GetCrowdParameters() const;
+    void SendCrowdParameters();
+    bool AddToCrowd();
+    void LeaveCrowd();
+    void Update();
+    void UpdateEntities();
+
+    const std::shared_ptr<NavMesh> mesh;
+    const float radius;
+    const float height;
+    float maxSpeed = 3.5f;
+    float acceleration = 16;
+    int crowdIndex = -1;
+    Vec3 position;
+    Vec3 velocity;
+    float rotation = 0;
+    std::vector<Rider> riders;
+};
+
+/// A radius or height of 0 takes the mesh's agent radius and the height of its box. Null without a mesh.
+std::shared_ptr<NavAgent> CreateNavAgent(const std::shared_ptr<NavMesh>& mesh, float radius = 0, float height = 0);
+
+} // namespace BrelkEngine

@@ -1,0 +1,54 @@
+#include "Classes/Scene/Entity.h"
+
+#include "Classes/Navigation/NavAgent.h"
+#include "Classes/Navigation/NavTile.h"
+#include "Classes/Physics/Collider.h"
+#include "Classes/Scene/World.h"
+
+namespace BrelkEngine {
+
+void Entity::SetNavigationMode(bool value) {
+    if (std::exchange(navigationMode, value) == value) return;
+
+    // The mode of an entity decides for its descendants too.
+    const auto update = [](const auto& self, Entity& entity) -> void {
+        entity.UpdateNavigation();
+        for (const auto& kid : entity.kids) self(self, *kid);
+    };
+    update(update, *this);
+}
+
+std::vector<std::shared_ptr<Mesh>> Entity::GetNavigationMeshes(const Aabb&) {
+    return collider ? collider->GetMeshes() : std::vector<std::shared_ptr<Mesh>>();
+}
+
+void Entity::InvalidateNavigationTiles() {
+    for (const auto& tile : navigationTiles.Take()) tile->Invalidate();
+}
+
+void Entity::UpdateNavigation() {
+    InvalidateNavigationTiles();
+    if (!navigationMode || navigationQueued) return;
+    for (auto above = GetParent(); above; above = above->GetParent())
+        if (!above->navigationMode) return;
+
+    const auto home = GetWorld();
+    if (!home) return;
+    navigationQueued = true;
+    home->movedObstacles.Add(Self<Entity>());
+}
+
+bool Entity::Attach(const std::shared_ptr<NavAgent>& agent) {
+    Detach();
+    if (!agent) return false;
+    attachedAgent = agent;
+    agent->riders.push_back({Self<Entity>(), GetMatrix(false)});
+    return true;
+}
+
+void Entity::DetachFromAgent() {
+    if (const auto agent = std::exchange(attachedAgent, {}).lock())
+        std::erase_if(agent->riders, [this](const auto& rider) { return rider.entity.lock().get() == this; });
+}
+
+} // namespace BrelkEngine
