@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Classes/Core/Json.h"
 #include "Classes/Core/Object.h"
 #include "Classes/Core/String.h"
 #include "Classes/Math/Aabb.h"
@@ -14,6 +15,8 @@ namespace BrelkEngine {
 
 class Material;
 class MeshCollider;
+class Scene;
+class Stream;
 struct PickInfo;
 namespace Render {
 class RenderMesh;
@@ -194,6 +197,11 @@ public:
     /// Adopts pick geometry that was saved with the mesh.
     void SetPickGeometry(std::shared_ptr<MeshCollider> collider) { pickGeometry = std::move(collider); }
     const std::shared_ptr<MeshCollider>& GetPickGeometry() const { return pickGeometry; }
+
+    /// Write and read the mesh's record in a scene file. The geometry goes to `side`, or without one into the record.
+    /// Load() expects the right polygon size, and changes nothing when the record is damaged.
+    bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene) const;
+    bool Load(const Json& record, const std::shared_ptr<Stream>& side, const Scene& scene);
 
     /// Queues the mesh for the next UploadPending().
     void Finalize();

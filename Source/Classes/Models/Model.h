@@ -93,6 +93,14 @@ public:
     bool Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius = 0, bool closest = false,
               bool recursive = true, const PickFilter& filter = {}, const std::shared_ptr<Object>& extra = {}) override;
 
+    // Files (ModelFiles.cpp)
+
+    /// Writes the model and its descendants in the format that the extension names: "gltf", "glb", "obj" or one that a
+    /// plug-in saves. A failure leaves an earlier file whole.
+    bool Save(const WString& path, int flags = SAVE_DEFAULT);
+    bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
+    bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
+
     std::shared_ptr<Entity> CopyInto(std::shared_ptr<World> world, bool recursive = true, bool start = true) override;
     std::shared_ptr<Entity> InstantiateInto(std::shared_ptr<World> world, bool recursive = true,
                                             bool start = true) override;

@@ -97,6 +97,9 @@ public:
     /// Whether the entity is outside a square view of this camera, or beyond its own view distance.
     bool IsCulled(const std::shared_ptr<Entity>& entity);
 
+    bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
+    bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
+
     std::shared_ptr<Entity> CopyInto(std::shared_ptr<World> world, bool recursive = true, bool start = true) override;
     std::shared_ptr<Entity> InstantiateInto(std::shared_ptr<World> world, bool recursive = true,
                                             bool start = true) override;

@@ -29,8 +29,10 @@ class Mesh;
 class Model;
 class NavAgent;
 class Prefab;
+class Scene;
 class Sound;
 class Speaker;
+class Stream;
 class World;
 
 namespace Core {
@@ -100,6 +102,8 @@ public:
     }
     void SetRotation(float roll) { SetRotation(rotation.x, rotation.y, roll); }
     void SetQuaternion(const Quat& value, bool global = false) { SetRotation(value, global); }
+    /// Sets both forms of the local rotation, for files that store them side by side.
+    void RestoreRotation(const Quat& value, const Vec3& angles);
     Vec3 GetRotation(bool global = false) const;
     Quat GetQuaternion(bool global = false) const;
 
@@ -407,6 +411,20 @@ public:
     /// Moves the entity's speakers to it and drops those that have stopped.
     void UpdateSounds();
 
+    // Files (EntityRecord.cpp, EntityGLTFExtras.cpp). The flags are SaveFlags and LoadFlags.
+
+    /// Write and read the entity's record in a scene file, with those of its descendants. `side` may be null. Load()
+    /// leaves alone what the record lacks, and expects the entity to have its parent already.
+    virtual bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
+    virtual bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
+
+    /// Writes a scene file that holds only this entity and its descendants.
+    bool SaveBinary(const WString& path, int flags = 0);
+
+    /// Writes this entity and its descendants as one GLB file for the extension "glb", else as glTF with a side file
+    /// and images beside it. A failure leaves an earlier file whole.
+    bool SaveGLTF(const WString& path, int flags = 0);
+
     /// Applies the engine settings of a glTF node: the member "brelk" of its extras. Skips what is of the wrong type.
     void LoadGLTFExtras(const Json& settings);
 
@@ -535,6 +553,11 @@ private:
     void InvalidateNavigationTiles();
     void DetachFromAgent();
     void SetSoundVelocity(const Vec3& value);
+
+    void LoadPhysics(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
+    void LoadKids(const Json& records, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
+    void LoadTransform(const Json& record);
+    bool LoadActor(const Json& record, Scene& scene);
 
     void BuildPhysicsBody();
     void DestroyPhysicsBody();

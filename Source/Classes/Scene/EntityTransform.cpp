@@ -62,6 +62,13 @@ void Entity::SetRotation(const Quat& value, bool global) {
     UpdateTransformUnlessDeferred();
 }
 
+void Entity::RestoreRotation(const Quat& value, const Vec3& angles) {
+    if (isStatic) return;
+    quaternion = value;
+    rotation = angles;
+    UpdateTransformUnlessDeferred();
+}
+
 Vec3 Entity::GetRotation(bool global) const {
     return global && !parent.expired() ? matrix.GetRotation() : rotation;
 }

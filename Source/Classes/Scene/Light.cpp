@@ -152,6 +152,15 @@ bool Light::LoadRecord(const Json& entity) {
     return true;
 }
 
+bool Light::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
+    SaveRecord(record);
+    return Entity::Save(record, side, scene, flags);
+}
+
+bool Light::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
+    return LoadRecord(record) && Entity::Load(record, side, scene, flags);
+}
+
 void Light::CopyLightState(Light& target) const {
     target.SetDescriptor(descriptor);
     target.SetShadowMapSize(shadowMapSize);

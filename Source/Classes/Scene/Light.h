@@ -53,6 +53,9 @@ public:
     void SetRenderMask(unsigned mask) override;
     void UpdateBounds(int flags = BOUNDS_ALL) override;
 
+    bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
+    bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
+
     std::shared_ptr<Entity> CopyInto(std::shared_ptr<World> world, bool recursive = true, bool start = true) override;
     std::shared_ptr<Entity> InstantiateInto(std::shared_ptr<World> world, bool recursive = true,
                                             bool start = true) override;

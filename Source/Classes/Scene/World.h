@@ -93,6 +93,9 @@ public:
     /// Every live entity, in order of creation.
     std::vector<std::shared_ptr<Entity>> GetEntities() const { return entities.Lock(); }
 
+    /// Writes every entity, and the gravity, as a scene file. Takes SaveFlags.
+    bool Save(const WString& path, int flags = 0) const;
+
     /// The shown root entities whose recursive bounds touch `area`.
     std::vector<std::shared_ptr<Entity>> GetEntitiesInArea(const Aabb& area);
     void ForEachEntityInArea(const Aabb& area, const EntityCallback& callback,

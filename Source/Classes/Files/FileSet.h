@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Classes/Core/String.h"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace BrelkEngine {
+
+class Stream;
+
+/// The atomic save for files that belong together. Each is written in full under a temporary name, and none replaces
+/// an earlier file before Commit(). Destruction deletes what was not committed. Prints nothing.
+class FileSet {
+public:
+    FileSet() = default;
+    FileSet(const FileSet&) = delete;
+    ~FileSet();
+
+    /// False when the file cannot be written, or is in the set already; the caller then gives the set up.
+    bool Add(const WString& path, std::string_view bytes);
+    bool Add(const WString& path, std::span<const uint8_t> bytes);
+
+    /// `write` gets a stream that carries `path`.
+    bool Add(const WString& path, const std::function<bool(const std::shared_ptr<Stream>&)>& write);
+
+    /// Renames the files in the order of their adding.
+    bool Commit();
+
+private:
+    struct Entry {
+        std::string temporary;
+        std::string target;
+    };
+
+    std::vector<Entry> entries;
+};
+
+} // namespace BrelkEngine

@@ -1,0 +1,205 @@
+#include "Classes/Loaders/GLTFWriter.h"
+
+#include "Classes/Files/FileSet.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Stream.h"
+#include "Classes/Models/Model.h"
+
+namespace BrelkEngine {
+
+bool Entity::SaveGLTF(const WString& path, int) {
+    return Core::GLTFWriter(path).Write(*this);
+}
+
+namespace Core {
+namespace {
+
+constexpr uint32_t GLB_MAGIC = 0x46546C67, GLB_VERSION = 2, CHUNK_JSON = 0x4E4F534A, CHUNK_BIN = 0x004E4942;
+constexpr size_t GLB_HEADERS_SIZE = 28; // of the file and of its two chunks
+constexpr size_t ALIGNMENT = 4;
+constexpr int MODE_TRIANGLES = 4;
+constexpr const char* QUADS_EXTENSION = "BRELK_primitive_quads";
+
+size_t PaddingFor(size_t size) {
+    return (ALIGNMENT - size % ALIGNMENT) % ALIGNMENT;
+}
+
+void Align(MemWriter& out) {
+    out.Array(std::vector<uint8_t>(PaddingFor(out.GetSize())));
+}
+
+Vec3 Mirror(const Vec3& v) {
+    return {-v.x, v.y, v.z};
+}
+
+Json ToJson(const Vec3& v) {
+    return {v.x, v.y, v.z};
+}
+
+/// What Entity::LoadGLTFExtras() reads, and a little more.
+Json DescribeSettings(const Entity& entity) {
+    Json settings = {{"physicsMode", entity.GetPhysicsMode()},
+                     {"collisionType", entity.GetCollisionType()},
+                     {"navigationObstacle", entity.GetNavigationMode()},
+                     {"pickMode", entity.GetPickMode()},
+                     {"linearDamping", entity.GetDamping().x},
+                     {"angularDamping", entity.GetDamping().y},
+                     {"elasticity", entity.GetElasticity()},
+                     {"staticFriction", entity.GetFriction().x},
+                     {"kineticFriction", entity.GetFriction().y}};
+    if (const Vec4 c = entity.GetColor(); c != Vec4(1, 1, 1, 1)) settings["color"] = {c.x, c.y, c.z, c.w};
+    if (entity.GetMass() > 0) settings["mass"] = entity.GetMass();
+    if (entity.GetHidden()) settings["hidden"] = true;
+    if (!entity.GetShadows()) settings["shadows"] = false;
+    if (!entity.GetGravityMode()) settings["gravity"] = false;
+    return settings;
+}
+
+Json DescribeNode(const Entity& entity) {
+    Json node;
+    if (!entity.name.empty()) node["name"] = std::string(entity.name.ToUtf8());
+    if (entity.GetPosition() != Vec3()) node["translation"] = ToJson(Mirror(entity.GetPosition()));
+    if (const Quat q = entity.GetQuaternion(); entity.GetRotation() != Vec3()) node["rotation"] = {-q.x, q.y, q.z, q.w};
+    if (entity.GetScale() != Vec3(1, 1, 1)) node["scale"] = ToJson(entity.GetScale());
+    node["extras"]["brelk"] = DescribeSettings(entity);
+    return node;
+}
+
+/// Two triangles for each quad, whose first four indices are the quad again.
+std::vector<uint32_t> SplitQuads(const std::vector<uint32_t>& corners) {
+    std::vector<uint32_t> triangles;
+    for (size_t first = 0; first < corners.size(); first += MESH_QUADS)
+        for (const int corner : {0, 1, 2, 3, 0, 2}) triangles.push_back(corners[first + corner]);
+    return triangles;
+}
+
+} // namespace
+
+GLTFWriter::GLTFWriter(const WString& path) : path(path), binaryContainer(ExtractExt(path).Lower() == "glb") {}
+
+bool GLTFWriter::Write(const Entity& root) {
+    document["asset"] = {{"generator", "Brelk Engine glTF Exporter"}, {"version", "2.0"}};
+    document["scene"] = Add("scenes", {{"nodes", Json::array({AddNode(root)})}});
+    WriteMaterials();
+
+    const WString sidePath = StripExt(path) + ".bin";
+    if (buffer.GetSize() > 0) {
+        Json record = {{"byteLength", buffer.GetSize()}};
+        if (!binaryContainer) record["uri"] = std::string(StripDir(sidePath).ToUtf8());
+        Add("buffers", record);
+    }
+    std::string json = document.dump(1, '\t', false, Json::error_handler_t::replace);
+    if (binaryContainer) return WriteContainer(std::move(json));
+
+    FileSet files;
+    return (buffer.GetSize() == 0 || files.Add(sidePath, std::span(buffer.Data(), buffer.GetSize()))) &&
+           files.Add(path, json) && files.Commit();
+}
+
+bool GLTFWriter::WriteContainer(std::string json) {
+    json.insert(json.size() - 1, PaddingFor(json.size()), ' ');
+    Align(buffer);
+    const size_t total = GLB_HEADERS_SIZE + json.size() + buffer.GetSize();
+    if (total > UINT32_MAX) return false;
+
+    MemWriter head;
+    head.Array(std::array{GLB_MAGIC, GLB_VERSION, uint32_t(total), uint32_t(json.size()), CHUNK_JSON});
+    head.Array(json);
+    head.Array(std::array{uint32_t(buffer.GetSize()), CHUNK_BIN});
+    return SaveFile(path, [&](const std::shared_ptr<Stream>& out) {
+        return out->Write(head.Data(), head.GetSize()) == head.GetSize() &&
+               out->Write(buffer.Data(), buffer.GetSize()) == buffer.GetSize();
+    });
+}
+
+int GLTFWriter::Add(const char* array, Json record) {
+    document[array].push_back(std::move(record));
+    return static_cast<int>(document[array].size()) - 1;
+}
+
+void GLTFWriter::UseExtension(const char* name) {
+    Json& used = document["extensionsUsed"];
+    if (std::find(used.begin(), used.end(), name) == used.end()) used.push_back(name);
+}
+
+int GLTFWriter::AddNode(const Entity& entity) {
+    Json node = DescribeNode(entity);
+    if (const auto* model = dynamic_cast<const Model*>(&entity))
+        if (const auto mesh = AddMesh(*model)) node["mesh"] = *mesh;
+
+    const int index = Add("nodes", std::move(node));
+    for (const auto& kid : entity.GetKids()) {
+        const int child = AddNode(*kid);
+        document["nodes"][index]["children"].push_back(child);
+    }
+    return index;
+}
+
+int GLTFWriter::AddView(const void* data, size_t size) {
+    Align(buffer);
+    const int view = Add("bufferViews", {{"buffer", 0}, {"byteOffset", buffer.GetSize()}, {"byteLength", size}});
+    buffer.Write(data, size);
+    return view;
+}
+
+template <class T>
+int GLTFWriter::AddAccessor(const std::vector<T>& elements, GLTFComponentType componentType, const char* type) {
+    const int view = AddView(elements.data(), elements.size() * sizeof(T));
+    return Add("accessors",
+               {{"bufferView", view}, {"componentType", componentType}, {"count", elements.size()}, {"type", type}});
+}
+
+Json GLTFWriter::WriteAttributes(const Mesh& mesh) {
+    std::vector<Vec3> positions, normals;
+    std::vector<Vec2> texcoords;
+    Vec3 low = Mirror(mesh.vertices[0].position), high = low;
+    for (const Vertex& vertex : mesh.vertices) {
+        positions.push_back(Mirror(vertex.position));
+        normals.push_back(Mirror(vertex.normal.Normalize()));
+        texcoords.push_back(vertex.texcoords.xy());
+        low = Min(low, positions.back());
+        high = Max(high, positions.back());
+    }
+    const auto isUsed = []<class T>(const std::vector<T>& values) {
+        return std::ranges::count(values, T()) < std::ssize(values);
+    };
+
+    Json attributes = {{"POSITION", AddAccessor(positions, GLTF_FLOAT, "VEC3")}};
+    document["accessors"].back().update({{"min", ToJson(low)}, {"max", ToJson(high)}});
+    if (isUsed(normals)) attributes["NORMAL"] = AddAccessor(normals, GLTF_FLOAT, "VEC3");
+    if (isUsed(texcoords)) attributes["TEXCOORD_0"] = AddAccessor(texcoords, GLTF_FLOAT, "VEC2");
+    return attributes;
+}
+
+Json GLTFWriter::WritePrimitive(const Mesh& mesh, std::vector<uint32_t> corners) {
+    Json primitive = {{"mode", MODE_TRIANGLES}, {"attributes", WriteAttributes(mesh)}};
+    if (mesh.polygonPoints == MESH_QUADS) {
+        corners = SplitQuads(corners);
+        primitive["extensions"][QUADS_EXTENSION] = Json::object();
+        UseExtension(QUADS_EXTENSION);
+    }
+    primitive["indices"] =
+        mesh.vertices.size() > UINT16_MAX
+            ? AddAccessor(corners, GLTF_UNSIGNED_INT, "SCALAR")
+            : AddAccessor(std::vector<uint16_t>(corners.begin(), corners.end()), GLTF_UNSIGNED_SHORT, "SCALAR");
+
+    if (mesh.material) {
+        const auto index = std::ranges::find(materials, mesh.material) - materials.begin();
+        if (index == std::ssize(materials)) materials.push_back(mesh.material);
+        primitive["material"] = index;
+    }
+    return primitive;
+}
+
+std::optional<int> GLTFWriter::AddMesh(const Model& model) {
+    Json record;
+    for (const auto& mesh : model.lods[0]->meshes)
+        if (auto corners = GetMirroredCorners(*mesh); !corners.empty())
+            record["primitives"].push_back(WritePrimitive(*mesh, std::move(corners)));
+    if (record.is_null()) return std::nullopt;
+    if (!model.name.empty()) record["name"] = std::string(model.name.ToUtf8());
+    return Add("meshes", std::move(record));
+}
+
+} // namespace Core
+} // namespace BrelkEngine

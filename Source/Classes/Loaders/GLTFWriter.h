@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Classes/Core/Json.h"
+#include "Classes/Loaders/GLTFAccessor.h"
+#include "Classes/Loaders/WriterSupport.h"
+#include "PluginSDK/MemWriter.h"
+
+#include <nlohmann/json.hpp>
+
+#include <map>
+#include <memory>
+#include <optional>
+
+namespace BrelkEngine {
+class Entity;
+class Material;
+class Mesh;
+class Model;
+class Texture;
+} // namespace BrelkEngine
+
+namespace BrelkEngine::Core {
+
+/// One run of Entity::SaveGLTF(). X is mirrored on the way out. Skins and animations are not written.
+class GLTFWriter {
+public:
+    explicit GLTFWriter(const WString& path);
+
+    bool Write(const Entity& root);
+
+private:
+    // The Add functions append a record to one of the document's arrays, and give its index.
+
+    int Add(const char* array, Json record);
+    int AddNode(const Entity& entity);
+    std::optional<int> AddMesh(const Model& model);
+    Json WritePrimitive(const Mesh& mesh, std::vector<uint32_t> corners);
+    Json WriteAttributes(const Mesh& mesh);
+    int AddView(const void* data, size_t size);
+    template <class T>
+    int AddAccessor(const std::vector<T>& elements, GLTFComponentType componentType, const char* type);
+    void UseExtension(const char* name);
+    bool WriteContainer(std::string json);
+
+    // GLTFWriterMaterials.cpp. They give nothing for an image that cannot be written.
+
+    void WriteMaterials();
+    int AddMaterial(const Material& material);
+    std::optional<int> AddTexture(const Texture& texture, int slot);
+    std::optional<Json> EmbedImage(const Texture& texture);
+    std::optional<Json> WriteImageFile(const Texture& texture, int slot);
+    std::optional<Json> CopyImageFile(const WString& source);
+
+    /// The file in the output folder that stands for `source` with that extension; no other source gets it.
+    WString ChooseImagePath(const WString& source, const WString& extension);
+
+    const WString path;
+    const bool binaryContainer;
+    Json document;
+    MemWriter buffer;
+    std::vector<std::shared_ptr<Material>> materials; // by the index that the primitives were given
+    std::map<const Texture*, std::optional<int>> textures;
+    std::map<std::pair<WString, WString>, WString> imageNames;
+    UniqueNames usedImageNames;
+};
+
+} // namespace BrelkEngine::Core

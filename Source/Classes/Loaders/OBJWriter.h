@@ -1,0 +1,15 @@
+#pragma once
+
+#include "Classes/Core/String.h"
+
+namespace BrelkEngine {
+class Model;
+}
+
+namespace BrelkEngine::Core {
+
+/// Writes the finest level of a model and its descendants, merged in the model's own space. Materials go to an MTL
+/// file of the same name, and their base and normal textures are copied beside it.
+bool WriteOBJ(Model& model, const WString& path);
+
+} // namespace BrelkEngine::Core

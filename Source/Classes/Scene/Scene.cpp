@@ -1,0 +1,343 @@
+#include "Classes/Scene/Scene.h"
+
+#include "Classes/Files/AssetLoading.h"
+#include "Classes/Files/BufferStream.h"
+#include "Classes/Files/FileSet.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Models/Model.h"
+#include "Classes/Physics/Collider.h"
+#include "Classes/Scene/Actors/ActorBase.h"
+#include "Classes/Scene/Camera.h"
+#include "Classes/Scene/Light.h"
+#include "Classes/Scene/Pivot.h"
+#include "Classes/Scene/World.h"
+#include "Classes/Scripting/LuaJson.h"
+
+#include <nlohmann/json.hpp>
+
+#include <unordered_set>
+
+namespace BrelkEngine {
+namespace {
+
+using EntityList = std::vector<std::shared_ptr<Entity>>;
+
+constexpr std::pair<const char*, LightKind> LIGHT_KEYS[] = {{"boxLight", LIGHT_BOX},
+                                                            {"spotLight", LIGHT_SPOT},
+                                                            {"directionalLight", LIGHT_DIRECTIONAL},
+                                                            {"pointLight", LIGHT_POINT}};
+
+WString SidePath(const WString& path) {
+    return StripExt(path) + ".bin";
+}
+
+WString WithoutAppDir(const WString& path) {
+    const WString prefix = AppDir() + "/";
+    return path.StartsWith(prefix) ? path.Mid(prefix.GetSize()) : path;
+}
+
+/// Depth first. The lists are copied, since a script may change them.
+void VisitTrees(const EntityList trees, const std::function<void(const std::shared_ptr<Entity>&)>& visit) {
+    for (const auto& entity : trees) {
+        if (!entity) continue;
+        visit(entity);
+        VisitTrees(entity->GetKids(), visit);
+    }
+}
+
+/// Leaves out the entities that are written as part of another one of the list.
+EntityList TopLevel(const EntityList& entities) {
+    const std::unordered_set listed(entities.begin(), entities.end());
+    EntityList result;
+    for (const auto& entity : entities) {
+        if (!entity) continue;
+        auto above = entity->GetParent();
+        while (above && !listed.contains(above)) above = above->GetParent();
+        if (!above) result.push_back(entity);
+    }
+    return result;
+}
+
+std::shared_ptr<Entity> CreateEntity(const std::shared_ptr<World>& world, const Json& record, int flags) {
+    if (const Json& model = Member(record, "model"); model.is_object()) {
+        const WString path = Core::JsonToScenePath(Member(model, "path"));
+        return path.empty() ? CreateModel(world) : LoadModel(world, path, flags);
+    }
+    if (Member(record, "camera").is_object()) return CreateCamera(world);
+    for (const auto& [key, kind] : LIGHT_KEYS)
+        if (Member(record, key).is_object()) return CreateLight(world, kind);
+    return CreatePivot(world);
+}
+
+bool IsInside(std::shared_ptr<Entity> entity, const std::shared_ptr<Entity>& tree) {
+    while (entity && entity != tree) entity = entity->GetParent();
+    return entity != nullptr;
+}
+
+/// Runs an action at the end of a scope, however that is left.
+template <class Action>
+struct AtExit {
+    ~AtExit() { action(); }
+    Action action;
+};
+template <class Action>
+AtExit(Action) -> AtExit<Action>;
+
+} // namespace
+
+Json Core::ScenePathToJson(const WString& path) {
+    const WString onDisk = IsUrl(path) || FileType(path, false) == FILE_FILE ? WString() : FixPathCase(path);
+    return WStringToJson(WithoutAppDir(onDisk.empty() ? path : onDisk));
+}
+
+WString Core::JsonToScenePath(const Json& value) {
+    const WString path = CleanPath(JsonToWString(value));
+    return path.empty() || IsAbsolutePath(path) || FileType(path) == FILE_FILE ? path : FindProgramData(path);
+}
+
+Scene::Scene() : document(std::make_unique<Json>()) {}
+
+Scene::~Scene() = default;
+
+int Scene::AddEntity(const std::shared_ptr<Entity>& entity) {
+    const auto index = std::ranges::find(entities, entity) - entities.begin();
+    if (index == std::ssize(entities)) entities.push_back(entity);
+    return static_cast<int>(index);
+}
+
+std::shared_ptr<Entity> Scene::FindByUuid(const std::string& uuid) const {
+    const auto found = entitiesByUuid.find(uuid);
+    return found == entitiesByUuid.end() ? nullptr : found->second.lock();
+}
+
+void Scene::Register(const std::shared_ptr<Entity>& entity, const std::string& uuid) {
+    entity->SetUuid(uuid);
+    entitiesByUuid[uuid] = entity;
+}
+
+void Scene::DeferLuaState(const std::shared_ptr<Entity>& entity, const Json& fields) {
+    luaStates[entity] = &fields;
+}
+
+void Scene::LoadMaterials(const Json& records, int flags) {
+    materials = {};
+    if (!records.is_array()) return;
+    for (const Json& record : records) {
+        auto material = CreateMaterial();
+        try {
+            if (!record.is_object() || !material->Load(record, flags, {})) material = nullptr;
+        } catch (const ReportedError&) { // a setter refused a value, and has said so
+            material = nullptr;
+        }
+        materials.Append(material);
+    }
+}
+
+void Scene::LoadMeshes(const Json& records, const std::shared_ptr<Stream>& side, int flags) {
+    meshes = {};
+    if (!records.is_array()) return;
+    for (const Json& record : records) {
+        auto mesh = CreateMesh(ValueOr(Member(record, "polygonVertices"), MESH_TRIANGLES));
+        if (mesh && !mesh->Load(record, side, *this)) mesh = nullptr;
+        const int position = meshes.Append(mesh);
+        if (!mesh && !(flags & LOAD_QUIET)) Print("Error: Failed to load mesh " + String(position) + " of the scene.");
+    }
+}
+
+void Scene::LoadColliders(const Json& records, const std::shared_ptr<Stream>& side, int flags) {
+    colliders = {};
+    if (!records.is_array()) return;
+    for (const Json& record : records) {
+        const auto collider = std::make_shared<Collider>();
+        colliders.Append(collider->ReadJson(record, side, flags) ? collider : nullptr);
+    }
+}
+
+bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const std::shared_ptr<Stream>& side,
+                 int flags) {
+    const Json& contents = Member(source, "scene");
+    if (!contents.is_object()) return true;
+    const Json& records = Member(contents, "entities");
+    if (!records.is_array()) return false;
+
+    const AtExit forget{[this] { luaStates.clear(); }};
+    LoadMaterials(Member(contents, "materials"), flags);
+    LoadMeshes(Member(contents, "meshes"), side, flags);
+    LoadColliders(Member(contents, "colliders"), side, flags);
+    for (const Json& record : records)
+        if (auto entity = LoadEntity(world, record, side, *this, flags)) entities.push_back(std::move(entity));
+
+    VisitTrees(entities, [](const auto& entity) {
+        entity->CallScriptMethod("Start");
+        if (const auto actor = entity->GetActor()) actor->Start();
+    });
+    RestoreScripts();
+    return true;
+}
+
+void Scene::RestoreLuaState(const std::shared_ptr<Entity>& entity) {
+    if (const auto state = luaStates.find(entity); state != luaStates.end())
+        JsonToLuaTable(*state->second, entity, [this](const std::string& uuid) { return FindByUuid(uuid); });
+}
+
+void Scene::CallLoad(const std::shared_ptr<Entity>& entity) {
+    if (luaStates.contains(entity)) entity->CallScriptMethod("Load");
+    if (const auto actor = entity->GetActor()) actor->Load(entity->attachedJson ? *entity->attachedJson : Json());
+}
+
+void Scene::RestoreScripts() {
+    const EntityList trees = TopLevel(entities);
+    VisitTrees(trees, [this](const auto& entity) { RestoreLuaState(entity); });
+    VisitTrees(trees, [this](const auto& entity) { CallLoad(entity); });
+}
+
+bool Scene::Reload(const WString& filePath, int flags) {
+    const auto stream = ReadFile(filePath);
+    return stream && Reload(stream, ReadFile(SidePath(filePath)), flags);
+}
+
+bool Scene::Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags) {
+    const Json source = LoadJson(stream);
+    const Json& contents = Member(source, "scene");
+    const Json& records = Member(contents, "entities");
+    if (!records.is_array()) return false;
+
+    std::map<std::string, std::shared_ptr<Entity>> topLevel;
+    for (const auto& entity : entities)
+        if (entity) topLevel.try_emplace(entity->GetUuid(), entity);
+    VisitTrees(entities, [this](const auto& entity) { Register(entity, entity->GetUuid()); });
+
+    // The records' positions refer to this file's tables, which a save since the load may have reordered.
+    const AtExit forget{[this] { luaStates.clear(); }};
+    LoadColliders(Member(contents, "colliders"), side, flags);
+    for (const Json& record : records) {
+        const auto match = topLevel.find(String(JsonToWString(Member(record, "uuid"))));
+        if (match != topLevel.end() && !match->second->Load(record, side, *this, flags | LOAD_REUSE_ENTITIES))
+            return false;
+    }
+    RestoreScripts();
+    return true;
+}
+
+template <class T, class Write>
+int Scene::AddToTable(SceneTable<T>& table, const char* key, const std::shared_ptr<T>& object, Write write) {
+    if (!object) return 0;
+    if (const int position = table.Find(object)) return position;
+    Json record = Json::object();
+    if (!write(record)) return 0;
+    (*document)["scene"][key].push_back(std::move(record));
+    return table.Append(object);
+}
+
+int Scene::AddCollider(const std::shared_ptr<Collider>& collider, const std::shared_ptr<Stream>& side, int flags) {
+    return AddToTable(colliders, "colliders", collider,
+                      [&](Json& record) { return collider->WriteJson(record, side, flags); });
+}
+
+int Scene::AddMesh(const std::shared_ptr<Mesh>& mesh, const std::shared_ptr<Stream>& side, int) {
+    return AddToTable(meshes, "meshes", mesh, [&](Json& record) { return mesh->Save(record, side, *this); });
+}
+
+int Scene::AddMaterial(const std::shared_ptr<Material>& material) {
+    return AddToTable(materials, "materials", material, [&](Json& record) {
+        material->Save(record, WString());
+        return true;
+    });
+}
+
+Json Scene::ReferTo(const std::shared_ptr<Material>& material) {
+    if (material && !material->GetPath().empty()) return WStringToJson(WithoutAppDir(material->GetPath()));
+    return AddMaterial(material);
+}
+
+std::shared_ptr<Material> Scene::ResolveMaterial(const Json& reference) const {
+    if (const WString file = Core::JsonToScenePath(reference); !file.empty()) return LoadMaterial(file);
+    return materials.Get(ValueOr(reference, 0));
+}
+
+bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {
+    if (!document->is_object()) *document = Json::object();
+    Json& contents = (*document)["scene"];
+    if (!contents.is_object()) contents = Json::object();
+
+    // The old entries hold offsets into the old side file.
+    for (const char* key : {"colliders", "materials", "meshes"}) contents.erase(key);
+    colliders = {};
+    materials = {};
+    meshes = {};
+
+    contents["base"] = WStringToJson(WithoutAppDir(path));
+    Json& records = contents["entities"] = Json::array();
+    return std::ranges::all_of(TopLevel(entities), [&](const auto& entity) {
+        return entity->Save(records.emplace_back(Json::object()), side, *this, flags);
+    });
+}
+
+bool Scene::Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags) {
+    if (!stream || !WriteEntities(side, flags)) return false;
+    // A script's text need not be UTF-8.
+    const std::string text = document->dump(1, '\t', false, Json::error_handler_t::replace);
+    return stream->Write(text.data(), text.size()) == text.size();
+}
+
+bool Scene::Save(const WString& filePath, int flags) {
+    const WString target = AbsolutePath(filePath), sidePath = SidePath(target);
+    Print("Saving scene \"" + WithoutAppDir(target) + "\"...");
+
+    const auto side = flags & SAVE_ASCII ? nullptr : CreateBufferStream();
+    FileSet files;
+    const bool saved = files.Add(target, [&](const std::shared_ptr<Stream>& out) { return Save(out, side, flags); }) &&
+                       (!side || files.Add(sidePath, side->GetBuffer()->Bytes())) && files.Commit();
+    if (!saved) Print("Error: Failed to save scene.");
+    if (saved && !side && sidePath != target) DeleteFile(sidePath);
+    return saved;
+}
+
+bool World::Save(const WString& path, int flags) const {
+    Scene scene;
+    scene.entities = GetEntities();
+    std::erase_if(scene.entities, [](const auto& entity) { return entity->GetParent() != nullptr; });
+    scene.GetDocument()["worldSettings"]["gravity"] = {gravity.x, gravity.y, gravity.z};
+    return scene.Save(path, flags);
+}
+
+std::shared_ptr<Entity> LoadEntity(const std::shared_ptr<World>& world, const Json& record,
+                                   const std::shared_ptr<Stream>& side, Scene& scene, int flags,
+                                   const std::shared_ptr<Entity>& parent) {
+    if (!record.is_object()) return nullptr;
+    const Json& uuid = Member(record, "uuid");
+    const bool reuse = flags & LOAD_REUSE_ENTITIES;
+    if (reuse && !uuid.is_string()) return nullptr;
+
+    const auto entity = reuse ? scene.FindByUuid(uuid.get<std::string>()) : CreateEntity(world, record, flags);
+    if (!entity || IsInside(parent, entity)) return nullptr;
+    if (uuid.is_string()) scene.Register(entity, uuid.get<std::string>());
+    if (parent) entity->SetParent(parent, false);
+    if (entity->Load(record, side, scene, flags)) return entity;
+    if (!reuse) entity->Remove();
+    return nullptr;
+}
+
+std::shared_ptr<Scene> LoadScene(const std::shared_ptr<World>& world, const std::shared_ptr<Stream>& stream,
+                                 const std::shared_ptr<Stream>& side, int flags) {
+    auto scene = std::make_shared<Scene>();
+    const Json& document = scene->GetDocument() = LoadJson(stream);
+    return document.is_object() && scene->Load(world, document, side, flags) ? scene : nullptr;
+}
+
+std::shared_ptr<Scene> Core::ReadSceneFile(const std::shared_ptr<World>& world, const std::shared_ptr<Stream>& stream,
+                                           const WString& path, int flags) {
+    return LoadScene(world, stream, ReadFile(SidePath(path)), flags);
+}
+
+std::shared_ptr<Scene> LoadScene(const std::shared_ptr<World>& world, const WString& path, int flags) {
+    const WString file = AbsolutePath(path);
+    Print("Loading scene " + ShownPath(file));
+    const auto stream = ReadFile(file);
+    auto scene = stream ? Core::ReadSceneFile(world, stream, file, flags) : nullptr;
+    if (!scene) Print("Error: Failed to load scene " + ShownPath(file));
+    return scene;
+}
+
+} // namespace BrelkEngine
