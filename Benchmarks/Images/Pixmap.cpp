@@ -1,33 +1,16 @@
 #include "Tests/Images/Support/ImageFixtures.h"
+#include "Tests/Support/CompareSpeeds.h"
 
 #include <benchmark/benchmark.h>
-#include <chrono>
 #include <png.h>
 
 namespace BrelkEngine::Testing {
 namespace {
 
-/// Alternates the two jobs, so that both meet the same load, and reports the ratio of their best times.
-template <class Ours, class Baseline>
-void Compare(benchmark::State& state, Ours ours, Baseline baseline) {
-    const auto time = [](auto& job) {
-        const auto start = std::chrono::steady_clock::now();
-        job();
-        benchmark::ClobberMemory();
-        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-    };
-    double bestOurs = INFINITY, bestBaseline = INFINITY;
-    for (auto _ : state) {
-        bestOurs = Min(bestOurs, time(ours));
-        bestBaseline = Min(bestBaseline, time(baseline));
-    }
-    state.counters["ratio"] = bestOurs / bestBaseline;
-}
-
 /// The aim is a ratio of at most 3.
 void SwapChannelsAgainstMemcpy(benchmark::State& state) {
     const auto source = MakeNoise(4096, 4096, TEXTURE_RGBA), destination = CreatePixmap(source->size, TEXTURE_BGRA);
-    Compare(
+    CompareSpeeds(
         state, [&] { source->Convert(TEXTURE_BGRA, destination); },
         [&] { std::memcpy(destination->Data(), source->Data(), source->pixels->GetSize()); });
 }
@@ -49,7 +32,7 @@ void LoadPngAgainstLibpng(benchmark::State& state) {
     const auto withEngine = [&] {
         if (!LoadPixmap(CreateBufferStream(file))) state.SkipWithError("the image did not load");
     };
-    Compare(state, withEngine, withLibpng);
+    CompareSpeeds(state, withEngine, withLibpng);
 }
 BENCHMARK(LoadPngAgainstLibpng)->Unit(benchmark::kMillisecond)->Iterations(20);
 

@@ -49,5 +49,27 @@ TEST(GuiScripts, CountItemsFromOneAndReportMisuse) {
     )"));
 }
 
+TEST(GuiScripts, MakeEveryKindOfWidget) {
+    const FakeDesktop desktop;
+    EXPECT_TRUE(RunLua(R"(
+        local window = CreateWindow("", 0, 0, 300, 200, nil, WINDOW_HIDDEN)
+        local root = CreateInterface(window):GetWidgetAtPoint(0, 0)
+        for _, kind in ipairs{"ComboBox", "ListBox", "ProgressBar", "Slider", "Tabber", "TextArea", "TreeView"} do
+            local widget = _G["Create" .. kind](1, 2, 80, 40, root)
+            assert(widget:GetParent() == root and widget:GetSize().x == 80 and widget.style == 0, kind)
+            assert(_G[kind == "Tabber" and "Tabberlass" or kind .. "Class"], kind)
+            assert(_G["Create" .. kind](1, 2, 80, 40, nil) == nil, kind)
+        end
+        assert(CreateTextField(0, 0, 80, 20, root).style == 24 and CreateComboBox(0, 0, 80, 20, root, 5).style == 0)
+
+        local bar = CreateSlider(0, 0, 16, 90, root, SLIDER_SCROLLBAR + SLIDER_VERTICAL)
+        bar:SetRange(10, 100)
+        bar:SetValue(95)
+        assert(bar:GetValue() == 90)
+        local entry = CreateMenu("Open", CreateMenu("File", CreateMenu("", root)))
+        assert(root:FindChild("open") == entry)
+    )"));
+}
+
 } // namespace
 } // namespace BrelkEngine::Testing

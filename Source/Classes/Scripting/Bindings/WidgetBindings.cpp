@@ -2,8 +2,17 @@
 #include "Classes/Core/Report.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Widgets/Button.h"
+#include "Classes/GUI/Widgets/ComboBox.h"
 #include "Classes/GUI/Widgets/Label.h"
+#include "Classes/GUI/Widgets/ListBox.h"
+#include "Classes/GUI/Widgets/Menu.h"
 #include "Classes/GUI/Widgets/Panel.h"
+#include "Classes/GUI/Widgets/ProgressBar.h"
+#include "Classes/GUI/Widgets/Slider.h"
+#include "Classes/GUI/Widgets/Tabber.h"
+#include "Classes/GUI/Widgets/TextArea.h"
+#include "Classes/GUI/Widgets/TextField.h"
+#include "Classes/GUI/Widgets/TreeView.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Images/Font.h"
 #include "Classes/Images/Pixmap.h"
@@ -139,8 +148,76 @@ std::shared_ptr<Label> MakeLabel(const WString& text, int x, int y, int width, i
     return CreateLabel(text, x, y, width, height, Cast<Widget>(parent), style);
 }
 
-std::shared_ptr<Panel> MakePanel(int x, int y, int width, int height, std::shared_ptr<Object> parent, int style) {
-    return CreatePanel(x, y, width, height, Cast<Widget>(parent), style);
+std::shared_ptr<Menu> MakeMenu(const WString& text, std::shared_ptr<Object> parent, int style) {
+    return CreateMenu(text, Cast<Widget>(parent), style);
+}
+
+std::shared_ptr<ComboBox> MakeComboBox(int x, int y, int width, int height, std::shared_ptr<Object> parent, int) {
+    return CreateComboBox(x, y, width, height, Cast<Widget>(parent));
+}
+
+/// A factory without a text, for which any object may stand as the parent.
+template <auto CREATE>
+auto Make(int x, int y, int width, int height, std::shared_ptr<Object> parent, int style) {
+    return CREATE(x, y, width, height, Cast<Widget>(parent), style);
+}
+
+void BindChoosers() {
+    Class<ComboBox, Widget>("ComboBoxClass");
+    Function("CreateComboBox", &MakeComboBox, 0);
+
+    Class<ListBox, Widget>("ListBoxClass");
+    Function("CreateListBox", &Make<CreateListBox>, LISTBOX_DEFAULT);
+    Constants({BRELK_CONSTANT(LISTBOX_DEFAULT), BRELK_CONSTANT(LISTBOX_MULTISELECT)});
+
+    Class<Menu, Widget>("MenuClass");
+    Function("CreateMenu", &MakeMenu, MENU_DEFAULT);
+    Constants({BRELK_CONSTANT(MENU_DEFAULT)});
+
+    // The table's odd name is the one that scripts know it by.
+    Class<Tabber, Widget>("Tabberlass");
+    Function("CreateTabber", &Make<CreateTabber>, TABBER_DEFAULT);
+    Constants({BRELK_CONSTANT(TABBER_DEFAULT)});
+
+    Class<TreeView, Widget>("TreeViewClass");
+    Function("CreateTreeView", &Make<CreateTreeView>, TREEVIEW_DEFAULT);
+    Constants({
+        BRELK_CONSTANT(TREEVIEW_DEFAULT),
+        BRELK_CONSTANT(TREEVIEW_MULTISELECT),
+        BRELK_CONSTANT(TREEVIEW_DRAGANDDROP),
+        BRELK_CONSTANT(TREEVIEW_SORT),
+        BRELK_CONSTANT(TREEVIEW_DRAGINSERT),
+    });
+}
+
+void BindValueWidgets() {
+    Class<ProgressBar, Widget>("ProgressBarClass");
+    Function("CreateProgressBar", &Make<CreateProgressBar>, PROGRESSBAR_DEFAULT);
+    Constants({BRELK_CONSTANT(PROGRESSBAR_DEFAULT)});
+
+    Class<Slider, Widget>("SliderClass");
+    Function("CreateSlider", &Make<CreateSlider>, SLIDER_DEFAULT);
+    Constants({
+        BRELK_CONSTANT(SLIDER_DEFAULT),
+        BRELK_CONSTANT(SLIDER_TRACKBAR),
+        BRELK_CONSTANT(SLIDER_SCROLLBAR),
+        BRELK_CONSTANT(SLIDER_STEPPER),
+        BRELK_CONSTANT(SLIDER_HORIZONTAL),
+        BRELK_CONSTANT(SLIDER_VERTICAL),
+    });
+
+    Class<TextArea, Widget>("TextAreaClass");
+    Function("CreateTextArea", &Make<CreateTextArea>, TEXTAREA_DEFAULT);
+    Constants({BRELK_CONSTANT(TEXTAREA_DEFAULT), BRELK_CONSTANT(TEXTAREA_WORDWRAP)});
+
+    Class<TextField, Widget>("TextFieldClass");
+    Function("CreateTextField", &Make<CreateTextField>, TEXTFIELD_DEFAULT);
+    Constants({
+        BRELK_CONSTANT(TEXTFIELD_DEFAULT),
+        BRELK_CONSTANT(TEXTFIELD_READONLY),
+        BRELK_CONSTANT(TEXTFIELD_READ_ONLY),
+        BRELK_CONSTANT(TEXTFIELD_PASSWORD),
+    });
 }
 
 } // namespace
@@ -149,6 +226,8 @@ void BindWidgets() {
     BindBlock();
     BindWidget();
     BindInterface();
+    BindChoosers();
+    BindValueWidgets();
 
     Class<Button, Widget>("ButtonClass");
     Function("CreateButton", &MakeButton, BUTTON_DEFAULT);
@@ -176,7 +255,7 @@ void BindWidgets() {
     });
 
     Class<Panel, Widget>("PanelClass");
-    Function("CreatePanel", &MakePanel, PANEL_DEFAULT);
+    Function("CreatePanel", &Make<CreatePanel>, PANEL_DEFAULT);
     Constants({
         BRELK_CONSTANT(PANEL_DEFAULT),
         BRELK_CONSTANT(PANEL_BORDER),

@@ -1,0 +1,135 @@
+#include "Classes/GUI/Widgets/TextArea.h"
+#include "Classes/GUI/Widgets/TextField.h"
+#include "Tests/GUI/Support/WidgetTest.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class TextFields : public WidgetTest {
+protected:
+    std::shared_ptr<TextField> Focused(const WString& text, int style = TEXTFIELD_DEFAULT) {
+        auto field = CreateTextField(0, 0, 200, 24, root, style);
+        field->SetText(text);
+        field->Activate();
+        return field;
+    }
+
+    int XOf(const WString& prefix) const { return 4 + ui->GetTextWidth(nullptr, 1, prefix); }
+};
+
+TEST_F(TextFields, EditWholeCharactersAndUndoStepByStep) {
+    const auto field = Focused("old");
+    Type("a😀b");
+    Key(KEY_LEFT);
+    Type("\b");
+    EXPECT_EQ(field->GetText(), "ab");
+    Type("\x7f");
+    for (const char* expected : {"a", "ab", "a😀b", "a😀", "a", "old", "", ""}) {
+        EXPECT_EQ(field->GetText(), expected);
+        Type("\x1a");
+    }
+}
+
+TEST_F(TextFields, ReportAsTheirStyleSays) {
+    const struct {
+        int style, afterTyping, afterEnter;
+    } cases[] = {{24, 0, 1}, {16, 0, 1}, {28, 2, 2}, {0, 0, 0}, {9, 0, 0}};
+    for (const auto& [style, afterTyping, afterEnter] : cases) {
+        EventLog log(Focused("", style));
+        Type("\bab");
+        EXPECT_EQ(log.Count(EVENT_WIDGETACTION), afterTyping) << style;
+        Key(KEY_ENTER);
+        EXPECT_EQ(log.Count(EVENT_WIDGETACTION), afterEnter) << style;
+        EXPECT_EQ(ui->GetFocus(), nullptr);
+    }
+}
+
+TEST_F(TextFields, GuardPasswordsAndReadOnlyText) {
+    const auto password = Focused("pw", TEXTFIELD_PASSWORD);
+    desktop.clipboard = "a\r\nb";
+    Type("\x03\x18\x16");
+    EXPECT_EQ(password->GetText(), "a  b");
+    EXPECT_THAT(ShownTexts(password), ElementsAre("••••"));
+
+    const auto fixed = Focused("keep", TEXTFIELD_READONLY);
+    Type("x\b\x16\x18\x1a\x03");
+    EXPECT_EQ(fixed->GetText(), "keep");
+    EXPECT_EQ(desktop.clipboard, "keep");
+}
+
+TEST_F(TextFields, SelectByMouseAndKeys) {
+    const auto field = Focused("one two.three");
+    Click(XOf("one tw"), 10, MOUSE_LEFT, 2);
+    EXPECT_EQ(field->GetText(true), "two");
+    Click(1, 10, MOUSE_LEFT, 2);
+    EXPECT_EQ(field->GetText(true), "one");
+    Press(XOf("one t"), 10);
+    Release(390, 100);
+    EXPECT_EQ(field->GetText(true), "wo.three");
+    HoldKey(KEY_SHIFT);
+    Key(KEY_LEFT);
+    EXPECT_EQ(field->GetText(true), "wo.thre");
+
+    field->SetText("o\r\nn");
+    Type("e");
+    EXPECT_EQ(field->GetText(), "one");
+}
+
+TEST_F(TextFields, ForgetModifiersThatAreReleasedElsewhere) {
+    const auto field = Focused("text");
+    HoldKey(KEY_CONTROL);
+    ui->SetFocus(nullptr);
+    HoldKey(KEY_CONTROL, false);
+    field->Activate();
+    Key(KEY_RIGHT);
+    Key(KEY_A);
+    Type("a");
+    EXPECT_EQ(field->GetText(), "texta");
+}
+
+TEST_F(TextFields, KeepTheCaretInView) {
+    const auto field = Focused("");
+    Type(WString(100, u'm'));
+    EXPECT_EQ(Pixel(196, 12), 0xFFFFFFu);
+    field->SetText("m");
+    EXPECT_EQ(Pixel(XOf("m"), 12), 0xFFFFFFu);
+}
+
+using TextAreas = WidgetTest;
+
+TEST_F(TextAreas, WrapTheSameWhetherSetOrAppended) {
+    const auto whole = CreateTextArea(0, 0, 120, 60, root, TEXTAREA_WORDWRAP);
+    const auto pieces = CreateTextArea(200, 0, 120, 60, root, TEXTAREA_WORDWRAP);
+    for (const char* piece :
+         {"several words that do not ", "fit on one row\r", "\n\nUnbreakableAndFarTooLongAWord ", "end\n"})
+        pieces->AddText(piece);
+    whole->SetText("several words that do not fit on one row\r\n\nUnbreakableAndFarTooLongAWord end\n");
+    EXPECT_EQ(pieces->GetText(), whole->GetText());
+    EXPECT_EQ(ShownTexts(pieces).back(), "end");
+    EXPECT_NE(ShownTexts(whole).back(), "end");
+    for (const String& row : ShownTexts(whole))
+        EXPECT_TRUE(!row.Contains(" ") || ui->GetTextWidth(nullptr, 1, row) < 120 - 16) << row;
+    Wheel(10, 10, 10);
+    EXPECT_EQ(ShownTexts(whole), ShownTexts(pieces));
+
+    whole->SetShape(0, 0, 400, 300);
+    EXPECT_THAT(ShownTexts(whole),
+                ElementsAre("several words that do not fit on one row", "", "UnbreakableAndFarTooLongAWord end"));
+}
+
+TEST_F(TextAreas, ScrollSidewaysWithoutWrapping) {
+    const auto area = CreateTextArea(0, 0, 120, 60, root);
+    const auto bar = area->GetKids()[0];
+    area->SetText(WString(80, u'm'));
+    Wheel(10, 10, 1);
+    EXPECT_EQ(bar->GetValue(), 3);
+    area->SetText("");
+    EXPECT_TRUE(bar->GetHidden());
+    EXPECT_THAT(ShownTexts(area), IsEmpty());
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing
