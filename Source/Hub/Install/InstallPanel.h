@@ -70,7 +70,7 @@ private:
     std::shared_ptr<Thread> updateThread;
     std::shared_ptr<Timer> progressTimer;
 
-    /// Set while an update is being completed, when message boxes may let timer ticks through.
+    /// Set while an update or a removal is being completed, when message boxes may let timer ticks through.
     bool finishing = false;
 };
 

@@ -1,0 +1,20 @@
+#include "Hub/FileIcon.h"
+
+#include "Classes/Files/Buffer.h"
+#include "Classes/Files/DiskPath.h"
+#include "Classes/Images/Pixmap.h"
+#include "Platform/Desktop/FileIcons.h"
+
+#include <cstring>
+
+namespace BrelkEngine::Hub {
+
+std::shared_ptr<Pixmap> GetFileIcon(const WString& path, int size) {
+    const auto image = size > 0 ? Desktop::LoadFileIcon(DiskPath(path), size) : std::nullopt;
+    if (!image) return nullptr;
+    auto pixmap = CreatePixmap(image->width, image->height, TEXTURE_RGBA);
+    std::memcpy(pixmap->pixels->Data(), image->rgba.data(), image->rgba.size());
+    return pixmap;
+}
+
+} // namespace BrelkEngine::Hub

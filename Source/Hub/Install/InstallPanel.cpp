@@ -1,0 +1,198 @@
+#include "Hub/Install/InstallPanel.h"
+
+#include "Classes/Core/Thread.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/Timer.h"
+#include "Classes/GUI/Window.h"
+#include "Hub/Client.h"
+#include "Hub/ClientSettings.h"
+#include "Hub/Install/Installation.h"
+#include "Hub/Launcher.h"
+#include "Hub/Pages/SidePanel.h"
+#include "Hub/Projects/ProjectsPanel.h"
+#include "Hub/Style.h"
+#include "Hub/UserData.h"
+
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine::Hub {
+
+namespace {
+
+constexpr int CHECK_MILLISECONDS = 3000, POLL_MILLISECONDS = 60000;
+constexpr int MARGIN = 100, CHANNEL_Y = 160, BUTTON_Y = 200, BUTTON_WIDTH = 110, BUTTON_HEIGHT = 32, BUTTON_GAP = 8;
+
+/// What the background query hands back.
+struct ChannelList : Object {
+    std::optional<std::vector<ChannelRecord>> channels;
+};
+
+std::shared_ptr<Button> AddButton(const WString& text, const std::shared_ptr<Widget>& parent) {
+    return CreateButton(text, 0, BUTTON_Y, BUTTON_WIDTH, BUTTON_HEIGHT, parent);
+}
+
+} // namespace
+
+InstallPanel::~InstallPanel() {
+    StopWorker();
+}
+
+void InstallPanel::BuildUI(int, int, int width, int height, const std::shared_ptr<Widget>& parent) {
+    rootPanel = CreatePage(0, 0, width, height, parent, TRANSPARENT_COLOR);
+    BuildInstallForm();
+    BuildInstalledPanel();
+    ShowProgress(false);
+    rootPanel->Hide();
+
+    checkTimer = CreateTimer(CHECK_MILLISECONDS);
+    pollTimer = CreateTimer(POLL_MILLISECONDS);
+    Listen(EVENT_QUIT, nullptr);
+    Listen(EVENT_WINDOWSIZE, MainWindow);
+    for (const auto& timer : {checkTimer, pollTimer}) Listen(EVENT_TIMERTICK, timer);
+    for (const auto& button : {installButton, updateButton, uninstallButton, cancelButton})
+        Listen(EVENT_WIDGETACTION, button);
+    QueryChannels();
+}
+
+void InstallPanel::BuildInstallForm() {
+    CreatePageTitle("Updates", rootPanel);
+    CreateLabel("Channel:", MARGIN, 130, 300, 28, rootPanel);
+    channelBox = CreateComboBox(MARGIN, CHANNEL_Y, rootPanel->GetSize().x - 2 * MARGIN, 28, rootPanel);
+    channelBox->SetLayout(1, 1, 1, 0);
+    installButton = AddButton("Install", rootPanel);
+}
+
+void InstallPanel::BuildInstalledPanel() {
+    installedPanel = CreatePage(rootPanel);
+    CreatePageTitle("Updates", installedPanel);
+
+    const int width = installedPanel->GetSize().x - 2 * MARGIN;
+    statusLabel = CreateLabel("", MARGIN, 120, width, 30, installedPanel, LABEL_CENTER);
+    channelLabel =
+        CreateLabel(GetTextSetting("installChannel"), MARGIN, CHANNEL_Y, width, 30, installedPanel, LABEL_CENTER);
+    progressBar = CreateProgressBar(MARGIN, CHANNEL_Y, width, 18, installedPanel);
+    statusLabel->SetLayout(1, 1, 1, 0);
+    channelLabel->SetLayout(1, 1, 1, 0);
+    progressBar->SetLayout(1, 1, 1, 0);
+
+    cancelButton = AddButton("Cancel", installedPanel);
+    updateButton = AddButton("Update", installedPanel);
+    uninstallButton = AddButton("Uninstall", installedPanel);
+}
+
+void InstallPanel::UpdateLayout() {
+    if (!uninstallButton) return;
+    const iVec2 buttonSize = cancelButton->GetSize();
+    const int middle = installedPanel->GetSize().x / 2, y = cancelButton->GetPosition().y;
+    for (const auto& button : {installButton, cancelButton, uninstallButton})
+        button->SetShape({middle - buttonSize.x / 2, y}, buttonSize);
+    if (updateButton->GetHidden()) return;
+    updateButton->SetShape({middle - buttonSize.x - BUTTON_GAP / 2, y}, buttonSize);
+    uninstallButton->SetShape({middle + BUTTON_GAP / 2, y}, buttonSize);
+}
+
+bool InstallPanel::IsInstalled() const {
+    return FileType(GetInstallRecordPath(), false) == FILE_FILE;
+}
+
+bool InstallPanel::ProcessEvent(const Event& event) {
+    if (event.id == EVENT_QUIT) StopWorker();
+    if (event.id == EVENT_WINDOWSIZE) UpdateLayout();
+    if (event.id != EVENT_TIMERTICK && event.id != EVENT_WIDGETACTION) return true;
+    if (finishing) return false;
+
+    if (job) {
+        if (event.source == progressTimer)
+            FollowUpdate();
+        else if (event.source == cancelButton)
+            CancelUpdate();
+    } else if (event.source == checkTimer) {
+        CheckInstalledState();
+    } else if (event.source == pollTimer) {
+        PollChannels();
+    } else if (event.source == updateButton) {
+        StartUpdate(channelLabel->GetText());
+    } else if (event.source == uninstallButton) {
+        Uninstall();
+    } else if (event.source == installButton) {
+        // A fresh installation unpacks every archive.
+        ClientSettings["lastUpdateTime"] = 0;
+        SaveClientSettings();
+        if (const int item = channelBox->GetSelectedItem(); item >= 0) StartUpdate(channelBox->GetItemText(item));
+    }
+    return false;
+}
+
+bool InstallPanel::QueryChannels() {
+    const auto token = GetAuthenticationToken();
+    const auto list = token ? GetChannels(*token) : std::nullopt;
+    if (list) UpdateStatus(*list);
+    return list.has_value();
+}
+
+void InstallPanel::PollChannels() {
+    if (channelThread) {
+        if (channelThread->GetState() != THREAD_FINISHED) return;
+        const auto result = std::dynamic_pointer_cast<ChannelList>(std::exchange(channelThread, {})->GetResult());
+        if (result && result->channels) UpdateStatus(*result->channels);
+    }
+    const auto token = GetAuthenticationToken();
+    if (!token) return;
+
+    const auto query = [token = *token](std::shared_ptr<Object>) {
+        const auto result = std::make_shared<ChannelList>();
+        result->channels = GetChannels(token);
+        return result;
+    };
+    channelThread = CreateThread(query, nullptr);
+}
+
+void InstallPanel::UpdateStatus(const std::vector<ChannelRecord>& list) {
+    if (job) return;
+    channels = list;
+    FillChannelBox();
+
+    const WString installed = GetTextSetting("installChannel");
+    const uint64_t lastUpdateTime = JsonToUnsigned(Member(ClientSettings, "lastUpdateTime"));
+    for (const ChannelRecord& channel : channels)
+        if (channel.name == installed) SetUpdateAvailable(IsInstalled() && channel.time > lastUpdateTime);
+}
+
+void InstallPanel::FillChannelBox() {
+    const int selected = channelBox->GetSelectedItem();
+    WString wanted = selected >= 0 ? channelBox->GetItemText(selected) : WString(DefaultChannel);
+    if (IsInstalled()) wanted = GetTextSetting("installChannel");
+
+    channelBox->ClearItems();
+    for (const ChannelRecord& channel : channels)
+        channelBox->AddItem(channel.name, channel.name == wanted || channelBox->CountItems() == 0);
+}
+
+void InstallPanel::SetUpdateAvailable(bool available) {
+    updateAvailable = available;
+    ShowProgress(false);
+    SideColumn->UpdateIndicators();
+}
+
+void InstallPanel::ShowProgress(bool shown) {
+    const char* status = updateAvailable ? "An update is available" : "Application is up to date";
+    statusLabel->SetText(shown ? "Downloading..." : status);
+    progressBar->SetHidden(!shown);
+    cancelButton->SetHidden(!shown);
+    channelLabel->SetHidden(shown);
+    uninstallButton->SetHidden(shown);
+    updateButton->SetHidden(shown || !updateAvailable);
+    installedPanel->SetHidden(!shown && !IsInstalled());
+    UpdateLayout();
+}
+
+// The record may come and go behind the launcher's back.
+void InstallPanel::CheckInstalledState() {
+    const bool installed = IsInstalled();
+    if (installed != installedPanel->GetHidden() || (installed && rootPanel->GetHidden())) return;
+    SetUpdateAvailable(false);
+    if (installed) QueryChannels();
+    ProjectsPage->RebuildProjectTiles();
+}
+
+} // namespace BrelkEngine::Hub

@@ -1,0 +1,147 @@
+#include "Hub/Install/InstallPanel.h"
+
+#include "Classes/Core/Thread.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/ScopedFlag.h"
+#include "Classes/GUI/Shell.h"
+#include "Classes/GUI/Timer.h"
+#include "Hub/Client.h"
+#include "Hub/ClientSettings.h"
+#include "Hub/Install/Installation.h"
+#include "Hub/Install/UpdateJob.h"
+#include "Hub/Launcher.h"
+#include "Hub/Pages/SettingsPanel.h"
+#include "Hub/Projects/ProjectsPanel.h"
+#include "Hub/Style.h"
+#include "Hub/UserData.h"
+
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine::Hub {
+
+namespace {
+
+constexpr int PROGRESS_MILLISECONDS = 100;
+
+constexpr const char* PATCH_README =
+    "Run \"patch.sh\" as administrator to complete the installation. You should leave the contents of this folder "
+    "as-is to minimize redundant downloads.";
+constexpr const char* REMOVE_README =
+    "Run \"remove.sh\" as administrator to uninstall the installation. It's safe to delete this folder when you are "
+    "done uninstalling the program.";
+
+/// Runs the job's script, or hands it to a user who has asked for that, and records what it installs.
+bool ApplyPatch(const UpdateJob& job) {
+    const WString path = GetUpdateFolder() + "/patch.sh";
+    const bool manual = SettingsPage->RunsScriptsManually();
+    if (!job.script.Save(path, PATCH_README, manual) || !NotePendingFiles(job.installedFiles)) return false;
+
+    if (manual)
+        RevealFile(path);
+    else if (InstallScript::Run(path, job.installPath) != InstallScript::Outcome::Succeeded)
+        return false;
+    return CommitInstalledFiles();
+}
+
+/// The same for a removal. Tells the user why not, unless they refused it themselves.
+bool RemoveInstalledFiles(const WString& installFolder, const Json& recorded) {
+    const WString folder = GetClientFolder() + "/Temp/Remove", path = folder + "/remove.sh";
+    const bool manual = SettingsPage->RunsScriptsManually();
+    if (!CreatePrivateDir(folder)) {
+        ShowError("Failed to create temporary folder.");
+        return false;
+    }
+    if (!ComposeRemovalScript(installFolder, recorded).Save(path, REMOVE_README, manual)) {
+        ShowError("Failed to create uninstall script.");
+        return false;
+    }
+    ClearUpdateCache();
+
+    if (manual) {
+        RevealFile(path);
+        return true;
+    }
+    const auto outcome = InstallScript::Run(path, installFolder);
+    if (outcome == InstallScript::Outcome::Failed) ShowError("Uninstall failed.");
+    return outcome == InstallScript::Outcome::Succeeded;
+}
+
+} // namespace
+
+void InstallPanel::StartUpdate(const WString& name) {
+    const uint64_t lastUpdateTime = JsonToUnsigned(Member(ClientSettings, "lastUpdateTime"));
+    const auto listed = std::ranges::find(channels, name, &ChannelRecord::name);
+    const ChannelRecord channel{name, listed != channels.end() ? listed->time : lastUpdateTime};
+
+    job = std::make_shared<UpdateJob>(CurrentDir(), channel, GetAuthenticationToken().value_or(""), lastUpdateTime);
+    updateThread = CreateThread([job = job] { job->DownloadUpdate(); });
+    progressTimer = CreateTimer(PROGRESS_MILLISECONDS);
+    Listen(EVENT_TIMERTICK, progressTimer);
+    progressBar->SetProgress(0);
+    ShowProgress(true);
+}
+
+void InstallPanel::FollowUpdate() {
+    progressBar->SetProgress(job->GetProgress());
+    if (updateThread->GetState() != THREAD_FINISHED) return;
+
+    const ScopedFlag guard(finishing);
+    const auto finished = job;
+    StopWorker();
+    if (finished->succeeded)
+        CompleteUpdate(*finished);
+    else
+        ShowError(finished->errorText.empty() ? "Update failed." : finished->errorText);
+    ShowProgress(false);
+}
+
+void InstallPanel::CompleteUpdate(const UpdateJob& finished) {
+    if (!ApplyPatch(finished)) return ShowError("Installation failed.");
+
+    ClientSettings["installChannel"] = WStringToJson(finished.channel.name);
+    ClientSettings["lastUpdateTime"] = finished.channel.time;
+    ClientSettings["editorInstallPath"] = WStringToJson(finished.installPath);
+    SaveClientSettings();
+    CreateEditorShortcuts(ValueOr(Member(ClientSettings, "desktopShortcut"), true));
+
+    channelLabel->SetText(finished.channel.name);
+    SetUpdateAvailable(false);
+    ProjectsPage->RebuildProjectTiles();
+}
+
+void InstallPanel::StopWorker() {
+    if (job) job->Cancel();
+    updateThread = nullptr;
+    progressTimer = nullptr;
+    job = nullptr;
+}
+
+void InstallPanel::CancelUpdate() {
+    if (!job) return;
+    StopWorker();
+    ShowProgress(false);
+}
+
+void InstallPanel::Uninstall() {
+    const ScopedFlag guard(finishing);
+    const WString setting = GetTextSetting("editorInstallPath");
+    const WString installFolder = setting.empty() ? CurrentDir() : AbsolutePath(setting);
+
+    const Json record = LoadJson(GetInstallRecordPath());
+    if (!Member(record, "files").is_array() || installFolder.empty()) {
+        ShowError("Uninstall info was not found for this application. Please manually delete its folder and shortcut.");
+        RevealFile(installFolder);
+        return;
+    }
+    if (!RemoveInstalledFiles(installFolder, record["files"])) return;
+
+    ForgetInstalledFiles();
+    ClientSettings["lastUpdateTime"] = 0;
+    ClientSettings.erase("editorInstallPath");
+    SaveClientSettings();
+    SetUpdateAvailable(false);
+    QueryChannels();
+    ProjectsPage->RebuildProjectTiles();
+}
+
+} // namespace BrelkEngine::Hub

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Classes/Core/String.h"
+
+namespace BrelkEngine::Hub {
+
+/// A POSIX shell script that changes the install folder and stops at its first failure. The launcher leaves all such
+/// changes to scripts, so that only they need administrator rights and a wary user can read them first.
+class InstallScript {
+public:
+    enum class Outcome { Succeeded, Failed, NotStarted };
+
+    void AddSection(const String& comment);
+
+    /// Outside text must have gone through QuoteArgument() or Below().
+    void AddLine(const String& line) { text += line + "\n"; }
+    void SetVariable(const char* name, const WString& value);
+
+    /// One literal word for a path below the folder that a variable holds.
+    static String Below(const char* variable, const WString& path);
+
+    /// Writes the script, with a "README.txt" beside it. With `pause` it waits for the user before it ends.
+    bool Save(const WString& path, const String& readme, bool pause) const;
+
+    /// Runs a saved script to its end, asking for administrator rights only when `installFolder` needs them.
+    static Outcome Run(const WString& path, const WString& installFolder);
+
+private:
+    String text = "#!/bin/sh\nset -e\n";
+};
+
+/// Makes the folder, with its parents, and closes it to other users: what waits there may be run as administrator.
+bool CreatePrivateDir(const WString& path);
+
+/// Tries it with a file of an unused name, which it deletes again.
+bool FolderIsWritable(const WString& folder);
+
+} // namespace BrelkEngine::Hub

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Classes/Core/Json.h"
+#include "Hub/Install/InstallScript.h"
+
+#include <optional>
+#include <set>
+
+// What an installation leaves on the machine, and how it is taken away again.
+
+namespace BrelkEngine::Hub {
+
+/// "uninstall.json", whose "files" are relative to the install folder. The editor is installed while it exists.
+WString GetInstallRecordPath();
+
+/// Holds the patch script, and the download cache below it.
+WString GetUpdateFolder();
+WString GetUpdateCacheFolder();
+void ClearUpdateCache();
+
+/// The first character that an installed file's path must not hold, if there is one.
+std::optional<char16_t> FindIllegalCharacter(const WString& path);
+
+/// Notes the files that a patch script is about to install. A script that fails half-way leaves files that the next
+/// update finds up to date, so they stay noted until CommitInstalledFiles() adds them to the record.
+bool NotePendingFiles(const std::set<String>& files);
+bool CommitInstalledFiles();
+
+/// Deletes the record, and the pending files' list with it.
+void ForgetInstalledFiles();
+
+/// Tells the user about a failure.
+void CreateEditorShortcuts(bool onDesktop);
+
+/// Deletes the shortcuts, the `recorded` and the pending files, and the folders that this leaves empty. Tells the user
+/// about paths with an illegal character, and leaves them out.
+InstallScript ComposeRemovalScript(const WString& installFolder, const Json& recorded);
+
+} // namespace BrelkEngine::Hub

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Hub/Install/Channels.h"
+#include "Hub/Install/InstallScript.h"
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <set>
+
+namespace BrelkEngine::Hub {
+
+/// Downloads what changed in a release channel into the update cache, and composes the patch script that installs it.
+/// It never writes into the install folder. While DownloadUpdate() runs, other threads may only call Cancel() and
+/// GetProgress().
+class UpdateJob {
+public:
+    /// Archives no newer than `lastUpdateTime` count as installed.
+    UpdateJob(WString installPath, ChannelRecord channel, String token, uint64_t lastUpdateTime);
+
+    /// Blocks; call it once. On failure `errorText` says why.
+    bool DownloadUpdate();
+
+    void Cancel();
+
+    /// From 0 to 1; moves once for each completed file.
+    float GetProgress() const { return progress; }
+
+    const WString installPath;
+    const ChannelRecord channel;
+
+    /// The pause before a failed transfer is tried again. It doubles each time.
+    std::chrono::milliseconds firstRetryDelay{1000};
+
+    bool succeeded = false;
+    WString errorText;
+    InstallScript script;
+
+    /// Relative to the install folder.
+    std::set<String> installedFiles;
+
+private:
+    struct Entry {
+        WString name; // as the service lists it, with the platform's folder in front
+        WString path; // below the install folder
+        uint64_t time, size;
+
+        bool IsArchive() const;
+        WString CachePath() const;
+    };
+
+    Json FetchFileList() const;
+    std::vector<Entry> SelectEntries(const Json& list) const;
+    void BeginScript(const std::vector<Entry>& entries);
+    void Fetch(const Entry& entry);
+    bool Transfer(const Entry& entry) const;
+    void AddFile(const Entry& entry);
+    void AddArchive(const Entry& entry);
+    void StopIfCancelled(std::chrono::milliseconds patience = {});
+
+    const String token;
+    const uint64_t lastUpdateTime;
+    std::atomic<float> progress = 0;
+    std::atomic<bool> cancelled = false;
+    std::mutex mutex;
+    std::condition_variable cancellation;
+};
+
+} // namespace BrelkEngine::Hub

@@ -1,0 +1,18 @@
+# Run by the target LocalRelease with SOURCE, BUILD and PROGRAMS. Copies keep their times, so the launcher offers an
+# update only when the build has changed something, and large files that have not changed are not copied again.
+
+set(channel ${BUILD}/Channels/Local)
+
+# The small files are laid out anew, so that what has left the sources leaves the release.
+file(REMOVE_RECURSE ${channel}/common ${channel}/linux/Include ${channel}/linux/Plugins)
+
+file(GLOB data RELATIVE ${SOURCE}/Data ${SOURCE}/Data/*)
+list(APPEND data Materials) # generated
+list(REMOVE_DUPLICATES data)
+list(REMOVE_ITEM data service.json background.jpg) # the launcher's own
+list(TRANSFORM data PREPEND ${BUILD}/bin/)
+file(COPY ${data} DESTINATION ${channel}/common)
+
+file(COPY ${BUILD}/bin/Plugins ${PROGRAMS} DESTINATION ${channel}/linux)
+execute_process(COMMAND ${CMAKE_COMMAND} --install ${BUILD} --component SDK --prefix ${channel}/linux
+    OUTPUT_QUIET COMMAND_ERROR_IS_FATAL ANY)
