@@ -1,3 +1,4 @@
+#include "Classes/GUI/SpriteCanvas.h"
 #include "Classes/GUI/Widgets/Button.h"
 #include "Classes/GUI/Widgets/ButtonStrip.h"
 #include "Classes/GUI/Widgets/ComboBox.h"
@@ -88,6 +89,19 @@ TEST_F(Choices, ADropDownListStaysOnTheScreen) {
     const auto popup = ShownPopups().at(0);
     EXPECT_EQ(popup->GetPosition().y + popup->GetSize().y, 971);
     EXPECT_EQ(popup->GetSize().y, 968);
+}
+
+TEST_F(Choices, ADropDownListWorksWithoutAWindow) {
+    struct Canvas : SpriteCanvas {
+        std::unique_ptr<WidgetSprites> CreateWidgetSprites() override { return nullptr; }
+        std::shared_ptr<Pixmap> WrapTexture(const std::shared_ptr<Texture>&) override { return nullptr; }
+    };
+    const auto world = CreateInterface(std::make_unique<Canvas>(), nullptr, iVec2(200, 100));
+    const auto box = Filled(CreateComboBox(0, 0, 100, 24, world->GetRoot()), 2);
+    world->ProcessEvent(EVENT_MOUSEDOWN, window, MOUSE_LEFT, 5, 5);
+    world->ProcessEvent(EVENT_KEYDOWN, window, KEY_DOWN);
+    EXPECT_THAT(ShownTexts(box), ElementsAre("item 0"));
+    EXPECT_EQ(desktop.CountWindows(), 1);
 }
 
 TEST_F(Choices, MenusOpenSwitchAndReportTheEntry) {
