@@ -1,0 +1,232 @@
+#pragma once
+
+#include "Classes/GUI/Widgets/UIElement.h"
+#include "Editor/AssetEditor/ModelStatistics.h"
+#include "Editor/AssetEditor/OrbitNavigation.h"
+#include "Editor/AssetEditor/TextureInfo.h"
+
+#include <map>
+
+namespace BrelkEngine {
+
+class Asset;
+class Camera;
+class Entity;
+class Framebuffer;
+class Mesh;
+class Model;
+class Package;
+class PropertyGrid;
+class PropertyGroup;
+class SplitterPanel;
+class Sprite;
+class TreeView;
+class World;
+
+namespace Editor {
+
+/// A window in which one model, material or texture is inspected, edited, converted and saved. It is built once;
+/// closing only hides it, so that it can be used for the next file. Main thread only.
+class ModelEditor : public UIElement {
+public:
+    /// Builds the window, hidden. Called once.
+    bool BuildWindow(const std::shared_ptr<Window>& parent);
+
+    /// Fits the viewport and the texture view into their pane.
+    void UpdateLayout() override;
+    bool ProcessEvent(const Event& event) override;
+
+    /// @name The document
+    /// Shows the window with the file, as the kind that its extension names. With a package, the path is that of an
+    /// entry. A failure changes nothing.
+    bool OpenFile(const WString& path, const std::shared_ptr<Package>& package = nullptr);
+    bool OpenModel(const WString& path, const std::shared_ptr<Package>& package = nullptr);
+    bool OpenMaterial(const WString& path, const std::shared_ptr<Package>& package = nullptr);
+    bool OpenTexture(const WString& path, const std::shared_ptr<Package>& package = nullptr);
+
+    /// Whether that file is the open one.
+    bool Shows(const WString& path, const std::shared_ptr<Package>& package = nullptr) const;
+
+    /// Offers to save any changes, then hides the window. False when the user cancels or the save fails.
+    bool CloseFile();
+
+    /// Save() asks for a new name when the file cannot be written in place. Each gives false when nothing was saved.
+    bool Save();
+    bool SaveAs();
+    bool SaveFile(const WString& path);
+
+    void SetModified();
+    bool IsModified() const { return modified; }
+
+    /// Fills the panels again after `asset` was reloaded from disk.
+    void RefreshAsset();
+
+    /// @name The preview
+    /// Emits EVENT_ASSETEDITORREDRAW, unless one is waiting for the main loop.
+    void RequestRender();
+    void RenderPreview(bool vsync = false);
+    void ResetView();
+
+    /// Follows a mouse drag that began at a pixel of the viewport, and returns when the camera has come to rest.
+    void NavigateView(const iVec2& start);
+
+    /// Carries out the menu command of that text.
+    void ProcessMenuCommand(const WString& command);
+
+    /// The first row of the hierarchy, at or below `below`, that stands for the object; or null.
+    std::shared_ptr<TreeViewNode> FindNode(const std::shared_ptr<Object>& object,
+                                           const std::shared_ptr<Widget>& below = nullptr) const;
+
+    /// Moves the selection as a click in the hierarchy does. Null clears it.
+    void Select(const std::shared_ptr<TreeViewNode>& node);
+
+    /// A ModelBase, Material or Texture; null while the window is closed.
+    std::shared_ptr<Asset> asset;
+
+    /// Null unless a model is open.
+    std::shared_ptr<Model> modelInstance;
+    Orbit orbit;
+
+    std::shared_ptr<Window> window, viewportWindow;
+
+    /// One of them is shown at a time.
+    std::shared_ptr<Widget> modelMenu, materialMenu, textureMenu;
+    std::shared_ptr<Widget> tabber, textureView;
+    std::shared_ptr<TreeView> hierarchyTree;
+
+    /// The first fills the "Properties" tab. The others take turns below the hierarchy.
+    std::shared_ptr<PropertyGrid> propertiesGrid, entityGrid, meshGrid, materialGrid, textureGrid;
+
+private:
+    // ModelEditor.cpp
+    void BuildMenus(const std::shared_ptr<Widget>& root);
+    void BuildPanes(const std::shared_ptr<Widget>& root);
+    void BuildTabs(const std::shared_ptr<Widget>& pane);
+    void ListenToWidgets();
+    void CenterWindow();
+    void CenterTextureView();
+    void ShowMenu(const std::shared_ptr<Widget>& menu);
+    void ShowTab(int index);
+
+    /// The pane shows either the texture view or the viewport.
+    void ShowTextureView(bool show);
+
+    // ModelEditorEvents.cpp
+    bool ProcessAction(const Event& event);
+    bool ProcessViewportEvent(const Event& event);
+    void PickAt(const iVec2& pixel);
+    void CollapseModel();
+    void ConvertModelTextures(const WString& extension);
+    void DeleteSelection();
+
+    // ModelEditorFiles.cpp
+    void BeginDocument(std::shared_ptr<Asset> opened, const WString& path, const std::shared_ptr<Package>& package);
+    void ShowDocument();
+    void ClearAsset();
+    void UpdateTitle();
+    void AdoptPath(const WString& path);
+    int GetAssetKind() const;
+    bool CanSaveInPlace();
+    bool ConfirmLosses();
+    bool WriteAsset(const WString& path);
+
+    /// Asks for a file of an AssetKind, proposing that of `current` or else the document's folder. Empty if cancelled.
+    WString BrowseFor(int kind, const std::shared_ptr<Asset>& current) const;
+
+    // ModelEditorPreview.cpp
+    void BuildPreview();
+    void FrameModel();
+    void PlaceCamera();
+    void PrepareOutline(const iVec2& extent);
+    void SetWireframe(bool on);
+
+    // ModelEditorHierarchy.cpp
+    void RebuildHierarchy();
+    void UpdateAssetNodes();
+    void AddEntityNode(const std::shared_ptr<Widget>& parent, const std::shared_ptr<Entity>& entity);
+    void RefreshNodeTexts(const std::shared_ptr<Widget>& node);
+    void ShowSelection(const std::shared_ptr<TreeViewNode>& node);
+    void HighlightSelection(const std::shared_ptr<Object>& selection);
+    std::shared_ptr<Object> GetSelectedObject() const;
+
+    /// The open asset if it is of this kind, else the selected object if that is.
+    template <class Kind>
+    std::shared_ptr<Kind> GetCurrent() const {
+        const auto open = Cast<Kind>(asset);
+        return open ? open : Cast<Kind>(GetSelectedObject());
+    }
+
+    // ModelEditorInformation.cpp
+    void AddInformationProperties();
+    void UpdateFileInformation();
+    void UpdateModelSummary();
+
+    // ModelEditorEntities.cpp
+    void AddEntityProperties();
+    void AddMeshProperties();
+    void UpdateEntityProperties(const std::shared_ptr<Entity>& entity);
+    void UpdateMeshProperties(const std::shared_ptr<Mesh>& mesh);
+    void ApplyEntityEdit(const WString& row, const std::shared_ptr<Widget>& editor);
+    void ApplyMeshEdit(const WString& row, const std::shared_ptr<Widget>& editor);
+    void ChooseMaterial(const std::shared_ptr<Mesh>& mesh, const Widget& box);
+
+    // ModelEditorMaterials.cpp
+    void AddMaterialProperties(const std::shared_ptr<PropertyGrid>& grid, bool withName);
+    void UpdateMaterialProperties(const std::shared_ptr<Material>& material);
+    void UpdateTextureSlots(const std::shared_ptr<Material>& material);
+    void ApplyMaterialEdit(const WString& row, const std::shared_ptr<Widget>& editor);
+    void ChooseTexture(const std::shared_ptr<Material>& material, int slot);
+    void EditTexture(const std::shared_ptr<Texture>& texture);
+
+    // ModelEditorTextures.cpp
+    void AddTextureProperties(const std::shared_ptr<PropertyGrid>& grid, bool withName);
+    void UpdateTextureProperties(const std::shared_ptr<Texture>& texture);
+    void ShowChosenImage(const std::shared_ptr<Texture>& texture);
+    void ApplyTextureEdit(const WString& row, const std::shared_ptr<Widget>& editor);
+
+    /// Runs an operation on the current texture's images, which gives false when it changed nothing.
+    void EditImages(const std::function<bool(TextureInfo&)>& edit);
+    TextureInfo& GetTextureInfo(const std::shared_ptr<Texture>& texture);
+
+    /// The grid that holds the rows of a material or texture: the "Properties" tab for a file of its own.
+    const std::shared_ptr<PropertyGrid>& GetGrid(const std::shared_ptr<PropertyGrid>& insideModel) const {
+        return modelInstance ? insideModel : propertiesGrid;
+    }
+
+    /// Where Save() writes. Not the asset's own path, since other documents may refer to the asset by that.
+    WString documentPath;
+    std::shared_ptr<Package> documentPackage;
+    bool modified = false;
+
+    ModelStatistics statistics;
+
+    /// The textures that the model has used since it was opened, so that one taken out of a slot can be put back.
+    std::vector<std::shared_ptr<Texture>> modelTextures;
+    std::map<std::shared_ptr<Texture>, TextureInfo> textureInfos;
+
+    std::shared_ptr<Widget> closeButton, viewportPanel;
+    std::shared_ptr<SplitterPanel> mainSplitter, hierarchySplitter;
+
+    /// The second "Intensity" row of each grid, which its label cannot find.
+    std::map<std::shared_ptr<PropertyGrid>, std::shared_ptr<Widget>> emissionIntensityRows;
+
+    /// The rows of the "Textures" group that was filled last, by texture slot.
+    std::vector<std::shared_ptr<Widget>> textureSlotBoxes;
+    std::vector<WString> textureSlotLabels;
+
+    std::shared_ptr<Framebuffer> framebuffer;
+    std::shared_ptr<World> previewWorld;
+    std::shared_ptr<Entity> light;
+    std::shared_ptr<Model> previewSphere;
+
+    /// `outlineCamera` draws the outline of the selection into a texture, which `overlayCamera` lays over the view.
+    std::shared_ptr<Camera> camera, outlineCamera, overlayCamera;
+    std::shared_ptr<Sprite> outlineSprite;
+
+    /// What ResetView() returns to.
+    Orbit initialOrbit;
+    bool renderPending = false, splitterDragging = false, navigating = false;
+};
+
+} // namespace Editor
+} // namespace BrelkEngine
