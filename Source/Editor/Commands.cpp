@@ -5,9 +5,11 @@
 #include "Classes/GUI/Dialogs.h"
 #include "Classes/GUI/Shell.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
+#include "Classes/Scene/Scene.h"
 #include "Classes/Scripting/Lua.h"
 #include "Editor/Program.h"
 #include "Editor/Project.h"
+#include "Editor/SceneCommands.h"
 #include "Editor/Windows/AboutWindow.h"
 #include "Editor/Windows/OptionsWindow.h"
 #include "Editor/Windows/ProjectDialog.h"
@@ -67,6 +69,13 @@ const std::map<WString, void (*)(Program&, Item)> COMMANDS = {
     {"Open Folder...", ChooseFolder},
     {"Close Folder", [](Program& editor, Item) { editor.CloseFolder(); }},
     {"Exit", [](Program&, Item) { EmitEvent(EVENT_QUIT); }},
+
+    {"Scene", [](Program& editor, Item) { editor.scene->entities.clear(); }},
+    {"Open File", [](Program& editor, Item) { OpenModelOrScene(editor); }},
+    {"Open", [](Program& editor, Item) { OpenScene(editor); }},
+    {"Import", [](Program& editor, Item) { ImportModel(editor); }},
+    {"Save", [](Program& editor, Item) { SaveScene(editor); }},
+    {"Export", [](Program& editor, Item) { ExportScene(editor); }},
 
     {"Grid Snap", Toggle},
     {"Ignore Groups", Toggle},

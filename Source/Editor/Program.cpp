@@ -6,6 +6,7 @@
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Widgets/Panel.h"
 #include "Classes/GUI/Window.h"
+#include "Classes/Scene/Scene.h"
 #include "Classes/Scripting/Lua.h"
 #include "Editor/Bindings.h"
 #include "Editor/MenuFile.h"
@@ -42,7 +43,8 @@ void HideWithKids(const std::shared_ptr<Window>& window) {
 std::shared_ptr<Program> program;
 Json commandLineOptions;
 
-Program::Program() = default;
+Program::Program() : scene(std::make_shared<Scene>()) {}
+
 Program::~Program() = default;
 
 bool Program::Start() {

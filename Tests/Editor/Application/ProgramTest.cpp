@@ -3,6 +3,7 @@
 #include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Widgets/TreeView.h"
 #include "Classes/Images/Pixmap.h"
+#include "Classes/Scene/Scene.h"
 #include "Editor/EditorMain.h"
 #include "Editor/FileTypes.h"
 #include "Editor/MenuFile.h"
@@ -102,6 +103,27 @@ TEST_F(EditorProgram, CommandsAreSafeWithoutTheirPanelsItemsOrAProject) {
           "Close Folder", "No Such Command", ""})
         program->ProcessMenuCommand(command);
     EXPECT_FALSE(printed.Contains("Error: "));
+}
+
+TEST_F(EditorProgram, AModelIsOpenedSavedAsASceneAndOpenedAgain) {
+    Start();
+    const auto run = [&](const char* command, const String& path) {
+        chosenPath = path;
+        program->ProcessMenuCommand(command);
+        return program->scene->entities.size();
+    };
+    EXPECT_EQ(run("Open File", RepositoryFolder() + "/Examples/Models/Signpost.gltf"), 1u);
+    EXPECT_THAT(fileRequests[0].filters.at(fileRequests[0].filterIndex).extensions,
+                IsSupersetOf({"glb", "gltf", "json"}));
+    EXPECT_EQ(run("Open File", folder.Write("broken.glb", "nothing")), 1u);
+    run("Save", folder / "scene.json");
+    EXPECT_TRUE(boxes.empty());
+    EXPECT_EQ(run("Scene", ""), 0u);
+    EXPECT_EQ(run("Open File", folder / "scene.json"), 1u);
+    EXPECT_EQ(printed.Count("File loaded in "), 2);
+
+    run("Save", folder / "missing/scene.json");
+    EXPECT_EQ(boxes.size(), 1u);
 }
 
 TEST_F(EditorProgram, AFoldedPanelComesBackAtItsOldSize) {

@@ -1,0 +1,78 @@
+#include "Editor/SceneCommands.h"
+
+#include "Classes/Core/Report.h"
+#include "Classes/Core/Time.h"
+#include "Classes/Files/Path.h"
+#include "Classes/Files/Plugin.h"
+#include "Classes/GUI/Dialogs.h"
+#include "Classes/Models/Model.h"
+#include "Classes/Scene/Scene.h"
+#include "Editor/FileTypes.h"
+#include "Editor/Program.h"
+#include "Editor/Project.h"
+
+namespace BrelkEngine::Editor {
+namespace {
+
+constexpr const char* GLTF_FILTER = "glTF (*.gltf):gltf;glTF Binary (*.glb):glb";
+
+/// A folder of the open project; the user's documents without one.
+WString StartFolder(const Program& editor, const WString& subfolder) {
+    return (editor.project ? CleanPath(editor.project->path + "/" + subfolder) : GetPath(PATH_DOCUMENTS)) + "/";
+}
+
+/// An empty path, from a cancelled dialog, does nothing. The loaders report their own failures.
+void AddFileToScene(Program& editor, const WString& path) {
+    if (path.empty()) return;
+    const uint32_t startTime = Millisecs();
+    if (ExtractExt(path).Lower() == "json") {
+        const auto loaded = LoadScene(editor.world, path);
+        if (!loaded) return;
+        std::ranges::copy(loaded->entities, std::back_inserter(editor.scene->entities));
+    } else {
+        const auto model = LoadModel(editor.world, path);
+        if (!model) return;
+        editor.scene->entities.push_back(model);
+    }
+    Print("File loaded in " + FormatTime(Millisecs() - startTime));
+}
+
+} // namespace
+
+void OpenModelOrScene(Program& editor) {
+    std::vector<FileFormat> formats{{"json", "Brelk Engine Scene (*.json)"}, {"gltf,glb", "glTF File (*.gltf, *.glb)"}};
+    std::set<WString> extensions{"json", "gltf", "glb"};
+    for (const auto& plugin : GetPlugins())
+        for (const FileFormat& format : GetPluginFormats(*plugin, "loadModelExtensions")) {
+            if (format.description.empty()) continue;
+            formats.push_back(format);
+            extensions.insert(format.extension);
+        }
+    const WString filter = MakeFileFilter(formats, extensions);
+    AddFileToScene(editor, RequestFile("Open File", StartFolder(editor, ""), filter, int(formats.size())));
+}
+
+void OpenScene(Program& editor) {
+    const WString folder = StartFolder(editor, Project::SCENE_FOLDER);
+    AddFileToScene(editor, RequestFile("Open Scene", folder, "JSON Scene (*.json):json"));
+}
+
+void ImportModel(Program& editor) {
+    AddFileToScene(editor, RequestFile("Import", StartFolder(editor, Project::SCENE_FOLDER), GLTF_FILTER));
+}
+
+void SaveScene(Program& editor) {
+    const WString folder = StartFolder(editor, Project::SCENE_FOLDER);
+    const WString path = RequestFile("Save File", folder, "Scene (*.json):json", 0, true);
+    if (path.empty() || editor.scene->Save(path)) return;
+    const WString message = "Failed to save file \"" + path + "\"";
+    Print(message);
+    Notify(message, "Error", true);
+}
+
+void ExportScene(Program& editor) {
+    const WString path = RequestFile("Export", StartFolder(editor, Project::SCENE_FOLDER), GLTF_FILTER, 0, true);
+    if (!path.empty()) Print("Warning: Scenes cannot be exported, so \"" + path + "\" was not written");
+}
+
+} // namespace BrelkEngine::Editor
