@@ -11,6 +11,7 @@
 #include "Classes/Images/Icon.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/Binding.h"
+#include "Editor/Browser/AssetBrowser.h"
 #include "Editor/Program.h"
 #include "Editor/Windows/Console.h"
 #include "Editor/Windows/OptionsWindow.h"
@@ -79,6 +80,7 @@ void BindProgram() {
         .Property("optionsdialog", &Program::GetOptionsWindow)
         .Property("sidepanel",
                   [](Program& editor) { return editor.mainsplitter ? editor.mainsplitter->GetPane(1) : nullptr; });
+    BindRequired<AssetBrowser, &Program::assetbrowser>(type, "assetbrowser");
     BindRequired<World, &Program::world>(type, "world");
     BindRequired<Widget, &Program::menu>(type, "menu");
     BindRequired<Interface, &Program::ui>(type, "ui");

@@ -5,11 +5,15 @@
 #include "Classes/GUI/Display.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Widgets/Panel.h"
+#include "Classes/GUI/Widgets/ScrollPanel.h"
+#include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scripting/Lua.h"
 #include "Editor/Bindings.h"
+#include "Editor/Browser/AssetBrowser.h"
 #include "Editor/MenuFile.h"
+#include "Editor/Thumbnails/ThumbnailManager.h"
 #include "Editor/Windows/Console.h"
 #include "Editor/Windows/OptionsWindow.h"
 #include "Editor/Windows/SplashScreen.h"
@@ -48,6 +52,8 @@ Program::Program() : scene(std::make_shared<Scene>()) {}
 Program::~Program() = default;
 
 bool Program::Start() {
+    thumbnailManager = std::make_shared<ThumbnailManager>(materialExtensions, modelExtensions);
+    thumbnailManager->Start();
     config = LoadConfiguration();
     if (const Json& text = Member(config, "appTitle"); text.is_string()) title = JsonToWString(text);
     if (!CreateMainWindow()) return false;
@@ -79,7 +85,8 @@ bool Program::CreateMainWindow() {
         const bool placed = saved.is_object() && GetDisplayAt(position.x, position.y);
         const iVec2 offset = placed ? position - display->GetPosition() : iVec2(0, 0);
         window = CreateWindow(title, offset.x, offset.y, defaultWindowSize.x, defaultWindowSize.y, display,
-                              WINDOW_TITLEBAR | WINDOW_RESIZABLE | WINDOW_HIDDEN | (placed ? 0 : WINDOW_CENTER));
+                              WINDOW_TITLEBAR | WINDOW_RESIZABLE | WINDOW_ACCEPTFILES | WINDOW_HIDDEN |
+                                  (placed ? 0 : WINDOW_CENTER));
     }
     if (!window) {
         Print("Error: No display detected.");
@@ -112,8 +119,14 @@ void Program::CreatePanels() {
     mainPanel->SetColor(0, 0, 0, 0);
     const iVec2 area = mainPanel->ClientSize();
 
+    assetbrowser = std::make_shared<AssetBrowser>(*this);
+    assetbrowser->Initialize(0, 0, area.x, area.y, mainPanel);
+
+    const auto& pane = assetbrowser->splitter->GetPane(1);
+    const int paneWidth = pane->ClientSize().x, consoleTop = pane->ClientSize().y - CONSOLE_HEIGHT;
+    assetbrowser->fileView->SetShape(0, 0, paneWidth, consoleTop - MAIN_PANEL_MARGIN);
     console = std::make_shared<Console>();
-    console->Initialize(0, area.y - CONSOLE_HEIGHT, area.x, CONSOLE_HEIGHT, mainPanel);
+    console->Initialize(0, consoleTop, paneWidth, CONSOLE_HEIGHT, pane);
     console->SetLayout(1, 1, 0, 1);
 
     statusbar = std::make_shared<Statusbar>();
@@ -138,6 +151,14 @@ void Program::RestoreSavedState() {
     // Only now, since the start-up scripts are the editor's own.
     SetSandboxed(ValueOr(Member(settings, "sanboxLua"), false));
 
+    // Before opening a folder, which saves the settings.
+    const Json& offsets = Member(Member(Member(settings, "assetBrowser"), "splitter"), "offset");
+    if (offsets.is_array() && offsets.size() >= 2 && offsets[0].is_number() && offsets[1].is_number()) {
+        const auto scaled = [&](const Json& offset) { return SaturateCast<int>(ValueOr(offset, 0) * ui->GetScale()); };
+        assetbrowser->splitter->SetOffsets(scaled(offsets[0]), scaled(offsets[1]));
+    }
+    assetbrowser->UpdateLayout();
+
     WString folder = JsonToWString(Member(commandLineOptions, "openfolder"));
     if (folder.empty()) folder = JsonToWString(Member(settings, "openFolderPath"));
     if (!folder.empty()) OpenFolder(folder);
@@ -154,6 +175,7 @@ void Program::RestoreSavedState() {
 void Program::Close() {
     if (window) HideWithKids(window);
     if (!SaveSettings()) Notify("Failed to save settings.", title, true);
+    if (thumbnailManager) thumbnailManager->Stop();
     folderWatcher = nullptr;
     project = nullptr;
 }

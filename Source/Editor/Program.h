@@ -16,6 +16,7 @@ class Display;
 class FileSystemWatcher;
 class Icon;
 class Interface;
+class Package;
 class Plugin;
 class Scene;
 class SplitterPanel;
@@ -93,6 +94,10 @@ public:
 
     /// Loads the libraries in "Plugins" beside the program and adds their formats to the extension sets.
     bool LoadPlugins();
+
+    /// As ThumbnailManager::Request().
+    std::shared_ptr<Object> RequestThumbnail(const WString& path, int size, std::shared_ptr<Package> package,
+                                             std::shared_ptr<Object> receiver);
 
     void ClearThumbnailCache();
     void ClearWebCache();
@@ -203,7 +208,6 @@ extern Json commandLineOptions;
 
 /// The folder of "Settings.json", among the user's documents.
 WString GetSettingsFolder();
-WString GetThumbnailCacheFolder();
 
 /// Replaces $DOCUMENTS, $DESKTOP, $APP_DATA, $APP_DIR, $CURRENT_DIR, $APP_TITLE and $PROJECT_DIR, in this order.
 WString ExpandPathVariables(const WString& path);

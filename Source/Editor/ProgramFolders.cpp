@@ -4,31 +4,19 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/FileSystemWatcher.h"
 #include "Classes/GUI/Widget.h"
+#include "Editor/Browser/AssetBrowser.h"
+#include "Editor/Browser/FileOperations.h"
 #include "Editor/Converter.h"
 #include "Editor/Project.h"
+#include "Editor/Thumbnails/ThumbnailManager.h"
 #include "Editor/Windows/Statusbar.h"
-
-#include <filesystem>
 
 namespace BrelkEngine::Editor {
 namespace {
 
-/// `visited` holds the real paths of the folders seen, which ends the walk where links form a cycle.
-void ConvertTree(const WString& folder, Project& project, std::set<std::filesystem::path>& visited) {
-    std::error_code notOnDisk;
-    const auto realPath = std::filesystem::canonical(String(folder).c_str(), notOnDisk);
-    if (!notOnDisk && !visited.insert(realPath).second) return;
-
-    for (const WString& name : LoadDir(folder)) {
-        const WString path = folder + "/" + name;
-        if (FileType(path) == FILE_FOLDER) {
-            ConvertTree(path, project, visited);
-            continue;
-        }
-        if (project.HasFailedConversion(path)) continue;
-        for (const auto& converter : project.converters)
-            if (converter->IsDue(path)) RunConverter(*converter, path, project);
-    }
+void DropThumbnails(ThumbnailManager& thumbnails) {
+    thumbnails.CancelPending();
+    thumbnails.ClearCompleted();
 }
 
 } // namespace
@@ -49,6 +37,9 @@ bool Program::OpenFolder(const WString& folder) {
         return false;
     }
 
+    DropThumbnails(*thumbnailManager);
+    assetbrowser->Clear();
+
     // The old project writes its file first, since it may be the same one.
     project = nullptr;
     folderWatcher = CreateFileSystemWatcher(path, true);
@@ -56,6 +47,11 @@ bool Program::OpenFolder(const WString& folder) {
     project = std::make_shared<Project>(path);
     project->Load();
     ConvertFolder(path);
+
+    assetbrowser->SetRootFolder(path);
+    if (!assetbrowser->SelectFolder(JsonToWString(Member(project->document, "currentPath"))))
+        assetbrowser->SelectFolder({});
+    assetbrowser->ShowContents();
 
     settings["openFolderPath"] = WStringToJson(path);
     SaveSettings();
@@ -65,6 +61,9 @@ bool Program::OpenFolder(const WString& folder) {
 
 bool Program::CloseFolder() {
     folderWatcher = nullptr;
+    assetbrowser->Clear();
+    assetbrowser->HideContents();
+    DropThumbnails(*thumbnailManager);
     settings["openFolderPath"] = nullptr;
     SaveSettings();
     project = nullptr;
@@ -74,8 +73,11 @@ bool Program::CloseFolder() {
 
 void Program::ConvertFolder(const WString& folder) {
     if (!project || project->converters.empty()) return;
-    std::set<std::filesystem::path> visited;
-    ConvertTree(folder.empty() ? CurrentDir() : AbsolutePath(folder), *project, visited);
+    WalkFiles(folder.empty() ? CurrentDir() : AbsolutePath(folder), nullptr, true, [&](const WString& path) {
+        if (project->HasFailedConversion(path)) return;
+        for (const auto& converter : project->converters)
+            if (converter->IsDue(path)) RunConverter(*converter, path, *project);
+    });
 }
 
 void Program::UpdateRecentFoldersMenu() {

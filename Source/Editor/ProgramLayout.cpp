@@ -2,8 +2,10 @@
 
 #include "Classes/GUI/Display.h"
 #include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Widgets/Slider.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Window.h"
+#include "Editor/Browser/AssetBrowser.h"
 #include "Editor/Windows/Statusbar.h"
 
 namespace BrelkEngine::Editor {
@@ -59,11 +61,13 @@ void Program::UpdateLayout() {
                                                            : statusbar->panel->GetSize().y;
     const iVec2 at = mainPanel->GetPosition();
     mainPanel->SetShape(at.x, at.y, mainPanel->GetSize().x, ui->GetRoot()->GetSize().y - at.y - reserved);
+    assetbrowser->UpdateLayout();
 }
 
 void Program::SetSidePanelHidden(bool hide) {
     const HeldRedraw held(*ui);
     Fold(*this, SIDE_PANEL, mainsplitter, hide);
+    assetbrowser->UpdateLayout();
 }
 
 void Program::SetConsoleHidden(bool hide) {
@@ -89,6 +93,11 @@ void Program::ResetLayout() {
     SetConsoleHidden(false);
     if (mainsplitter) mainsplitter->SetOffset(int(RESET_SIDE_PANEL_WIDTH * scale));
     if (subsplitter) subsplitter->SetOffset(int(bottomPanelHeight * scale));
+
+    const auto& browserSplitter = assetbrowser->splitter;
+    browserSplitter->SetOffsets(browserSplitter->GetSize().y / 2, browserSplitter->GetSize().y / 2);
+    browserSplitter->SetOffset(int(RESET_SIDE_PANEL_WIDTH * scale));
+    EmitEvent(EVENT_WIDGETACTION, assetbrowser->thumbnailSlider, 0);
 
     UpdateLayout();
     EmitEvent(EVENT_LAYOUTRESET, Self());

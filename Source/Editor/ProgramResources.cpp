@@ -6,6 +6,7 @@
 #include "Classes/Images/Icon.h"
 #include "Editor/FileTypes.h"
 #include "Editor/Project.h"
+#include "Editor/Thumbnails/ThumbnailManager.h"
 
 namespace BrelkEngine::Editor {
 namespace {
@@ -20,10 +21,6 @@ void EmptyFolder(const WString& folder) {
 }
 
 } // namespace
-
-WString GetThumbnailCacheFolder() {
-    return GetCacheRoot() + "/Thumbnails";
-}
 
 WString ExpandPathVariables(const WString& path) {
     return path.Replace("$DOCUMENTS", GetPath(PATH_DOCUMENTS))
@@ -71,6 +68,11 @@ bool Program::LoadPlugins() {
             for (const FileFormat& format : GetPluginFormats(*plugin, list)) AddExtensions(extensions, format);
     }
     return true;
+}
+
+std::shared_ptr<Object> Program::RequestThumbnail(const WString& path, int size, std::shared_ptr<Package> package,
+                                                  std::shared_ptr<Object> receiver) {
+    return thumbnailManager->Request(path, std::move(package), size, std::move(receiver));
 }
 
 void Program::ClearThumbnailCache() {

@@ -1,7 +1,10 @@
 #include "Editor/Program.h"
 
 #include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Window.h"
+#include "Editor/Browser/AssetBrowser.h"
 #include "Editor/JsonDocument.h"
 
 namespace BrelkEngine::Editor {
@@ -44,6 +47,11 @@ bool Program::SaveSettings() {
     CreateDir(GetSettingsFolder(), true);
     Json saved = settings;
     ObjectMember(saved, "mainWindow")["maximized"] = window && window->Maximized();
+    if (assetbrowser) {
+        const Vec2 offsets = Vec2(assetbrowser->splitter->GetOffsets()) / ui->GetScale();
+        ObjectMember(ObjectMember(saved, "assetBrowser"), "splitter")["offset"] = {int(Round(offsets.x)),
+                                                                                   int(Round(offsets.y))};
+    }
     saved["recentFolders"] = WritePaths(recentFolders);
     saved["recentFiles"] = WritePaths(recentFiles);
     RemoveEmptyMembers(saved);

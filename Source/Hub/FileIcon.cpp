@@ -2,6 +2,7 @@
 
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/DiskPath.h"
+#include "Classes/Files/FileSystem.h"
 #include "Classes/Images/Pixmap.h"
 #include "Platform/Desktop/FileIcons.h"
 
@@ -10,10 +11,12 @@
 namespace BrelkEngine::Hub {
 
 std::shared_ptr<Pixmap> GetFileIcon(const WString& path, int size) {
-    const auto image = size > 0 ? Desktop::LoadFileIcon(DiskPath(path), size) : std::nullopt;
-    if (!image) return nullptr;
-    auto pixmap = CreatePixmap(image->width, image->height, TEXTURE_RGBA);
-    std::memcpy(pixmap->pixels->Data(), image->rgba.data(), image->rgba.size());
+    if (FileType(path, false) == FILE_NONE) return nullptr;
+    Desktop::UseDesktopIconTheme();
+    const auto image = Desktop::LoadFileIcon(DiskPath(AbsolutePath(path)), size);
+    if (image.rgba.empty()) return nullptr;
+    auto pixmap = CreatePixmap(image.width, image.height, TEXTURE_RGBA);
+    std::memcpy(pixmap->pixels->Data(), image.rgba.data(), image.rgba.size());
     return pixmap;
 }
 

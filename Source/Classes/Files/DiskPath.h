@@ -16,6 +16,9 @@ std::string DiskPath(const WString& path);
 /// The disk path of the file that `path` names, exactly or else in another letter case.
 std::optional<std::string> FindDiskFile(const WString& path);
 
+/// With links resolved, as far as the path exists.
+WString RealPath(const WString& path);
+
 /// The names between separators, without empty ones.
 std::vector<WString> SplitPath(const WString& path);
 

@@ -64,13 +64,6 @@ bool CopyStream(Stream& source, Stream& destination) {
     return true;
 }
 
-/// With links resolved, as far as the path exists.
-WString RealPath(const WString& path) {
-    std::error_code error;
-    const std::string real = fs::weakly_canonical(DiskPath(path), error);
-    return error ? path : WString(real);
-}
-
 /// `ancestors` are the folders being copied, so that a link back to one of them is not followed for ever.
 bool CopyContents(const WString& source, const WString& destination, bool recursive, std::set<WString> ancestors) {
     if (!ancestors.insert(RealPath(source)).second) return false;
@@ -87,6 +80,12 @@ bool CopyContents(const WString& source, const WString& destination, bool recurs
 }
 
 } // namespace
+
+WString RealPath(const WString& path) {
+    std::error_code error;
+    const std::string real = fs::weakly_canonical(DiskPath(path), error);
+    return error ? path : WString(real);
+}
 
 int FileType(const WString& path, bool searchPackages) {
     if (IsUrl(path)) return CacheUrl(path).empty() ? FILE_NONE : FILE_FILE;

@@ -9,7 +9,6 @@
 namespace BrelkEngine {
 
 class Button;
-class FileSystemWatcher;
 class Label;
 class ScrollPanel;
 class Slider;
@@ -29,13 +28,15 @@ public:
     /// `program` must outlive the browser.
     explicit AssetBrowser(Program& program) : program(program) {}
 
+    using Widget::Initialize;
+
     /// Builds the widgets in `parent`, with the contents hidden. Called once.
     bool Initialize(int x, int y, int width, int height, std::shared_ptr<Widget> parent);
 
-    /// Replaces the tree with that of an absolute project folder, and watches the folder for changes.
+    /// Replaces the tree with that of an absolute project folder. It follows the events of a FileSystemWatcher.
     void SetRootFolder(const WString& path);
 
-    /// Empties the tree, the file view and the history, and stops watching.
+    /// Empties the tree, the file view and the history.
     void Clear();
 
     /// While the contents are hidden, a button that opens a folder takes their place.
@@ -59,10 +60,10 @@ public:
     int Search(const WString& pattern);
 
     /// Appends the matches below a folder and gives their number. The packages that it meets stay mounted.
-    int FindFiles(const WString& folder, const WString& pattern, std::vector<FilePath>& files);
+    int FindFiles(const WString& folder, const WString& pattern, std::vector<FilePath>& found);
 
     /// Adds the paths of all files below a folder, and of those in its packages, to a set.
-    void CollectFiles(const WString& folder, const std::shared_ptr<Package>& package, std::set<WString>& files) const;
+    void CollectFiles(const WString& folder, const std::shared_ptr<Package>& package, std::set<WString>& paths) const;
 
     /// Opens a file in the asset editor that shows it already, a hidden one or a new one. Null when it is no asset.
     std::shared_ptr<ModelEditor> OpenAssetEditor(const WString& path, std::shared_ptr<Package> package);
@@ -95,12 +96,14 @@ public:
 private:
     struct FileItem {
         FilePath file;
-        std::shared_ptr<Pixmap> pixmap = nullptr;
 
-        /// Held only while the item is in view.
+        /// These are set only while the item is in view. An image of another size stays until the new one arrives.
+        std::shared_ptr<Pixmap> pixmap = nullptr;
         std::shared_ptr<Object> request = nullptr;
-        int requestedSize = 0;
+        int thumbnailSize = 0;
     };
+
+    struct Grid;
 
     /// Shows whichever item falls on its place in the view. The panel carries that item's FilePath.
     struct Tile {
@@ -119,6 +122,7 @@ private:
     void PinSearch();
     bool MoveInHistory(int step);
     void ShowPreview();
+    void HidePreview();
     void EndHover();
     void OpenFile(const FilePath& file);
 
@@ -137,22 +141,26 @@ private:
 
     void ShowFolder(const std::shared_ptr<TreeViewNode>& node);
     std::vector<FilePath> ListShownFiles();
-    void SetFiles(std::vector<FilePath> files);
+    void SetFiles(std::vector<FilePath> paths);
+    void ReplaceFiles(std::vector<FilePath> paths);
     void ScheduleRefresh(const WString& changedPath);
     void ArrangeSearchRow();
     void ArrangeTiles();
-    Tile CreateTile(int tileSize);
-    void RequestThumbnail(FileItem& item, int tileSize);
-    void SelectTile(const std::shared_ptr<Widget>& tile);
+    Grid MeasureGrid() const;
+    Tile CreateTile();
+    void ShowItem(int index, const Tile& tile, const Grid& grid);
+    void SelectTile(const std::shared_ptr<Widget>& panel);
+    void SelectFile(int index);
 
+    std::shared_ptr<TreeViewNode> FindDropTarget(const iVec2& point) const;
+    bool CopyDroppedPath(const WString& path);
     void TrackDrag(const iVec2& point);
-    void DropDraggedFile();
+    void DropDraggedFile(const iVec2& point);
     void EndDrag();
     void MoveFolderNode(const std::shared_ptr<TreeViewNode>& node, const std::shared_ptr<TreeViewNode>& target);
 
     Program& program;
     std::shared_ptr<Button> placeholder, pinButton, backButton, forwardButton;
-    std::shared_ptr<FileSystemWatcher> watcher;
     std::set<std::shared_ptr<Package>> openedPackages;
 
     WString currentPath;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Classes/Core/Object.h"
+#include "Classes/GUI/Widget.h"
 
 namespace BrelkEngine {
 
@@ -14,11 +14,9 @@ enum AssetNodeKind {
     ASSETNODE_SEARCH = 4,  ///< the path is a search pattern
 };
 
-/// Attached to every node of the asset browser's folder tree.
+/// Attached to the nodes of the asset browser's folder tree.
 class AssetNodeInfo : public Object {
 public:
-    bool IsDiskFolder() const { return kind == ASSETNODE_FOLDER && !package; }
-
     /// Set for a package's node and every node below it.
     std::shared_ptr<Package> package;
     AssetNodeKind kind = ASSETNODE_FOLDER;
@@ -29,6 +27,16 @@ public:
     /// False while a placeholder stands for the node's kids.
     bool listed = false;
 };
+
+/// Null for a placeholder or a null node.
+inline std::shared_ptr<AssetNodeInfo> GetNodeInfo(const std::shared_ptr<Widget>& node) {
+    return node ? Cast<AssetNodeInfo>(node->GetAttachedObject()) : nullptr;
+}
+
+inline bool IsDiskFolder(const std::shared_ptr<Widget>& node) {
+    const auto info = GetNodeInfo(node);
+    return info && info->kind == ASSETNODE_FOLDER && !info->package;
+}
 
 } // namespace Editor
 } // namespace BrelkEngine

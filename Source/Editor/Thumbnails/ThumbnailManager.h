@@ -57,7 +57,7 @@ public:
     void CancelPending();
     void ClearCompleted() { completed.clear(); }
 
-    /// Drops the images of a file or package on disk that has changed.
+    /// Drops the images of a file, package or folder on disk that has changed.
     void Forget(const WString& path);
 
 private:

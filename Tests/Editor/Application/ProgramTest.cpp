@@ -8,6 +8,7 @@
 #include "Editor/FileTypes.h"
 #include "Editor/MenuFile.h"
 #include "Editor/ThumbnailFile.h"
+#include "Editor/Thumbnails/ThumbnailManager.h"
 #include "Editor/Windows/AboutWindow.h"
 #include "Editor/Windows/OptionsWindow.h"
 #include "Editor/Windows/ProjectDialog.h"

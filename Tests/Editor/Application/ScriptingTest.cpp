@@ -12,7 +12,13 @@ using testing::EndsWith;
 
 class EditorScripting : public EditorTest {
 protected:
-    void SetUp() override { Start(); }
+    /// The console is shown only while a folder is open.
+    void SetUp() override {
+        folder.Write("Brelk.json", "{}");
+        Start();
+        program->OpenFolder(folder.Path());
+        Settle();
+    }
 
     void Enter(const WString& line) {
         program->console->inputfield->SetText(line);

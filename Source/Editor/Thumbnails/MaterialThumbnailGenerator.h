@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Editor/Thumbnails/ThumbnailGenerator.h"
+#include "Editor/softraster/RasterMesh.h"
+
+namespace BrelkEngine::Editor {
+
+/// Draws a lit sphere that wears the material.
+class MaterialThumbnailGenerator : public ThumbnailGenerator {
+public:
+    MaterialThumbnailGenerator();
+
+    std::shared_ptr<Pixmap> Render(const FilePath& file, int size) override;
+
+private:
+    /// The half of the sphere that faces the eye.
+    std::vector<softraster::RasterVertex> vertices;
+    std::vector<uint32_t> indices;
+};
+
+} // namespace BrelkEngine::Editor

@@ -1,0 +1,47 @@
+#include "Editor/Thumbnails/ModelThumbnailGenerator.h"
+
+#include "Classes/Images/Pixmap.h"
+#include "Editor/Browser/FilePath.h"
+#include "Editor/Thumbnails/ModelInfo.h"
+#include "Editor/softraster/ThumbnailShader.h"
+
+namespace BrelkEngine::Editor {
+namespace {
+
+constexpr int LARGEST_FRONT_VIEW = 72;
+constexpr Vec3 LIGHT(0, 1, 1);
+
+softraster::View FrameBounds(const Aabb& bounds, int size) {
+    softraster::View view;
+    const Vec3 towardsEye = size <= LARGEST_FRONT_VIEW ? Vec3(0, 0, 1) : Vec3(1, 1, 1);
+    view.SetLookAt(bounds.center + towardsEye * bounds.radius, bounds.center, {0, -1, 0});
+    view.projection = Mat4::MakeScale(Vec3(1 / bounds.radius));
+    view.SetViewport(0, 0, size, size);
+    return view;
+}
+
+} // namespace
+
+std::shared_ptr<Pixmap> ModelThumbnailGenerator::Render(const FilePath& file, int size) {
+    const auto info = size > 0 ? ModelInfo::Read(file.Open()) : std::nullopt;
+    if (!info) return nullptr;
+    const Aabb bounds = info->GetBounds();
+    if (!std::isnormal(bounds.radius)) return nullptr;
+
+    const softraster::View view = FrameBounds(bounds, size);
+    softraster::Target target(size, size);
+    softraster::RasterMesh mesh;
+    std::shared_ptr<Pixmap> texture;
+    for (const MeshInfo& source : info->meshes) {
+        mesh.vertices = source.vertices;
+        mesh.indices = source.indices;
+        mesh.color = source.material.color * source.color.xyz();
+        if (std::exchange(texture, source.material.diffuse) != source.material.diffuse) mesh.diffuse = ToImage(texture);
+        if (!DrawMesh(mesh, view, LIGHT, target, cancelled)) return nullptr;
+    }
+    const auto pixmap = ToPixmap(target.image);
+    pixmap->GetMetaData() = info->json;
+    return pixmap;
+}
+
+} // namespace BrelkEngine::Editor
