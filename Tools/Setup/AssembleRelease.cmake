@@ -7,7 +7,7 @@ set(channel ${BUILD}/Channels/Local)
 file(REMOVE_RECURSE ${channel}/common ${channel}/linux/Include ${channel}/linux/Plugins)
 
 file(GLOB data RELATIVE ${SOURCE}/Data ${SOURCE}/Data/*)
-list(APPEND data Materials) # generated
+list(APPEND data Materials Docs) # the build adds these
 list(REMOVE_DUPLICATES data)
 list(REMOVE_ITEM data service.json background.jpg) # the launcher's own
 list(TRANSFORM data PREPEND ${BUILD}/bin/)

@@ -31,7 +31,8 @@ bool IsAtLeastAsNew(const WString& file, uint64_t time) {
 /// The file list has no permissions, so programs are known by their first bytes.
 bool IsProgram(const WString& path) {
     char start[4] = {};
-    if (const auto file = ReadFile(path, LOAD_QUIET)) file->Read(start, sizeof start);
+    const auto file = ReadFile(path, LOAD_QUIET);
+    if (file && file->GetSize() >= sizeof start) file->Read(start, sizeof start);
     const std::string_view magic(start, sizeof start);
     return magic == "\177ELF" || magic.starts_with("#!");
 }
