@@ -182,7 +182,11 @@ static_assert(offsetof(LightRecord, evenFaceValues) == 1344 && sizeof(LightRecor
 
 struct TerrainRecord {
     NodeRecord node;
-    std::array<int32_t, 16> reserved{};
+    iVec2 resolution{};    ///< in samples
+    int32_t patchSize = 0; ///< in cells
+    int32_t reserved0 = 0;
+    Vec3 normalScale{}; ///< the scale that the normal map was computed for
+    std::array<int32_t, 9> reserved1{};
     std::array<int32_t, TERRAIN_MATERIAL_COUNT> materials{}; ///< material indices, -1 for none
 };
 static_assert(sizeof(TerrainRecord) == 18 * NODE_SLOT_SIZE);

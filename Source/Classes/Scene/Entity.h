@@ -149,7 +149,7 @@ public:
     virtual void ApplyScale();
 
     /// Freezes the transform of the entity and its descendants, for good.
-    void MakeStatic();
+    virtual void MakeStatic();
     bool IsStatic() const { return isStatic; }
 
     /// Until the matching EndUpdate(), setters change the local values only.

@@ -31,6 +31,7 @@ class Framebuffer;
 class Interface;
 class Mesh;
 class NavMesh;
+class Terrain;
 class Texture;
 
 namespace Core {
@@ -195,6 +196,7 @@ public:
 private:
     friend class ActorBase;
     friend class Entity;
+    friend class Terrain;
     friend class Core::OctreeNode;
     friend std::shared_ptr<World> CreateWorld();
     friend void CollectRenderResults();
@@ -212,6 +214,7 @@ private:
     /// Makes the sky's mesh and material on first use.
     void InitEnvironment();
 
+    void FlushTerrainEdits();
     void InvalidateShadowsIn(const Aabb& area);
     void UpdatePhysics(const Physics::StepSettings& step);
     void UpdateEntities();
@@ -235,6 +238,8 @@ private:
     WeakList<Entity> unplacedEntities;
     WeakList<Entity> movedObstacles;
     WeakList<ActorBase> actorsToStart;
+    WeakList<Terrain> terrainsToRender;
+    WeakList<Terrain> terrainsToCollide;
     std::vector<std::shared_ptr<Core::OctreeNode>> changedNodes;
     std::vector<ShadowRecord> shadowRecords;
 
