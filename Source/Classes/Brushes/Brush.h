@@ -95,7 +95,7 @@ public:
     void CenterPivot();
     void BakeTransform();
 
-    /// These three work on the axes that UpdateTexCoords() derived.
+    /// These, and LockTextures(), work on the axes that UpdateTexCoords() derived.
     void BakeTextureRotation();
     void TransformTextureAxes(const Mat4& from, const Mat4& to);
 
@@ -107,6 +107,12 @@ public:
     void Remove() override;
     void SetMaterial(std::shared_ptr<Material> material, bool recursive = false) override;
     void UpdateBounds(int flags = BOUNDS_ALL) override;
+
+    void GatherMeshes(std::vector<std::shared_ptr<Mesh>>& gathered, const std::shared_ptr<Entity>& space, bool separate,
+                      bool recursive) override;
+
+    /// A collider made from points has no surface to offer, so these are the drawn meshes.
+    std::vector<std::shared_ptr<Mesh>> GetNavigationMeshes(const Aabb&) override { return meshes; }
 
     /// With PICK_MESH, finds the face that the segment enters by; the radius is ignored.
     bool Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius = 0, bool closest = false,

@@ -55,8 +55,14 @@ void Face::UpdatePlane() {
 void Face::Orient() {
     const auto owner = hull.lock();
     if (!owner) return;
-    for (int i = 0; i < std::ssize(owner->vertices); ++i)
-        if (plane.DistanceToPoint(owner->vertices[i]) > ORIENT_TOLERANCE && FindVertex(i) < 0) return Flip();
+
+    // Rounding can tilt a small face until some of the hull pokes through, so the deeper side decides.
+    float front = 0, back = 0;
+    for (const Vec3& vertex : owner->vertices) {
+        front = Max(front, plane.DistanceToPoint(vertex));
+        back = Max(back, -plane.DistanceToPoint(vertex));
+    }
+    if (front > ORIENT_TOLERANCE && front > back) Flip();
 }
 
 void Face::Flip() {
@@ -74,6 +80,24 @@ void Face::SetMaterial(std::shared_ptr<Material> value) {
 void Face::SetTextureAxis(const Plane& axis, int index) {
     if (index != 0 && index != 1) RuntimeError("Index out of range");
     textureAxes[index] = axis;
+}
+
+void Face::CopyAppearance(const Face& source) {
+    SetMaterial(source.material);
+    baseAxes = source.baseAxes;
+    rotatedAxes = source.rotatedAxes;
+    scaledAxes = source.scaledAxes;
+    textureAxes = source.textureAxes;
+    axesInitialized = source.axesInitialized;
+    textureOffset = source.textureOffset;
+    textureScale = source.textureScale;
+    textureRotation = source.textureRotation;
+    smoothGroups = source.smoothGroups;
+}
+
+Vec2 Face::GetSizeFactor(const std::shared_ptr<Material>& material) {
+    const Vec2 size = material ? Vec2(material->GetTextureSize().xy()) : Vec2();
+    return size.x != 0 && size.y != 0 ? size / TEXELS_PER_UNIT : Vec2(1, 1);
 }
 
 Face::TextureAxes Face::ChooseTextureAxes(const Vec3& normal) {
@@ -108,12 +132,8 @@ void Face::UpdateTextureAxes(const Mat4& matrix) {
     axesInitialized = true;
     rotatedAxes = RotateTextureAxes(baseAxes, textureRotation);
 
-    Vec2 repeat = textureScale;
-    if (material) {
-        // A material without a texture has no size to map by.
-        const Vec2 size = Vec2(material->GetTextureSize().xy()) * material->GetMappingScale().xy();
-        if (size.x != 0 && size.y != 0) repeat *= size / TEXELS_PER_UNIT;
-    }
+    Vec2 repeat = textureScale * GetSizeFactor(material);
+    if (material) repeat *= material->GetMappingScale().xy();
     for (int axis = 0; axis < 2; ++axis) {
         for (int i = 0; i < 4; ++i) scaledAxes[axis][i] = rotatedAxes[axis][i] / repeat[axis];
         textureAxes[axis] = scaledAxes[axis];

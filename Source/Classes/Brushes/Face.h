@@ -76,6 +76,11 @@ public:
     void SetTextureAxis(const Plane& axis, int index);
     Plane GetTextureAxis(int index) const { return textureAxes.at(index); }
 
+    /// Takes over another face's material, mapping and smoothing groups.
+    void CopyAppearance(const Face& source);
+
+    /// The units of length that a material's first texture covers at scale 1; (1, 1) for null.
+    static Vec2 GetSizeFactor(const std::shared_ptr<Material>& material);
     /// The axes that project a texture along the dominant component of a normal.
     static TextureAxes ChooseTextureAxes(const Vec3& normal);
     /// Turns the directions of two axes within their plane.

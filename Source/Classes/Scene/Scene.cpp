@@ -4,6 +4,7 @@
 #include "Classes/Files/BufferStream.h"
 #include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Loaders/LegacyScene.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Physics/Collider.h"
@@ -328,6 +329,8 @@ std::shared_ptr<Scene> LoadScene(const std::shared_ptr<World>& world, const std:
 
 std::shared_ptr<Scene> Core::ReadSceneFile(const std::shared_ptr<World>& world, const std::shared_ptr<Stream>& stream,
                                            const WString& path, int flags) {
+    const WString extension = ExtractExt(path).Lower();
+    if (extension == "map" || extension == "pfb") return LoadLegacyScene(stream, world, flags, extension == "pfb");
     return LoadScene(world, stream, ReadFile(SidePath(path)), flags);
 }
 

@@ -1,6 +1,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
+#include "Classes/Models/Primitives.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Loaders/Fixtures.h"
 #include "Tests/Images/Support/ImageFixtures.h"
@@ -39,6 +40,28 @@ Summary SummarizeWithAssimp(const String& path) {
     sscanf(report.substr(report.find("Minimum point")).c_str(), "Minimum point (%f %f %f) Maximum point (%f %f %f)",
            &low.x, &low.y, &low.z, &high.x, &high.y, &high.z);
     return {summary.triangles, {-high.x, low.y, low.z}, {-low.x, high.y, high.z}};
+}
+
+TEST(ForeignFiles, AssimpReadsWhatWeWrite) {
+    const auto plugin = LoadImagePlugin();
+    const auto model = LoadModel(nullptr, FOREIGN_MODELS + "glTF2/BoxTextured-glTF/BoxTextured.gltf");
+    const auto arm = CreateBox(nullptr, 1, 2, 3, 1, 1, 1, MESH_QUADS), tip = CreateBox(nullptr, 2);
+    model->SetMatrix(Mat4()); // an OBJ file is in the model's own space
+    arm->SetParent(model);
+    arm->SetPosition(4, 1, 0);
+    arm->SetRotation(10, 20, 30);
+    tip->SetParent(arm);
+    tip->SetMatrix(Mat4(Vec3(0, 3, 1), Quat(Vec3(40, 0, 0)), Vec3(1, 2, 1)), false);
+    const Aabb expected = model->GetBounds(BOUNDS_RECURSIVE);
+
+    const TempFolder folder;
+    for (const String name : {"out.gltf", "out.glb", "out.obj"}) {
+        ASSERT_TRUE(model->Save(folder / name));
+        const Summary summary = SummarizeWithAssimp(folder / name);
+        EXPECT_EQ(summary.triangles, 36) << name;
+        EXPECT_THAT(summary.min, IsNear(expected.min)) << name;
+        EXPECT_THAT(summary.max, IsNear(expected.max)) << name;
+    }
 }
 
 TEST(ForeignFiles, EachLoadsOrReportsAnError) {

@@ -1,0 +1,304 @@
+#include "Classes/Brushes/Brush.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
+#include "Classes/Scene/Camera.h"
+#include "Classes/Scene/Prefab.h"
+#include "Classes/Scene/Probe.h"
+#include "Classes/Scene/Scene.h"
+#include "Classes/Scene/SpotLight.h"
+#include "Tests/Engine/Loaders/Fixtures.h"
+#include "Tests/Engine/Support/RenderTest.h"
+#include "Tests/Support/Folders.h"
+#include "Tests/Support/IsNear.h"
+#include "Tests/Support/PrintCapture.h"
+
+#include <random>
+
+namespace BrelkEngine::Testing {
+namespace {
+
+enum { PIVOT = 1, MODEL = 2, CAMERA = 3, SPOT = 5, BRUSH = 13, UNKNOWN = 18, PROBE = 31 };
+
+struct MapObject {
+    int kind = PIVOT;
+    std::string name = {};
+    Vec3 position = {};
+    std::string file = {}; ///< Of a model (none: a limb), or the material of a brush.
+    std::optional<std::string> prefab = {};
+    std::string script = {}; ///< Comes with a connection to the first object of the file.
+    Vec4 color = Vec4(1, 1, 1, 1);
+    int options = 1;
+    bool group = false;
+    std::vector<MapObject> kids = {};
+};
+
+/// Reserved fields are filled with a value that is neither a count nor a string, to show up a reader that is astray.
+class MapWriter {
+public:
+    explicit MapWriter(int version) : version(version) {}
+
+    std::string Write(const std::vector<MapObject>& objects, int terrainSize = 0) {
+        const std::string environment = Environment(), list = List(objects), terrain = Terrain(terrainSize);
+        const int start = 20 + Reserved(2, 17).size() + Reserved(1, 28).size();
+        const int listStart = start + environment.size(), terrainStart = listStart + list.size();
+        return "SCEN" + Pack(version, int(terrainStart + terrain.size()), listStart, start) +
+               From(17, Pack(terrainStart, 0)) + Reserved(1, 28) + environment + list + terrain + Pack(stringCount) +
+               strings;
+    }
+
+private:
+    std::string From(int first, const std::string& bytes) const { return version >= first ? bytes : ""; }
+    std::string Reserved(int words, int first = 0) const { return From(first, std::string(words * 4, '\x7f')); }
+    static std::string Sized(const std::string& bytes) { return Pack(int(bytes.size())) + bytes; }
+
+    std::string Text(const std::string& text) {
+        if (text.empty()) return Pack(-1);
+        strings += text + '\0';
+        return Pack(stringCount++);
+    }
+
+    std::string Environment() const {
+        return Pack(6, 1) + Reserved(2 * (36 + 9 + 1)) + From(16, Pack(0.1f, 0.2f, 0.3f) + Reserved(41)) +
+               From(22, "a\r\n") + (version == 23 || version == 24 ? "b;c\r" : "") +
+               From(25, Pack(1) + "d\n" + Reserved(2)) + From(27, "\r\n" + Reserved(2)) + Reserved(6, 32) +
+               From(43, Pack(1, Vec4(1, 0, 0, 1), Vec2(1, 2), Vec2(3, 4)));
+    }
+
+    std::string Terrain(int size) const {
+        if (size == 0) return Pack(0);
+        std::string bytes = Pack(size) + From(18, Pack(2.0f, 50.0f, 3.0f)) + std::string(size * size * 2, 0);
+        const std::string slot = "\n" + Reserved(2, 24);
+        for (int layer = 0; layer < 16; ++layer)
+            bytes += Pack(1.0f) + Reserved(6) + Reserved(1, 36) + Reserved(2, 37) + slot + slot + slot;
+        return bytes + From(40, Pack(0)) + Pack(0, 0, 0, 0);
+    }
+
+    std::string List(const std::vector<MapObject>& objects) {
+        std::string bytes = Pack(int(objects.size()));
+        for (const MapObject& object : objects) bytes += Record(object);
+        return bytes;
+    }
+
+    std::string Record(const MapObject& object) {
+        const Vec3 one(1, 1, 1);
+        std::string bytes = Pack(object.kind, objectCount++, 0) + From(9, Pack(object.options));
+        bytes += version < 21 ? Pack(object.position, Vec3(), one)
+                              : From(42, Pack(object.position)) + From(35, Pack(Vec3(0, 360, 0), Quat())) +
+                                    From(42, Pack(one)) + Pack(Mat4(object.position, Quat(), one));
+        bytes += object.prefab ? Pack(1) + From(34, Pack(-1)) + Reserved(2, 24) + Text(*object.prefab) +
+                                     From(31, Sized(Scripts(object)))
+                               : Pack(0) + Settings(object) + Payload(object);
+        bytes += From(33, Pack(-1, 0)) + List(object.kids);
+        return version >= 10 ? Sized(bytes) : bytes;
+    }
+
+    std::string Settings(const MapObject& object) {
+        return Text(object.name) + Pack(object.color) + From(12, Pack(object.kind == SPOT ? 2.0f : 1.0f)) +
+               Reserved(4) + Reserved(1, 12) + Reserved(4) + Reserved(2, 24) + Pack(-1, 0, 1) + From(5, Pack(1)) +
+               Reserved(11) + Reserved(2, 24) + Pack(-1, 0, int{COLLISION_SCENE}) + Reserved(1, 8) + From(15, Pack(2)) +
+               From(19, Pack(0)) + From(29, Pack(int{object.group})) +
+               (version >= 10 ? Sized(Scripts(object)) : Scripts(object));
+    }
+
+    std::string Scripts(const MapObject& object) {
+        if (object.script.empty()) return Pack(0) + From(4, Reserved(3) + Pack(0));
+        return Pack(1) + Reserved(2, 24) + Text(object.script) + Pack(1) + Text("speed") + Pack(1, 99) +
+               From(4, Reserved(3) + Pack(1, -1) + Text("Use") + Pack(0, -1) + Text("Open") + Pack(1, 0, -1, -1));
+    }
+
+    std::string Payload(const MapObject& object) {
+        switch (object.kind) {
+        case MODEL: return Reserved(2, 24) + Text(object.file) + Pack(int{object.file.empty()});
+        case CAMERA: return Pack(50.0f) + Reserved(2) + From(23, Pack(0, -1)) + From(38, Pack(-1));
+        case SPOT: return From(11, Pack(20.0f, 40.0f, 50.0f)) + Reserved(1, 41);
+        case PROBE: return Reserved(1) + Pack(2) + Reserved(6 * 4);
+        case UNKNOWN: return Reserved(4);
+        case BRUSH: return Cube(object.file);
+        default: return {};
+        }
+    }
+
+    /// Two units wide; the first face is hidden.
+    std::string Cube(const std::string& material) {
+        const auto hull = CreateBoxHull(2, 2, 2);
+        std::string bytes = Pack(8);
+        for (const Vec3& vertex : hull->vertices) bytes += Pack(vertex);
+        bytes += Pack(6);
+        for (const auto& face : hull->faces) {
+            bytes += Pack(4);
+            for (const int index : face->GetIndices()) bytes += Pack(index, Vec2());
+            bytes += Pack(int{face == hull->faces[0]}, Vec2(0.5f, 0), 0.0f, 0.0f, Vec2(2, 2), 0) +
+                     From(26, Pack(Face::ChooseTextureAxes(face->plane.GetNormal()))) + Reserved(1) + Reserved(2, 24) +
+                     Text(material);
+        }
+        return bytes;
+    }
+
+    const int version;
+    std::string strings;
+    int stringCount = 0, objectCount = 0;
+};
+
+std::shared_ptr<Entity> Named(const Scene& scene, const WString& name) {
+    const auto found = std::ranges::find(scene.entities, name, &Entity::name);
+    return found == scene.entities.end() ? nullptr : *found;
+}
+
+class LegacyMap : public testing::Test {
+protected:
+    std::vector<MapObject> Level() const {
+        const std::string caulk = folder.Write("Caulk.MAT", "roughness=1"), wall = folder / "wall.mat";
+        folder.Write("wall.json", R"({"material": {"roughness": 0.25}})");
+        return {{.name = "Hall",
+                 .position = {10, 0, 0},
+                 .kids = {{.kind = BRUSH, .name = "Wall", .position = {0, 5, 0}, .file = wall},
+                          {.kind = SPOT, .name = "Lamp", .color = {1, 0.5f, 0.25f, 1}}}},
+                {.kind = BRUSH, .position = {-10, 0, 0}},
+                {.kind = BRUSH, .position = {-20, 0, 0}, .file = caulk},
+                {.kind = BRUSH, .position = {-30, 0, 0}, .color = {1, 1, 1, 0.999f}},
+                {.kind = BRUSH, .name = "Door", .script = "Scripts\\objects\\Door.lua"},
+                {.kind = MODEL,
+                 .name = "Man",
+                 .file = folder.Write("man.mdl", MakeLegacyModel()),
+                 .kids = {{.kind = MODEL, .name = "Arm"}, {.kind = MODEL, .name = "Leg"}}},
+                {.kind = CAMERA, .name = "Eye"},
+                {.kind = PROBE, .name = "Probe"}};
+    }
+
+    std::shared_ptr<Scene> Load(const std::string& bytes, int flags = LOAD_DEFAULT) {
+        return LoadScene(world, folder.Write("level.MAP", bytes), flags);
+    }
+
+    TempFolder folder;
+    std::shared_ptr<World> world = CreateWorld();
+};
+
+TEST_F(LegacyMap, EveryVersionGivesTheSameLevel) {
+    for (int version = 3; version <= 43; ++version) {
+        SCOPED_TRACE(version);
+        const auto scene = Load(MapWriter(version).Write(Level()));
+        ASSERT_TRUE(scene);
+        EXPECT_EQ(world->GetAmbientLight() == Vec3(0.1f, 0.2f, 0.3f), version >= 16);
+        EXPECT_EQ(world->fog.range == Vec2(3, 4), version >= 43);
+        EXPECT_EQ(scene->root->name, "Hall");
+        EXPECT_EQ(scene->root->GetRotation().y, version >= 35 ? 360 : 0);
+        EXPECT_NEAR(Cast<Camera>(Named(*scene, "Eye"))->GetFOV(), 50, 1e-3);
+        EXPECT_THAT(Named(*scene, "Probe")->GetScale(), IsNear(Vec3(1.32f, 1.32f, 1.32f)));
+        EXPECT_EQ(Cast<Probe>(Named(*scene, "Probe"))->GetTexture()->CountMipmaps(), 2);
+        EXPECT_THAT(Named(*scene, "Man")->GetKids(), testing::ElementsAre(Named(*scene, "Arm"), Named(*scene, "Leg")));
+
+        const auto lamp = Cast<SpotLight>(scene->root->GetKids().at(1));
+        EXPECT_EQ(lamp->GetColor(), Vec4(2, 1, 0.5f, 2) * (version >= 12 ? 2.0f : 1.0f));
+        EXPECT_EQ(lamp->GetConeAngles() == Vec2(40, 40) && lamp->GetShadowMapSize() == 2048, version >= 11);
+
+        const auto door = Cast<Brush>(Named(*scene, "Door")), wall = Cast<Brush>(Named(*scene, "Wall"));
+        EXPECT_EQ(door->extras->at("script"), "Scripts\\Components\\Door.lua");
+        EXPECT_EQ(door->GetConnections().size() == 1 && door->GetConnections()[0].target == scene->root, version >= 4);
+        EXPECT_EQ(door->GetPickMode(), PICK_MESH);
+        EXPECT_TRUE(wall->GetCollider() && wall->GetPickMode() == PICK_NONE);
+
+        // One model for the white brushes, with a mesh for each material but the caulk, and one for the tinted brush.
+        ASSERT_EQ(std::ranges::count(scene->entities, true, &Entity::hasLegacyFaces), 2);
+        const auto merged = Cast<Model>(scene->entities.rbegin()[1]);
+        ASSERT_EQ(merged->lods[0]->meshes.size(), 2u);
+        const Mesh& mesh = *merged->lods[0]->meshes[0];
+        EXPECT_EQ(mesh.material->GetRoughness(), 0.25f);
+        EXPECT_EQ(mesh.CountPrimitives(), 10u);
+        const Vertex& top = mesh.vertices[0];
+        EXPECT_THAT(top.normal, IsNear(Vec3(0, 1, 0)));
+        EXPECT_THAT(top.texcoords.xy(), IsNear(Vec2(top.position.x / 2 + 0.5f, -top.position.z / 2)));
+        const PickInfo pick = world->Pick(Vec3(10.2f, 9, 0.1f), Vec3(10.2f, 5, 0.1f), 0, true);
+        EXPECT_EQ(pick.entity, merged);
+        EXPECT_NEAR(pick.position.y, 6, 1e-3);
+    }
+}
+
+TEST_F(LegacyMap, GroupsDissolveAndWhatCannotBeBuiltIsSkipped) {
+    const std::vector<MapObject> objects = {
+        {.kind = UNKNOWN, .kids = {{.name = "Lost"}}},
+        {.kind = MODEL, .file = "car.glb"},
+        {.name = "Group", .position = {1, 0, 0}, .group = true, .kids = {{.name = "Member", .position = {0, 2, 0}}}}};
+    const auto scene = Load(MapWriter(43).Write(objects));
+    ASSERT_EQ(scene->entities.size(), 1u);
+    EXPECT_FALSE(Named(*scene, "Member")->GetParent());
+    EXPECT_EQ(Named(*scene, "Member")->GetPosition(), Vec3(1, 2, 0));
+    EXPECT_FALSE(Load(MapWriter(9).Write(objects))) << "records have no size yet";
+
+    const auto bare = Load(MapWriter(43).Write(Level()), LOAD_SKIP_SCRIPTS);
+    EXPECT_FALSE(Named(*bare, "Door")->extras);
+    ASSERT_TRUE(bare->Save(folder / "level.json"));
+    EXPECT_EQ(bare->GetDocument()["scene"]["entities"].size(), Level().size() + 2) << "children are written once";
+}
+
+TEST_F(LegacyMap, PrefabsAreInstancedAndTheirChildrenOverridden) {
+    const std::string path = folder / "shed.pfb";
+    const MapObject shed = {
+        .name = "Shed",
+        .group = true,
+        .kids = {{.kind = BRUSH, .name = "Roof", .options = 3}, {.name = "Sign"}, {.prefab = path}}};
+    folder.Write("shed.pfb", MapWriter(30).Write({shed}));
+    const auto instance = LoadPrefab(world, path);
+    ASSERT_EQ(instance->GetKids().size(), 2u) << "the prefab cannot hold itself";
+    EXPECT_EQ(Cast<Brush>(instance->FindChild("Roof"))->GetMeshes().size(), 1u);
+    EXPECT_TRUE(instance->FindChild("Roof")->GetCollider());
+
+    for (const int version : {10, 43}) {
+        const auto scene = Load(MapWriter(version).Write(
+            {{.position = {5, 0, 0},
+              .prefab = path,
+              .kids = {{.prefab = ""}, {.position = {0, 3, 0}, .prefab = ""}, {.prefab = ""}}}}));
+        ASSERT_EQ(scene->entities.size(), 3u);
+        EXPECT_EQ(scene->entities[0]->prefab, instance->prefab);
+        EXPECT_EQ(Named(*scene, "Sign")->GetPosition(true), Vec3(5, 3, 0));
+    }
+}
+
+TEST_F(LegacyMap, DamageGivesAnErrorAndLeavesTheWorldAlone) {
+    const PrintCapture output;
+    for (const int version : {2, 44}) EXPECT_FALSE(Load(MapWriter(version).Write({})));
+    EXPECT_TRUE(output.Contains("Error: Scene file version 44 not supported."));
+    EXPECT_FALSE(Load("SC"));
+    EXPECT_TRUE(output.Contains("Error: Scene file identifier not found."));
+
+    MapObject deep;
+    for (int level = 0; level < 300; ++level) {
+        MapObject outer;
+        outer.kids.push_back(std::move(deep));
+        deep = std::move(outer);
+    }
+    EXPECT_FALSE(Load(MapWriter(43).Write({deep})));
+    EXPECT_EQ(world->GetAmbientLight(), CreateWorld()->GetAmbientLight());
+
+    std::mt19937 random(1);
+    for (const int version : {3, 25, 43}) {
+        const std::string file = MapWriter(version).Write(Level());
+        EXPECT_FALSE(Load(file.substr(0, file.size() - 1)));
+        for (int round = 0; round < 100; ++round) {
+            std::string bytes = file;
+            for (int flip = 0; flip < 6; ++flip) bytes[random() % bytes.size()] ^= static_cast<char>(1 << random() % 8);
+            const size_t before = world->GetEntities().size();
+            const auto scene = Load(bytes);
+            world->Update(100'000);
+            EXPECT_TRUE(scene || world->GetEntities().size() == before);
+        }
+    }
+}
+
+TEST_F(RenderTest, AMergedBrushIsDrawnOnceAndAKeptOneByItself) {
+    const TempFolder folder;
+    const std::string red = folder / "red.json";
+    ASSERT_TRUE(CreateUnlitMaterial({1, 0, 0, 1})->Save(red));
+    const auto scene = LoadScene(
+        world, folder.Write("a.map",
+                            MapWriter(42).Write({{.kind = BRUSH, .position = {-3, 0, 5}, .file = red},
+                                                 {.kind = BRUSH, .position = {3, 0, 5}, .file = red, .options = 3}})));
+    EXPECT_THAT(Draw().At(56, 96), IsColor(RED));
+    scene->entities.back()->SetHidden(true);
+    const Screenshot screenshot = Draw();
+    EXPECT_THAT(screenshot.At(56, 96), IsColor(BLACK));
+    EXPECT_THAT(screenshot.At(200, 96), IsColor(RED));
+    EXPECT_NEAR(CoveredArea(screenshot).w, 48, 1) << "the near face is the one that shows";
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing

@@ -1,0 +1,145 @@
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
+#include "Classes/Models/Primitives.h"
+#include "Classes/Scene/Scene.h"
+#include "Tests/Engine/Loaders/Fixtures.h"
+#include "Tests/Images/Support/ImageFixtures.h"
+#include "Tests/Support/Folders.h"
+#include "Tests/Support/IsNear.h"
+#include "Tests/Support/PrintCapture.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+using testing::HasSubstr;
+
+class ModelWriter : public testing::Test {
+protected:
+    /// Adds a triangle with a material of its own.
+    Material& AddSurface(const WString& name, const std::shared_ptr<Texture>& texture = {}) {
+        const auto mesh = CreateMesh(MESH_TRIANGLES, {}, {});
+        for (const float x : {0, 1, 2}) mesh->AddVertex(Vec3(x, 2, x * x + 3), Vec3(0, 1, 0), Vec2(0.25f, 0.25f));
+        mesh->AddPrimitive(0, 1, 2, 0);
+        mesh->SetMaterial(CreateMaterial());
+        mesh->material->name = name;
+        mesh->material->SetTexture(texture);
+        model->AddMesh(mesh);
+        return *mesh->material;
+    }
+
+    std::shared_ptr<Texture> TextureFile(const String& name, const PixmapPtr& pixmap) {
+        EXPECT_TRUE(pixmap->Save(folder.Write(name, "")));
+        return LoadTexture(folder / name);
+    }
+
+    TempFolder folder;
+    std::shared_ptr<Plugin> images = LoadImagePlugin();
+    std::shared_ptr<Model> model = CreateModel();
+};
+
+TEST_F(ModelWriter, GLTFKeepsNodesSettingsAndPolygons) {
+    const auto quads = CreateBox(nullptr, 1, 2, 3, 1, 1, 1, MESH_QUADS), large = CreatePlane(nullptr, 1, 1, 255, 255);
+    quads->name = "Quads";
+    quads->SetParent(model);
+    quads->SetPosition(1, 2, 3);
+    quads->SetRotation(10, 20, 30);
+    quads->SetMass(2);
+    quads->SetShadows(false);
+    large->name = "Large";
+    large->SetParent(quads, false);
+    ASSERT_GT(large->lods[0]->meshes[0]->CountVertices(), 65535u);
+    model->AddMesh();
+    model->AddMesh(MESH_POINTS)->AddVertex(0, 0, 0);
+
+    for (const String name : {"car.gltf", "car.GLB"}) {
+        ASSERT_TRUE(model->Save(folder / name));
+        const auto loaded = LoadModel(nullptr, folder / name);
+        for (const auto& part : {quads, large}) {
+            const auto twin = Cast<Model>(loaded->FindChild(part->name));
+            EXPECT_THAT(twin->GetMatrix(), IsNear(part->GetMatrix()));
+            EXPECT_EQ(twin->GetMass(), part->GetMass());
+            EXPECT_EQ(twin->GetShadows(), part->GetShadows());
+            const Mesh &mesh = *twin->lods[0]->meshes.at(0), &source = *part->lods[0]->meshes[0];
+            EXPECT_EQ(mesh.polygonPoints, source.polygonPoints);
+            ASSERT_EQ(mesh.CountPrimitives(), source.CountPrimitives());
+            for (const uint32_t polygon : {0u, mesh.CountPrimitives() - 1})
+                EXPECT_THAT(mesh.GetPolygonNormal(polygon), IsNear(source.GetPolygonNormal(polygon))) << part->name;
+            EXPECT_EQ(mesh.vertices[1].position, source.vertices[1].position);
+            EXPECT_EQ(mesh.vertices[1].normal, source.vertices[1].normal);
+        }
+    }
+    const Json document = LoadJson(folder / "car.gltf");
+    EXPECT_FALSE(document["nodes"][0].contains("mesh"));
+    EXPECT_EQ(document["nodes"][1]["translation"], Json({-1, 2, 3}));
+    EXPECT_EQ(document["buffers"][0]["byteLength"], FileSize(folder / "car.bin"));
+    const std::string glb = ReadBytes(folder / "car.GLB");
+    EXPECT_EQ(glb.substr(0, 12), "glTF" + Pack(2, int(glb.size())));
+    EXPECT_EQ(glb.size() % 4, 0u);
+}
+
+TEST_F(ModelWriter, EveryTextureArrivesAsItself) {
+    std::vector<PixmapPtr> pictures;
+    for (unsigned seed = 0; seed < 5; ++seed) pictures.push_back(MakeNoise(4, 4, TEXTURE_RGBA, seed));
+    AddSurface("A", TextureFile("a/skin.png", pictures[0])).SetColor(0.5f, 0.5f, 0.5f, 1);
+    AddSurface("B", TextureFile("b/skin.png", pictures[1])).SetBackfaceCulling(false);
+    AddSurface("C", TextureFile("c/packed.dds", pictures[2]));
+    for (const auto& picture : {pictures[3], pictures[4]}) {
+        const auto texture = CreateTexture(TEXTURE_2D, 4, 4);
+        texture->SetPixmaps({picture});
+        AddSurface("", texture).SetTexture(texture, TEXTURE_OCCLUSION);
+    }
+
+    for (const String name : {"car.gltf", "car.glb"}) {
+        ASSERT_TRUE(model->Save(folder / name));
+        const auto loaded = LoadModel(nullptr, folder / name, LOAD_KEEP_PIXMAPS);
+        const auto& meshes = loaded->lods[0]->meshes;
+        ASSERT_EQ(meshes.size(), pictures.size());
+        for (size_t i = 0; i < meshes.size(); ++i)
+            EXPECT_EQ(LargestDifference(meshes[i]->material->GetTexture()->GetPixmaps().at(0), pictures[i]), 0) << i;
+        EXPECT_THAT(meshes[0]->material->GetColor(), IsNear(Vec4(0.5f, 0.5f, 0.5f, 1)));
+        EXPECT_FALSE(meshes[1]->material->GetBackfaceCulling());
+        EXPECT_TRUE(meshes[4]->material->GetTexture(TEXTURE_OCCLUSION));
+    }
+    const Json document = LoadJson(folder / "car.gltf");
+    EXPECT_EQ(document["extensionsUsed"], Json::array({"MSFT_texture_dds"}));
+    EXPECT_EQ(document["images"][2]["uri"], "packed.png");
+    EXPECT_EQ(document["images"][3]["uri"], "packed.dds");
+}
+
+TEST_F(ModelWriter, OBJMirrorsAndKeepsMaterialsApart) {
+    AddSurface("Red Paint", TextureFile("art/red.png", MakeNoise(2, 2, TEXTURE_RGBA))).SetColor(1, 0, 0, 0.5f);
+    AddSurface("RedPaint");
+    AddSurface("");
+    ASSERT_TRUE(model->Save(folder / "Car.OBJ"));
+
+    const std::string obj = ReadBytes(folder / "Car.OBJ");
+    for (const char* text : {"mtllib Car.mtl\r\no Mesh1\r\nusemtl RedPaint\r\nv -0 2 3\r\nv -1 2 4\r\n",
+                             "vt 0.25 0.75\r\nf 3/3/3 2/2/2 1/1/1\r\n", "usemtl RedPaint_2", "f 6/6/6 5/5/5 4/4/4"})
+        EXPECT_THAT(obj, HasSubstr(text));
+    EXPECT_THAT(ReadBytes(folder / "Car.mtl"),
+                testing::EndsWith("newmtl default\r\nnewmtl RedPaint\r\nKd 1 0 0\r\nd 0.5\r\nmap_Kd red.png\r\n"
+                                  "newmtl RedPaint_2\r\nnewmtl material3\r\n"));
+    EXPECT_EQ(FileType(folder / "red.png"), FILE_FILE);
+
+    ASSERT_TRUE(CreateBox(nullptr)->Save(folder / "bare.obj"));
+    EXPECT_EQ(FileType(folder / "bare.mtl"), FILE_NONE);
+}
+
+TEST_F(ModelWriter, APluginGetsASceneWithTheGeometry) {
+    model = LoadModel(nullptr, folder.Write("part.glb", GLTFFile().ToGLB()));
+    const PrintCapture output;
+    EXPECT_FALSE(model->Save(folder / "part.tri"));
+    EXPECT_TRUE(output.Contains("Error: No plugin found for file extension tri."));
+
+    const auto plugin = LoadPlugin(BuildFolder() + "/TestPlugins/SamplePlugin");
+    EXPECT_FALSE(model->Save(folder / "missing/part.tri"));
+    ASSERT_TRUE(model->Save(folder / "part.tri"));
+    const std::string bytes = ReadBytes(folder / "part.tri"); // the document, a zero and the side file
+    EXPECT_THAT(bytes, testing::Not(HasSubstr("part.glb")));
+    const auto scene = LoadScene(nullptr, MakeStream(bytes), MakeStream(bytes.substr(bytes.find('\0') + 1)));
+    EXPECT_EQ(scene->entities.at(0)->GetBounds(BOUNDS_RECURSIVE).size, Vec3(1, 2, 0));
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing

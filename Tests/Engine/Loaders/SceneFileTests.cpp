@@ -1,0 +1,281 @@
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Models/Primitives.h"
+#include "Classes/Physics/Collider.h"
+#include "Classes/Scene/Actors/Actor.h"
+#include "Classes/Scene/Actors/Mover.h"
+#include "Classes/Scene/Camera.h"
+#include "Classes/Scene/Pivot.h"
+#include "Classes/Scene/Prefab.h"
+#include "Classes/Scene/Scene.h"
+#include "Classes/Scene/SpotLight.h"
+#include "Classes/Scene/World.h"
+#include "Classes/Scripting/Binding.h"
+#include "Classes/Scripting/Lua.h"
+#include "Tests/Engine/Loaders/Fixtures.h"
+#include "Tests/Engine/Support/RunLua.h"
+#include "Tests/Images/Support/ImageFixtures.h"
+#include "Tests/Support/Folders.h"
+#include "Tests/Support/IsNear.h"
+#include "Tests/Support/PrintCapture.h"
+
+#include <csignal>
+#include <random>
+#include <sys/resource.h>
+
+namespace BrelkEngine::Testing {
+namespace {
+
+constexpr int FAST = 100'000;
+
+/// While it lives, writes beyond that size fail as they do on a full disk.
+class FileSizeLimit {
+public:
+    explicit FileSizeLimit(rlim_t bytes) {
+        std::signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &saved);
+        const rlimit limit{bytes, saved.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FileSizeLimit() { setrlimit(RLIMIT_FSIZE, &saved); }
+
+private:
+    rlimit saved;
+};
+
+class SceneFile : public testing::Test {
+protected:
+    /// A static frame around a ball with two levels, a falling crate on an arm, a lamp and a camera; and a model file.
+    Scene& Furnish() {
+        const auto frame = CreatePivot(world), arm = CreatePivot(world);
+        frame->name = "Rähmen";
+        frame->SetPosition(0.1f, 2, -3);
+        frame->SetRotation(10, 400, 30);
+        frame->SetScale(2);
+
+        const auto paint = CreateMaterial();
+        paint->SetColor(0.5f, 0.25f, 1, 1);
+        const auto ball = CreateSphere(world, 1, 6), crate = CreateBox(world);
+        ball->name = "Ball";
+        ball->AddMesh(crate->lods[0]->meshes[0], 1);
+        ball->SetMaterial(paint);
+        ball->SetCollider(CreateConvexHullCollider(ball->lods[0]->meshes[0]));
+        ball->SetShadows(false);
+        ball->SetColor(1, 0, 0, 0.5f);
+        ball->SetParent(frame, false);
+        ball->MakeStatic();
+
+        arm->SetParent(frame, false);
+        crate->name = "Crate";
+        crate->SetParent(arm, false);
+        crate->SetPosition(0, 50, 0);
+        crate->SetCollider(CreateBoxCollider(1, 1, 1));
+        crate->SetMass(3);
+        crate->SetVelocity(30, 0, 0);
+
+        const auto lamp = CreateSpotLight(world);
+        lamp->SetConeAngles(40, 20);
+        lamp->SetHidden(true);
+        const auto camera = CreateCamera(world);
+        camera->SetRange(0.5f, 77);
+        actor = CreateActor(camera);
+        const auto mover = std::make_shared<Mover>();
+        mover->rotation = Vec3(0, 5, 0);
+        actor->AddComponent(mover);
+
+        const auto man = LoadModel(world, folder.Write("man.mdl", MakeLegacyModel()));
+        man->FindChild("First")->SetPosition(7, 8, 9);
+        CreatePivot(world)->SetParent(man->FindChild("First"));
+        original.entities = {frame, lamp, camera, man};
+        return original;
+    }
+
+    TempFolder folder;
+    const String path = folder / "level.json", sidePath = folder / "level.bin";
+    std::shared_ptr<World> world = CreateWorld();
+    std::shared_ptr<Actor> actor;
+    Scene original;
+};
+
+TEST_F(SceneFile, SavingWhatWasLoadedGivesTheSameFiles) {
+    Furnish();
+    for (const int flags : {SAVE_DEFAULT, SAVE_ASCII}) {
+        ASSERT_TRUE(original.Save(path, flags));
+        EXPECT_EQ(FileType(sidePath) == FILE_FILE, flags == SAVE_DEFAULT);
+        const Json first = LoadJson(path);
+        const std::string firstSide = ReadBytes(sidePath);
+        EXPECT_EQ(first["scene"]["materials"].size(), 1u);
+        EXPECT_EQ(first["scene"]["meshes"].size(), 2u);
+        EXPECT_EQ(first["scene"]["entities"][0]["scale"][0], "40000000");
+
+        const auto other = CreateWorld();
+        const auto loaded = LoadScene(other, path);
+        for (int save = 0; save < 2; ++save) {
+            ASSERT_TRUE(loaded->Save(path, flags));
+            EXPECT_EQ(Json::diff(first, LoadJson(path)), Json::array());
+            EXPECT_TRUE(ReadBytes(sidePath) == firstSide);
+        }
+    }
+}
+
+TEST_F(SceneFile, LoadedEntitiesAreReadyForUse) {
+    Furnish();
+    ASSERT_TRUE(world->Save(path));
+    EXPECT_EQ(LoadJson(path)["worldSettings"]["gravity"][1], world->GetGravity().y);
+    const auto other = CreateWorld();
+    const auto scene = LoadScene(other, path);
+    ASSERT_EQ(scene->entities.size(), 4u);
+
+    const auto ball = scene->entities[0]->FindChild("Ball"), crate = scene->entities[0]->FindChild("Crate");
+    EXPECT_TRUE(ball->IsStatic());
+    EXPECT_EQ(other->Pick(Vec3(0.2f, 2.1f, -9), Vec3(0.2f, 2.1f, -3), 0, true).entity, ball);
+    EXPECT_EQ(scene->entities[1]->As<SpotLight>()->GetConeAngles(), Vec2(40, 20));
+    EXPECT_EQ(scene->entities[2]->As<Camera>()->GetRange(), Vec2(0.5f, 77));
+    EXPECT_EQ(scene->entities[3]->GetKids().size(), 2u);
+
+    const Vec3 start = crate->GetPosition(true);
+    EXPECT_EQ(start, original.entities[0]->FindChild("Crate")->GetPosition(true));
+    for (int step = 0; step < 10; ++step) other->Update(600);
+    EXPECT_GT(crate->GetPosition(true).x, start.x + 0.2f);
+    EXPECT_NE(scene->entities[2]->GetRotation(), Vec3());
+}
+
+TEST_F(SceneFile, ACopyOfAModelFileKeepsItsGeometry) {
+    GLTFFile file;
+    file.Patch(R"({"nodes": [{"children": [1]}, {"name": "Part", "mesh": 0}]})");
+    ASSERT_TRUE(LoadModel(world, folder.Write("part.glb", file.ToGLB()))->Copy()->SaveBinary(path));
+    DeleteFile(folder / "part.glb");
+    const auto part = Cast<Model>(LoadScene(world, path)->entities.at(0)->FindChild("Part"));
+    EXPECT_EQ(part->lods[0]->meshes.at(0)->CountVertices(), 3u);
+}
+
+TEST_F(SceneFile, AFullDiskLeavesTheEarlierPair) {
+    const auto box = CreateBox(world);
+    original.entities = {box};
+    const struct {
+        String file;
+        std::function<bool(const String&)> save;
+    } writers[] = {{path, [&](const String& file) { return original.Save(file); }},
+                   {folder / "level.gltf", [&](const String& file) { return box->Save(file); }},
+                   {folder / "level.glb", [&](const String& file) { return box->Save(file); }},
+                   {folder / "level.obj", [&](const String& file) { return box->Save(file); }}};
+    const auto contents = [&] {
+        std::map<WString, std::string> files;
+        for (const WString& name : LoadDir(folder.Path())) files[name] = ReadBytes(folder / name);
+        return files;
+    };
+    for (const auto& [file, save] : writers) ASSERT_TRUE(save(file));
+    const auto before = contents();
+
+    box->AddMesh(CreateSphere(nullptr, 1, 64)->lods[0]->meshes[0]);
+    for (const auto& [file, save] : writers) {
+        const FileSizeLimit limit(100'000); // room for a document, not for its geometry
+        EXPECT_FALSE(save(file)) << file;
+    }
+    EXPECT_FALSE(original.Save(sidePath)) << "a scene cannot be its own side file";
+    EXPECT_TRUE(contents() == before);
+}
+
+TEST_F(SceneFile, ScriptsStartThenGetTheirFieldsThenLoad) {
+    ASSERT_TRUE(RunScript(BinFolder() + "/Scripts/Start/AttachScript.lua"));
+    const auto door = CreatePivot(world), button = CreatePivot(world);
+    button->SetParent(door);
+    ASSERT_TRUE(door->AttachScript(folder.Write("Door.lua", R"(
+        function entity:Start() self.health = 100 self._calls = "start" end
+        function entity:Load() self._calls = self._calls .. " load " .. self.health end)")));
+    door->SetField("health", 7.0);
+    door->SetField("button", button);
+    door->SetField("hinge", Vec3(1, 2, 3));
+
+    Lua::Global("world", world);
+    Lua::Global("door", door);
+    Lua::Global("path", path);
+    EXPECT_TRUE(RunLua(R"(
+        local scene = Scene()
+        scene.entities = {door}
+        assert(scene:Save(path))
+        scene = LoadScene(world, path)
+        assert(tostring(scene):find("^Scene: %x+$"))
+        local loaded = scene.entities[1]
+        assert(loaded ~= door and loaded._calls == "start load 7")
+        assert(loaded.button:GetParent() == loaded)
+        near(loaded.hinge, Vec3(1, 2, 3))
+
+        loaded.health = 1
+        loaded.button:SetPosition(5, 0, 0)
+        assert(scene:Reload(path))
+        assert(scene.entities[1] == loaded and loaded._calls == "start load 7 load 7")
+        near(loaded.button:GetPosition(), Vec3(0, 0, 0))
+        assert(LoadScene(world, path .. ".missing") == nil))"));
+}
+
+TEST_F(SceneFile, BadEntriesAreLeftOutWithoutShiftingTheRest) {
+    const auto load = [&](const char* text) { return LoadScene(world, MakeStream(text), MakeStream("12345678")); };
+    EXPECT_TRUE(load(R"({"other": 1})")->entities.empty());
+    for (const char* text : {"", "[]", "{", R"({"scene": {"entities": 1}})"}) EXPECT_FALSE(load(text)) << text;
+
+    const auto scene = load(R"({"note": "kept", "scene": {
+        "materials": [{"mappingScale": 0}, {"roughness": 0.5}],
+        "meshes": [{"polygonVertices": 5},
+                   {"vertices": 0, "vertexCount": 4000000000},
+                   {"vertices": 0, "vertexCount": 0, "vertexStride": 112},
+                   {"vertices": [{}], "indices": [0, 0, 1]},
+                   {"vertices": [{}, {"position": [4, 0, 0]}, {}], "indices": [0, 1, 2.9], "material": 2}],
+        "entities": [7, {"model": {"path": "missing.glb"}},
+                     {"model": {"lods": [{"meshes": [0, 1, 2, 3, 4, 5, 6]}]}, "collider": 1,
+                      "position": [2.5, "3F800000", 0], "scale": ["7fc00000", 1, 1], "rotation": [0, 90, 0]}]}})");
+    ASSERT_EQ(scene->entities.size(), 1u);
+    const auto model = scene->entities[0]->As<Model>();
+    ASSERT_EQ(model->lods[0]->meshes.size(), 1u);
+    EXPECT_EQ(model->lods[0]->meshes[0]->material->GetRoughness(), 0.5f);
+    EXPECT_THAT(model->GetBounds().min, IsNear(Vec3(2.5f, 1, -4)));
+    EXPECT_FALSE(model->GetCollider());
+    ASSERT_TRUE(scene->Save(path));
+    EXPECT_EQ(LoadJson(path)["note"], "kept");
+}
+
+TEST_F(SceneFile, DamageNeverCrashes) {
+    ASSERT_TRUE(Furnish().Save(path));
+    const Json flat = LoadJson(path).flatten();
+    const std::string side = ReadBytes(sidePath);
+    const Json oddValues[] = {nullptr, -1, 0, 1e30, UINT64_MAX, "ff800000", "7f7fffff", true, ""};
+    std::mt19937 random(1);
+    for (int round = 0; round < 150; ++round) {
+        Json document = flat;
+        std::string bytes = round % 4 ? side : side.substr(0, random() % side.size());
+        for (int edit = 0; edit < 8; ++edit) {
+            *std::next(document.begin(), random() % document.size()) = oddValues[random() % std::size(oddValues)];
+            if (!bytes.empty()) bytes[random() % bytes.size()] ^= static_cast<char>(1 << random() % 8);
+        }
+        const std::string text = document.unflatten().dump();
+        const auto scene = LoadScene(world, MakeStream(text), MakeStream(bytes), LOAD_QUIET);
+        ASSERT_TRUE(scene);
+        scene->Reload(MakeStream(text), MakeStream(bytes), LOAD_QUIET);
+        world->Update(FAST);
+    }
+
+    std::string deep = R"({"scene": {"entities": [)";
+    for (int level = 0; level < 100'000; ++level) deep += R"({"kids": [)";
+    for (int level = 0; level < 100'000; ++level) deep += "]}";
+    EXPECT_FALSE(LoadScene(world, MakeStream(deep + "]}}"), nullptr));
+}
+
+TEST_F(SceneFile, APrefabIsReadOnceAndSharesItsMeshes) {
+    ASSERT_TRUE(Furnish().Save(path));
+    const PrintCapture output;
+    const auto first = LoadPrefab(world, path), second = LoadPrefab(world, path);
+    const auto meshOf = [](const auto& entity) { return Cast<Model>(entity->FindChild("Ball"))->lods[0]->meshes[0]; };
+    EXPECT_EQ(output.Count("Loading prefab"), 1);
+    EXPECT_NE(first, second);
+    EXPECT_EQ(first->GetWorld(), world);
+    EXPECT_EQ(meshOf(first), meshOf(second));
+    EXPECT_NE(meshOf(first), meshOf(LoadPrefab(world, path, LOAD_UNMANAGED)));
+
+    EXPECT_FALSE(LoadPrefab(world, folder.Write("empty.json", "{}")));
+    EXPECT_TRUE(output.Contains("Error: Prefab does not contain root entity"));
+    EXPECT_FALSE(LoadPrefab(world, folder / "missing.json", LOAD_QUIET));
+    EXPECT_TRUE(output.Contains("Error: Failed to load scene"));
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing
