@@ -30,4 +30,9 @@ if(CCACHE)
         CCACHE_DEPEND=1 CCACHE_PCH_EXTSUM=1
         CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
     add_compile_options($<$<CXX_COMPILER_ID:GNU>:-fpch-preprocess>)
+
+    # CMake would also name the header itself, by an absolute path that ccache cannot make relative.
+    if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
+        set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -include-pch -Xclang <PCH_FILE>)
+    endif()
 endif()
