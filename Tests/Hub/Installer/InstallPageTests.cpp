@@ -1,0 +1,184 @@
+#include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/Shell.h"
+#include "Classes/GUI/Timer.h"
+#include "Fixtures.h"
+#include "Hub/ClientSettings.h"
+#include "Hub/Install/InstallPanel.h"
+#include "Hub/Install/Installation.h"
+#include "Hub/Pages/SettingsPanel.h"
+#include "Hub/Pages/SidePanel.h"
+#include "Tests/Hub/Support/LauncherTest.h"
+#include "Tests/Hub/Support/RunningService.h"
+
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine::Testing {
+namespace {
+
+using namespace Hub;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+/// The updates page of a launcher that is signed in to the real local service.
+class InstallPageTest : public LauncherTest {
+protected:
+    void SetUp() override {
+        Release("linux/Editor", "#!/bin/sh\nexit 7\n", 100);
+        Release("common/Shaders/Sky/a.spv", "first", 100);
+        served.Write("Channels/Unstable/common/other", "other");
+        Start(service.address);
+        SignIn("developer", service.password);
+        SideColumn->SelectPage(PAGE_UPDATES);
+    }
+
+    void Release(const String& name, const String& content, int time) {
+        SetFileTime(served.Write("Channels/Stable/" + name, content), time);
+    }
+
+    /// The buttons take turns in one place, and one that appears under a resting pointer takes no click.
+    void Push(const std::shared_ptr<Button>& button) {
+        ASSERT_FALSE(button->GetHidden(true));
+        Move(1, 1);
+        Click(button);
+    }
+
+    void Run(const std::shared_ptr<Button>& button) {
+        Push(button);
+        ASSERT_TRUE(RunUntil([] { return !InstallPage->IsUpdating(); }));
+    }
+
+    static Json Recorded() { return Member(LoadJson(GetInstallRecordPath()), "files"); }
+    static bool HasShortcut() { return FileType(GetProgramsFolder() + "/Brelk Engine.desktop") == FILE_FILE; }
+
+    const TempFolder served;
+    const RunningService service{served.Path()};
+};
+
+TEST_F(InstallPageTest, InstallsUpdatesAndRemovesOnlyWhatItInstalled) {
+    installFolder.Write("Shaders/mine.txt", "mine");
+    CreateDir(installFolder / "Empty");
+    const Tree before = ReadTree(installFolder.Path());
+
+    ASSERT_EQ(InstallPage->channelBox->CountItems(), 2);
+    Run(InstallPage->installButton);
+    EXPECT_EQ(Command(QuoteArgument(installFolder / "Editor")), 7);
+    EXPECT_EQ(InstallPage->statusLabel->GetText(), "Application is up to date");
+    EXPECT_TRUE(HasShortcut());
+
+    Quit();
+    Start(service.address);
+    EXPECT_FALSE(InstallPage->updateAvailable);
+    ASSERT_TRUE(RunUntil([] { return !ContentPanel->GetHidden(); }));
+
+    Release("common/Shaders/Sky/a.spv", "second", 101);
+    Release("common/New.txt", "new", 101);
+    ASSERT_TRUE(RunUntil([] {
+        EmitEvent(EVENT_TIMERTICK, InstallPage->pollTimer);
+        return InstallPage->updateAvailable;
+    }));
+    EXPECT_FALSE(SideColumn->indicatorPanels[PAGE_UPDATES]->GetHidden());
+    SideColumn->SelectPage(PAGE_UPDATES);
+    Run(InstallPage->updateButton);
+    EXPECT_EQ(ReadBytes(installFolder / "Shaders/Sky/a.spv"), "second");
+    EXPECT_EQ(Recorded(), Json({"Editor", "New.txt", "Shaders/Sky/a.spv"}));
+    EXPECT_EQ(ClientSettings["lastUpdateTime"], 101);
+    EXPECT_FALSE(InstallPage->updateAvailable);
+
+    const TempFolder elsewhere;
+    elsewhere.Write("Editor", "somebody else's");
+    ChangeDir(elsewhere.Path());
+    Run(InstallPage->uninstallButton);
+    EXPECT_EQ(ReadTree(installFolder.Path()), before);
+    EXPECT_EQ(ReadBytes(elsewhere / "Editor"), "somebody else's");
+    EXPECT_FALSE(InstallPage->IsInstalled() || HasShortcut());
+    EXPECT_TRUE(InstallPage->installedPanel->GetHidden());
+    EXPECT_THAT(TakeMessages(), IsEmpty());
+}
+
+TEST_F(InstallPageTest, AFailedScriptIsNoInstallationAndLosesNoFile) {
+    // The script gets as far as the shader; then a folder is in the editor's way.
+    installFolder.Write("Editor/mine.txt", "mine");
+    Run(InstallPage->installButton);
+    EXPECT_THAT(TakeMessages(), ElementsAre("Installation failed."));
+    ASSERT_EQ(ReadBytes(installFolder / "Shaders/Sky/a.spv"), "first");
+    EXPECT_FALSE(InstallPage->IsInstalled() || HasShortcut());
+    EXPECT_EQ(ClientSettings["lastUpdateTime"], 0);
+    EXPECT_TRUE(InstallPage->installedPanel->GetHidden());
+
+    DeleteDir(installFolder / "Editor", true);
+    Run(InstallPage->installButton);
+    Run(InstallPage->uninstallButton);
+    EXPECT_THAT(ReadTree(installFolder.Path()), IsEmpty());
+}
+
+TEST_F(InstallPageTest, AnUpdateThatIsRefusedOrCancelledInstallsNothing) {
+    for (const auto& stop : std::vector<std::function<void()>>{[&] { Push(InstallPage->cancelButton); }, SignOut}) {
+        Push(InstallPage->installButton);
+        EXPECT_EQ(InstallPage->statusLabel->GetText(), "Downloading...");
+        stop();
+        EXPECT_FALSE(InstallPage->IsUpdating());
+        EXPECT_TRUE(InstallPage->installedPanel->GetHidden());
+    }
+    SignIn("developer", service.password);
+    SideColumn->SelectPage(PAGE_UPDATES);
+    DeleteDir(served / "Channels/Stable", true);
+    Run(InstallPage->installButton);
+    EXPECT_THAT(TakeMessages(), ElementsAre("No such channel."));
+    EXPECT_THAT(ReadTree(installFolder.Path()), IsEmpty());
+    EXPECT_FALSE(InstallPage->IsInstalled());
+}
+
+TEST_F(InstallPageTest, ManualScriptsAreLeftToTheUser) {
+    const ScopedVariable noFileManager("PATH", "/nowhere");
+    const auto runByHand = [&](const String& script) {
+        return Command("PATH=/usr/bin:/bin " + QuoteArgument(dataFolder / "Brelk Engine/Temp/" + script) +
+                       " </dev/null >/dev/null");
+    };
+    SettingsPage->manualScriptsBox->SetState(true);
+    Run(InstallPage->installButton);
+    EXPECT_THAT(ReadTree(installFolder.Path()), IsEmpty());
+    EXPECT_EQ(runByHand("Update/patch.sh"), 0);
+
+    Run(InstallPage->uninstallButton);
+    EXPECT_EQ(ReadBytes(installFolder / "Shaders/Sky/a.spv"), "first");
+    EXPECT_EQ(runByHand("Remove/remove.sh"), 0);
+    EXPECT_THAT(ReadTree(installFolder.Path()), IsEmpty());
+}
+
+TEST_F(InstallPageTest, ATamperedRecordDeletesNothingElse) {
+    Run(InstallPage->installButton);
+    const String outside = dataFolder.Write("outside", "kept");
+    installFolder.Write("Projects/game.cpp", "mine");
+    SaveJson({{"files",
+               {".", "/", "", "Projects", "../" + StripDir(dataFolder.Path()).ToUtf8() + "/outside", outside,
+                "$(rm -r Projects)", "a&b", 5, "Editor", "Shaders/Sky/a.spv"}}},
+             GetInstallRecordPath());
+    Run(InstallPage->uninstallButton);
+    EXPECT_THAT(TakeMessages(), ElementsAre("Illegal character \"&\" detected in uninstall file(a&b)"));
+    EXPECT_EQ(ReadTree(installFolder.Path()), (Tree{{"Projects/", ""}, {"Projects/game.cpp", "mine"}}));
+    EXPECT_EQ(ReadBytes(outside), "kept");
+}
+
+TEST_F(InstallPageTest, AFailedRemovalKeepsTheRecord) {
+    Run(InstallPage->installButton);
+    const ScopedVariable noTools("PATH", "/nowhere");
+    Run(InstallPage->uninstallButton);
+    EXPECT_THAT(TakeMessages(), ElementsAre("Uninstall failed."));
+    EXPECT_EQ(Recorded().size(), 2u);
+}
+
+TEST(InstallScript, AsksForRightsOnlyWhereTheFolderNeedsThem) {
+    const TempFolder folder;
+    SetFileMode(folder.Write("pkexec", "#!/bin/sh\nexit 126\n"), 0755);
+    folder.Write("test1.txt", "taken");
+    const String script = folder.Write("patch.sh", "exit 0\n");
+    const Tree before = ReadTree(folder.Path());
+
+    const ScopedVariable path("PATH", folder.Path());
+    EXPECT_EQ(InstallScript::Run(script, folder.Path()), InstallScript::Outcome::Succeeded);
+    EXPECT_EQ(InstallScript::Run(script, "/proc"), InstallScript::Outcome::NotStarted);
+    EXPECT_EQ(ReadTree(folder.Path()), before);
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing

@@ -1,0 +1,85 @@
+#include "Classes/Core/Json.h"
+#include "Classes/Files/FileSystem.h"
+#include "Platform/System/Http.h"
+#include "Tests/Hub/Support/RunningService.h"
+#include "Tests/Support/Folders.h"
+
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine::Testing {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+Platform::HttpResponse Get(const String& url, const String& token = {}) {
+    Platform::HttpRequest request;
+    request.url = url;
+    request.headers = {"Authorization: Bearer " + token};
+    return Platform::SendHttpRequest(request);
+}
+
+TEST(LocalService, KeepsNoSecretInTheClearAndRemembersTokens) {
+    const TempFolder folder, other;
+    String token, password;
+    {
+        RunningService service(folder.Path());
+        token = service.SignIn();
+        password = std::exchange(service.password, "wrong");
+        EXPECT_EQ(service.SignIn(), "");
+        EXPECT_NE(RunningService(other.Path()).password, password);
+    }
+    ASSERT_FALSE(token.empty());
+    EXPECT_THAT(ReadBytes(folder / "account.json"), AllOf(Not(HasSubstr(password)), Not(HasSubstr(token))));
+
+    RunningService restarted(folder.Path());
+    EXPECT_EQ(Get(restarted.address + "/community/api/core/me", token).status, 200);
+    restarted.password = password;
+    EXPECT_NE(restarted.SignIn(), "");
+}
+
+TEST(LocalService, ChecksTheTokenOfEveryRequestButThoseForPublicPages) {
+    const TempFolder folder;
+    folder.Write("Channels/Beta/common/a.txt", "a");
+    folder.Write("Mods/1/mod.zip", "zip");
+    const RunningService service(folder.Path());
+    const String token = service.SignIn();
+
+    for (const String path : {"/appdata/brelkengine/?action=getversions", "/community/api/core/me?",
+                              "/appdata/brelkengine/?action=listfiles&version=Beta", "/community/api/downloads/files?",
+                              "/appdata/brelkengine/?action=download&version=Beta&file=common/a.txt"}) {
+        for (const String& tried : {token, String(), token.Left(63), token + "0"})
+            EXPECT_EQ(Get(service.address + path + "&authtoken=" + tried, tried).status, tried == token ? 200 : 401)
+                << path;
+    }
+    EXPECT_EQ(Get(service.address + "/community/files/0/1/mod.zip").status, 401);
+    for (const char* path : {"/appdata/brelkengine/appinfo.json", "/community", "/community/lostpassword/",
+                             "/community/register/", "/community/video", "/learn/EntityComponentSystem"})
+        EXPECT_EQ(Get(service.address + path).status, 200) << path;
+}
+
+TEST(LocalService, NoNameReachesOutsideItsFolder) {
+    const TempFolder folder;
+    SetFileTime(folder.Write("Channels/Beta/common/a.txt", "a"), 500);
+    std::filesystem::create_symlink((folder / "account.json").c_str(), (folder / "Channels/Beta/link").c_str());
+    std::filesystem::create_symlink(folder.Path().c_str(), (folder / "Channels/Beta/up").c_str());
+    const RunningService service(folder.Path());
+    const String url = service.address + "/appdata/brelkengine/?authtoken=" + service.SignIn();
+
+    const std::pair<String, String> requests[] = {
+        {"Beta", "../../account.json"},    {"..", "account.json"},
+        {"Beta", folder / "account.json"}, {"Beta", "link"},
+        {"Beta", "up/account.json"},       {folder.Path(), "account.json"},
+        {"Beta/up", "account.json"},       {"Beta", "common"},
+        {"Beta", "common/a.txt%00"},
+    };
+    for (const auto& [channel, file] : requests)
+        EXPECT_EQ(Get(url + "&action=download&version=" + channel + "&file=" + file).status, 404) << channel << file;
+    EXPECT_EQ(ParseJson(Get(url + "&action=listfiles&version=Beta").body)["results"],
+              Json::parse(R"([{"type": 1, "name": "common/a.txt", "time": 500, "size": 1}])"));
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing
