@@ -11,6 +11,7 @@
 #include "Classes/Loaders/PluginModelLoader.h"
 #include "Classes/Loaders/TEXTextureLoader.h"
 #include "Classes/Loaders/WAVSoundLoader.h"
+#include "Classes/Terrain/PatchMesh.h"
 
 namespace BrelkEngine {
 
@@ -30,6 +31,7 @@ bool ReadLegacyPixmap(const std::shared_ptr<Stream>& stream, const std::shared_p
 [[maybe_unused]] const bool installed = [] {
     SetTextureFactory(MakeTexture);
     SetLegacyPixmapReader(ReadLegacyPixmap);
+    AddPatchFiles();
     Core::RegisterLoader(Core::LoaderKind::Model, std::make_shared<Core::GMFModelLoader>());
     Core::RegisterLoader(Core::LoaderKind::Model, std::make_shared<Core::MDLModelLoader>());
     Core::RegisterLoader(Core::LoaderKind::Model, std::make_shared<Core::GLTFModelLoader>());

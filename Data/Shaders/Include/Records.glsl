@@ -166,6 +166,14 @@ int NodeSkeleton(int node) {
     return taken ? -1 : NodeLink(node);
 }
 
+// Terrains.
+
+ivec2 TerrainResolution(int terrain) { return RecordInts(terrain, 64).xy; }
+int TerrainPatchSize(int terrain) { return RecordInts(terrain, 64).z; }
+
+// The scale that the normal map was computed for.
+vec3 TerrainNormalScale(int terrain) { return RecordFloats(terrain, 80).xyz; }
+
 // A material index, or -1.
 int TerrainMaterial(int terrain, int layer) { return RecordInts(terrain, 128 + layer / 4 * 16)[layer % 4]; }
 

@@ -9,22 +9,16 @@ void RenderTerrain::SetMaterials(const std::vector<std::shared_ptr<RenderMateria
     RequestRefresh();
 }
 
-void RenderTerrain::SetMaterial(const std::shared_ptr<RenderMaterial>& material, int index) {
-    if (index < 0 || index >= TERRAIN_MATERIAL_COUNT) return;
-    if (size_t(index) >= materials.size()) materials.resize(index + 1);
-    materials[index] = material;
-    RequestRefresh();
-}
-
-void RenderTerrain::SetTerrainValue(int value) {
-    terrainValue = value;
+void RenderTerrain::SetGrid(const iVec2& resolution, int patchSize, const Vec3& normalScale) {
+    record.resolution = resolution;
+    record.patchSize = patchSize;
+    record.normalScale = normalScale;
     RequestRefresh();
 }
 
 void RenderTerrain::UpdateRecord() {
-    TerrainRecord record{.node = GetNodeRecord()};
+    record.node = GetNodeRecord();
     record.node.flags |= NODE_LINKED << NODE_FLAGS_SHIFT;
-    record.node.color = uint32_t(terrainValue);
     for (size_t i = 0; i < record.materials.size(); ++i)
         record.materials[i] = i < materials.size() && materials[i] ? materials[i]->GetIndex() : -1;
     WriteRecord(&record, sizeof record);

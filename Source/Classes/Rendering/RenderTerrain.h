@@ -14,17 +14,16 @@ public:
 
     /// Entries may be null; those beyond TERRAIN_MATERIAL_COUNT are ignored.
     void SetMaterials(const std::vector<std::shared_ptr<RenderMaterial>>& list);
-    void SetMaterial(const std::shared_ptr<RenderMaterial>& material, int index);
 
-    /// Stands in the record in place of the colour.
-    void SetTerrainValue(int value);
+    /// See TerrainRecord.
+    void SetGrid(const iVec2& resolution, int patchSize, const Vec3& normalScale);
 
 protected:
     void UpdateRecord() override;
 
 private:
     std::vector<std::shared_ptr<RenderMaterial>> materials;
-    int terrainValue = 0;
+    TerrainRecord record;
 };
 
 } // namespace BrelkEngine::Render

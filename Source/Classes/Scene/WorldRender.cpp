@@ -94,6 +94,8 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     if (frameCounter++ == 0) {
         if (const auto table = LoadBrdfTable()) SetEnvironmentMap(table, ENVIRONMENTMAP_BRDF_LUT);
     }
+    FlushTerrainEdits();
+    for (const auto& linked : linkedWorlds) linked->FlushTerrainEdits();
     FlushOctreeUpdates();
 
     const auto& renderer = GetRenderingThreadManager();

@@ -9,6 +9,7 @@
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/OctreeNode.h"
 #include "Classes/Scripting/Lua.h"
+#include "Classes/Terrain/Terrain.h"
 
 #include <utility>
 
@@ -35,6 +36,7 @@ void InvalidateLightsUnder(Entity& entity, const Aabb& area) {
 
 void World::Update(int frequency, int threads, int iterations, int substeps) {
     const auto self = Self<World>(); // a script may let go of the world
+    for (const auto& terrain : terrainsToCollide.Take()) terrain->UpdateCollision();
     ReleaseRetained();
     StartActors();
     Lua::FlushDebuggerPrints();
@@ -91,6 +93,10 @@ void World::PlacePendingEntities() {
         entity->placementQueued = false;
         entity->UpdateOctree(true);
     }
+}
+
+void World::FlushTerrainEdits() {
+    for (const auto& terrain : terrainsToRender.Take()) terrain->UpdateRender();
 }
 
 void World::FlushOctreeUpdates() {

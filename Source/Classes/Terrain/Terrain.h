@@ -126,19 +126,32 @@ private:
     /// Sets how high the terrain's own box reaches.
     void SetTop(float top);
 
+    /// Between the terrain's space and that of its HeightField.
+    Vec3 GetGridOffset() const { return Vec3(resolution.x / 2, 0, resolution.y / 2); }
+    Vec3 GetWorldNormal(const std::array<Vec3, 3>& face) const;
+
+    // Edits on their way (TerrainUpdate.cpp)
+
+    /// These record an edit, for the terrain and all that share its surface.
     void InvalidateHeights(const SampleRegion& region);
-    void InvalidateHole(int x, int y);
-    /// These two queue the instances as well.
+    void InvalidateHole(int x, int y, bool hole);
+    void InvalidateLayers(const SampleRegion& cells);
+
+    /// These tell one terrain of it.
+    void NoteHeights(const SampleRegion& region);
+    void NoteHole(int x, int y, bool hole);
+    void NoteShapeChange();
     void QueueRenderUpdate();
-    void QueueCollisionUpdate();
+
+    int GetPatchIndex(int column, int row) const;
     void UpdatePatchBounds();
     void SendRecord();
 
     std::vector<std::shared_ptr<TerrainPatch>> patches;
-    std::set<int> boundsQueue; ///< Indices of the patches whose heights changed.
+    std::set<std::pair<int, int>> boundsQueue; ///< Column and row of the patches whose heights changed.
     Vec3 lastScale{1, 1, 1};
     bool normalsStale = false;
-    bool shapeChanged = false;
+    bool shadowsStale = false;
     bool renderUpdateQueued = false;
     bool collisionUpdateQueued = false;
 };

@@ -2,6 +2,7 @@
 #include "Classes/Navigation/NavMesh.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Pivot.h"
+#include "Classes/Terrain/Terrain.h"
 #include "Tests/Engine/Support/RenderTest.h"
 #include "Tests/Engine/Support/RunLua.h"
 
@@ -70,6 +71,21 @@ TEST_F(Navigating, ObstaclesThatChangeRebuildTheirTiles) {
     EXPECT_TRUE(becomes(AROUND));
     wall = nullptr;
     EXPECT_TRUE(becomes(STRAIGHT));
+}
+
+TEST_F(Navigating, APathOverTerrainFollowsEdits) {
+    floor = wall = nullptr;
+    const auto terrain = CreateTerrain(world, 64, 64);
+    terrain->SetScale(1, 8, 1);
+    for (int y = 0; y < 64; ++y)
+        for (int x = 0; x < 64; ++x) terrain->SetElevation(x, y, x / 16.0f);
+    const auto crossing = [&] { return mesh->PlotPath({-10, 1.375f, 0}, {10, 2.625f, 0}); };
+    mesh->Build();
+    ASSERT_NEAR(Length(crossing()), STRAIGHT, 1);
+    EXPECT_NEAR(crossing().back().y, 2.625f, 0.4f);
+
+    for (int y = 22; y <= 42; ++y) terrain->SetElevation(32, y, 8);
+    EXPECT_TRUE(UpdateUntil([&] { return Length(crossing()) > AROUND - 1; }));
 }
 
 TEST_F(Navigating, OnlySlopesBelow45DegreesAreWalkableAndQuadsAreWhole) {

@@ -42,12 +42,12 @@ bool IsUsableTriangle(const btVector3& a, const btVector3& b, const btVector3& c
            (b - a).cross(c - a).length() / 2 >= MIN_TRIANGLE_AREA;
 }
 
-/// Reads the shared samples under their lock, and leaves out the holes.
+/// Reads the shared samples under their lock, and leaves out the holes. Cells are split from (x, y) to
+/// (x + 1, y + 1), as a terrain draws them.
 class HeightfieldShape : public btHeightfieldTerrainShape {
 public:
     explicit HeightfieldShape(std::shared_ptr<HeightSamples> field)
-        : btHeightfieldTerrainShape(field->width + 1, field->height + 1, field->elevations.data(), 0.0f, 1.0f, 1,
-                                    false),
+        : btHeightfieldTerrainShape(field->width + 1, field->height + 1, field->elevations.data(), 0.0f, 1.0f, 1, true),
           field(std::move(field)) {}
 
     void processAllTriangles(btTriangleCallback* callback, const btVector3& low, const btVector3& high) const override {
