@@ -8,6 +8,7 @@
 #include "Classes/Scene/DirectionalLight.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/Lua.h"
+#include "Editor/AssetEditor/ModelEditor.h"
 #include "Editor/Program.h"
 #include "Editor/ThumbnailFile.h"
 #include "Editor/Windows/Console.h"
@@ -41,6 +42,12 @@ int GenerateThumbnails(const std::vector<WString>& files) {
 
 void ProcessQueuedEvent(const Event& event) {
     switch (event.id) {
+    case EVENT_ASSETEDITORREDRAW:
+        if (const auto editor = Cast<ModelEditor>(event.source)) editor->RenderPreview();
+        break;
+    case EVENT_ASSETEDITORDRAG:
+        if (const auto editor = Cast<ModelEditor>(event.source)) editor->NavigateView(event.position);
+        break;
     case EVENT_WIDGETACTION:
         if (program->console && event.source && event.source == program->console->inputfield) {
             program->console->inputfield->Activate();
@@ -55,7 +62,7 @@ void ProcessQueuedEvent(const Event& event) {
 
 bool ProcessNextEvent() {
     const Event event = WaitEvent();
-    if (event.id == EVENT_QUIT) return false;
+    if (event.id == EVENT_QUIT) return !program->CloseAssetEditors();
     ProcessQueuedEvent(event);
     if (PeekEvent()) return true;
     Lua::FlushDebuggerPrints();

@@ -68,6 +68,9 @@ public:
     /// Hides the windows and saves the settings and the project.
     void Close();
 
+    /// Closes the asset editor windows in turn. False as soon as the user keeps one open.
+    bool CloseAssetEditors();
+
     /// Closes, and ends the process with code 0.
     [[noreturn]] void Quit();
 

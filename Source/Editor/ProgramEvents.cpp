@@ -5,6 +5,7 @@
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/GUI/Window.h"
+#include "Editor/AssetEditor/ModelEditor.h"
 #include "Editor/Converter.h"
 #include "Editor/Project.h"
 
@@ -45,8 +46,13 @@ bool Program::ProcessOpenFolderRequest(const Event& event) {
         Print("Error: File path \"" + path + "\" is not a folder.");
         return false;
     }
+    if (!CloseAssetEditors()) return false;
     OpenFolder(path);
     return true;
+}
+
+bool Program::CloseAssetEditors() {
+    return std::ranges::all_of(std::vector(assetEditors), [](const auto& editor) { return editor->CloseFile(); });
 }
 
 void Program::ConvertChangedFile(const WString& path) {
@@ -60,6 +66,11 @@ void Program::ReloadChangedAsset(const WString& path) {
     if (!asset || FileTime(path) <= asset->GetFileTime()) return;
     asset->Reload(LOAD_KEEP_PIXMAPS);
     RepaintWindows(window);
+    for (const auto& editor : assetEditors) {
+        if (editor->window->GetHidden()) continue;
+        if (editor->asset == asset) editor->RefreshAsset();
+        editor->RequestRender();
+    }
 }
 
 void RepaintWindows(const std::shared_ptr<Window>& window) {

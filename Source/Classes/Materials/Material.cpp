@@ -171,6 +171,7 @@ void Material::Unload() {
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) SetTexture(nullptr, slot);
     SetColor(1, 1, 1, 1);
     SetTransparent(false);
+    SetAlphaMask(false);
     SetRoughness(1);
     SetMetalness(0);
     SetEmission(0, 0, 0);

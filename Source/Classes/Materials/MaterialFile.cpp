@@ -41,6 +41,7 @@ public:
         material.SetRoughness(ValueOr(Member(source, "roughness"), material.GetRoughness()));
         ReadFlag("tessellation", &Material::SetTessellation);
         ReadFlag("transparent", &Material::SetTransparent);
+        ReadFlag("alphaMask", &Material::SetAlphaMask);
         ReadFlag("shadow", &Material::SetShadow);
         if (const auto c = ReadColor("color", "Color", 4); !c.empty()) material.SetColor(c[0], c[1], c[2], c[3]);
         if (const auto c = ReadColor("emission", "Emission", 3); !c.empty()) material.SetEmission(c[0], c[1], c[2]);
@@ -180,6 +181,7 @@ void Material::Save(Json& material, const WString& filePath) const {
     material["backfaceculling"] = backfaceCulling;
     material["displacement"] = {displacement.x, displacement.y};
     material["shadow"] = shadow;
+    if (alphaMask) material["alphaMask"] = true;
     if (extras && extras->is_object() && !extras->empty()) material["extras"] = *extras;
     if (mappingScale != Vec3(1, 1, 1)) material["mappingScale"] = {mappingScale.x, mappingScale.y, mappingScale.z};
     if (shaderFamily && !shaderFamily->GetPath().empty())

@@ -51,6 +51,7 @@ public:
     bool CloseFile();
 
     /// Save() asks for a new name when the file cannot be written in place. Each gives false when nothing was saved.
+    using UIElement::Save;
     bool Save();
     bool SaveAs();
     bool SaveFile(const WString& path);

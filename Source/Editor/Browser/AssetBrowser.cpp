@@ -286,9 +286,8 @@ void AssetBrowser::EndHover() {
 
 std::shared_ptr<ModelEditor> AssetBrowser::OpenAssetEditor(const WString& path, std::shared_ptr<Package> package) {
     auto& editors = program.assetEditors;
-    const WString assetPath = package ? JoinPath(ExtractDir(package->GetPath()), path) : path;
     for (const auto& editor : editors) {
-        if (!editor->asset || editor->asset->GetPath() != assetPath) continue;
+        if (!editor->Shows(path, package)) continue;
         editor->window->Activate();
         return editor;
     }

@@ -1,15 +1,19 @@
 #include "Classes/GUI/Widgets/PropertyGrid.h"
 
 #include "Classes/Core/Event.h"
+#include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Widgets/Button.h"
 #include "Classes/GUI/Widgets/ColorEdit.h"
 #include "Classes/GUI/Widgets/Panel.h"
+#include "Classes/GUI/Widgets/Slider.h"
 #include "Classes/GUI/Widgets/VectorEdit.h"
 
 #include <algorithm>
 
 namespace BrelkEngine {
 namespace {
+
+constexpr float SCROLL_STEP = 28;
 
 void CaptionCheckBox(const std::shared_ptr<Widget>& editor) {
     if (Cast<Button>(editor) && editor->GetStyle() & BUTTON_CHECKBOX)
@@ -30,6 +34,17 @@ void SetComponents(const std::shared_ptr<Widget>& editor, const Vec4& components
 void PropertyGrid::CreateKids() {
     contentPanel = CreatePanel(0, 0, size.x, size.y, Self<Widget>());
     contentPanel->SetLayout(1, 1, 1, 1);
+    scrollbar = CreateSlider(0, 0, 0, 0, Self<Widget>(), SLIDER_SCROLLBAR | SLIDER_VERTICAL);
+    scrollbar->Hide();
+    Listen(EVENT_WIDGETACTION, scrollbar, [this](const Event&) {
+        ArrangeGroups();
+        return true;
+    });
+    Listen(EVENT_MOUSEWHEEL, nullptr, [this](const Event& event) {
+        const auto source = Cast<Widget>(event.source);
+        if (source && !scrollbar->GetHidden() && contentPanel->Contains(source)) scrollbar->Scroll(event.data);
+        return true;
+    });
 }
 
 std::shared_ptr<PropertyGroup> PropertyGrid::AddGroup(const WString& name, std::shared_ptr<Icon> groupIcon) {
@@ -50,9 +65,25 @@ std::shared_ptr<PropertyGroup> PropertyGrid::FindGroup(const WString& name) cons
     return found == groups.end() ? nullptr : *found;
 }
 
+int PropertyGrid::MeasureGroups() const {
+    int height = 0;
+    for (const auto& group : groups)
+        if (!group->hidden) height += group->header->GetSize().y + (group->expanded ? group->body->GetSize().y : -1);
+    return height;
+}
+
 void PropertyGrid::ArrangeGroups() {
-    const int overhang = style & PROPERTYGRID_FLAT ? 1 : 0, width = ClientSize().x;
-    int y = -overhang;
+    if (!scrollbar) return;
+    const iVec2 view = ClientSize();
+    const int height = MeasureGroups(), thickness = Scaled(defaultRowHeight);
+    const bool scrolls = height > view.y;
+    scrollbar->SetHidden(!scrolls);
+    scrollbar->SetShape(view.x - thickness, 0, thickness, view.y);
+    scrollbar->SetRange(view.y, height, Scaled(SCROLL_STEP));
+    scrollbar->SetValue(scrolls ? scrollbar->GetValue() : 0);
+
+    const int overhang = style & PROPERTYGRID_FLAT ? 1 : 0, width = scrolls ? view.x - thickness : view.x;
+    int y = -overhang - Round(scrollbar->GetValue());
     for (const auto& group : groups) {
         Widget &header = *group->header, &body = *group->body;
         header.SetHidden(group->hidden);

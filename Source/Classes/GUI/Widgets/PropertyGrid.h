@@ -4,6 +4,8 @@
 
 namespace BrelkEngine {
 
+class Slider;
+
 enum PropertyGridStyle {
     PROPERTYGRID_DEFAULT = 0,
     PROPERTYGRID_FLAT = 1, ///< the headers' outer border lines fall outside the grid
@@ -40,10 +42,14 @@ private:
     friend class PropertyGroup;
 
     std::shared_ptr<Widget> FindProperty(const WString& group, const WString& name) const;
+    int MeasureGroups() const;
     void Watch(const std::shared_ptr<Widget>& editor, const WString& path);
 
     std::vector<std::shared_ptr<PropertyGroup>> groups;
     std::shared_ptr<Widget> contentPanel;
+
+    /// Shown while the groups are taller than the grid.
+    std::shared_ptr<Slider> scrollbar;
 };
 
 /// Null without a parent.

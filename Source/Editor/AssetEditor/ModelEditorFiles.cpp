@@ -1,0 +1,320 @@
+#include "Editor/AssetEditor/ModelEditor.h"
+
+#include "Classes/Core/Json.h"
+#include "Classes/Core/Report.h"
+#include "Classes/Core/Time.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Package.h"
+#include "Classes/Files/Path.h"
+#include "Classes/GUI/Dialogs.h"
+#include "Classes/GUI/Widgets/PropertyGrid.h"
+#include "Classes/GUI/Widgets/PropertyGroup.h"
+#include "Classes/GUI/Widgets/TreeView.h"
+#include "Classes/GUI/Widgets/TreeViewNode.h"
+#include "Classes/GUI/Window.h"
+#include "Classes/Images/Pixmap.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
+#include "Classes/Models/Model.h"
+#include "Classes/Models/ModelBase.h"
+#include "Editor/AssetEditor/DisplayNames.h"
+#include "Editor/FileTypes.h"
+
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine::Editor {
+namespace {
+
+constexpr Orbit MATERIAL_ORBIT = {.center = {}, .rotation = {}, .distance = 1.15f};
+
+/// A model from a package has no files of coarser levels beside it.
+constexpr int LOAD_WITHOUT_LOD_FILES = 0x80;
+
+void PrintLoadTime(const char* kind, uint32_t start) {
+    Print(String(kind) + " loaded in " + FormatTime(Millisecs() - start));
+}
+
+std::shared_ptr<Texture> LoadTextureWithImages(const WString& path) {
+    const auto texture = LoadTexture(path, LOAD_KEEP_PIXMAPS);
+    const bool cachedWithout = texture && texture->GetPixmaps().empty();
+    return cachedWithout ? LoadTexture(path, LOAD_KEEP_PIXMAPS | LOAD_UNMANAGED) : texture;
+}
+
+/// The first entry of a filter list that names the extension, else the last entry.
+int FindFilter(const WString& filters, const WString& extension) {
+    const auto entries = filters.Split(";");
+    for (int i = 0; i < std::ssize(entries); ++i)
+        for (const WString& candidate : entries[i].Mid(entries[i].Find(":") + 1).Split(","))
+            if (candidate.Trim().Lower() == extension) return i;
+    return int(entries.size()) - 1;
+}
+
+/// Whether an image file such as a PNG can hold all that there is.
+bool IsPlainImage(const TextureInfo& info) {
+    const auto image = info.GetPixmap();
+    return info.GetPixmaps().size() == 1 && (image->format == TEXTURE_RGBA || image->format == TEXTURE_RGB);
+}
+
+} // namespace
+
+bool ModelEditor::OpenFile(const WString& path, const std::shared_ptr<Package>& package) {
+    const WString extension = ExtractExt(path).Lower();
+    const auto is = [&](AssetKind kind) { return GetSupportedExtensions(kind).contains(extension); };
+    if (extension.empty() || is(ASSET_TEXTURE)) return OpenTexture(path, package);
+    if (is(ASSET_MATERIAL)) return OpenMaterial(path, package);
+    return is(ASSET_MODEL) && OpenModel(path, package);
+}
+
+bool ModelEditor::OpenModel(const WString& path, const std::shared_ptr<Package>& package) {
+    const uint32_t start = Millisecs();
+    // A model that somebody else loaded may lack the images that saving it needs.
+    const auto model =
+        package ? LoadModel(previewWorld, package->ReadFile(path), LOAD_KEEP_PIXMAPS | LOAD_WITHOUT_LOD_FILES)
+                : LoadModel(previewWorld, path, LOAD_KEEP_PIXMAPS | (FindCachedAsset(path) ? LOAD_UNMANAGED : 0));
+    if (!model) return false;
+    PrintLoadTime("Model", start);
+
+    BeginDocument(model->GetModelBase(), path, package);
+    modelInstance = model;
+    FrameModel();
+    RebuildHierarchy();
+    ShowDocument();
+    return true;
+}
+
+bool ModelEditor::OpenMaterial(const WString& path, const std::shared_ptr<Package>& package) {
+    if (ExtractExt(path).Lower() == "json") {
+        const auto stream = package ? package->ReadFile(path) : ReadFile(path);
+        if (!stream || !Member(LoadJson(stream), "material").is_object()) return false;
+    }
+    const uint32_t start = Millisecs();
+    // Edits must not show in a model that uses the file until they are saved.
+    const int flags = LOAD_KEEP_PIXMAPS | (package || FindCachedAsset(path) ? LOAD_UNMANAGED : 0);
+    const auto material = package ? LoadMaterial(package->ReadFile(path), flags) : LoadMaterial(path, flags);
+    if (!material) return false;
+    PrintLoadTime("Material", start);
+
+    BeginDocument(material, path, package);
+    orbit = initialOrbit = MATERIAL_ORBIT;
+    previewSphere->SetMaterial(material);
+    previewSphere->SetHidden(false);
+    UpdateMaterialProperties(material);
+    ShowMenu(materialMenu);
+    ShowTextureView(false);
+    ShowDocument();
+    return true;
+}
+
+bool ModelEditor::OpenTexture(const WString& path, const std::shared_ptr<Package>& package) {
+    const uint32_t start = Millisecs();
+    const auto texture =
+        package ? LoadTexture(package->ReadFile(path), LOAD_KEEP_PIXMAPS) : LoadTextureWithImages(path);
+    if (!texture || texture->GetPixmaps().empty()) return false;
+    PrintLoadTime("Texture", start);
+
+    BeginDocument(texture, path, package);
+    UpdateTextureProperties(texture);
+    ShowMenu(textureMenu);
+    ShowTextureView(true);
+    ShowDocument();
+    return true;
+}
+
+bool ModelEditor::Shows(const WString& path, const std::shared_ptr<Package>& package) const {
+    if (!asset || !package != !documentPackage) return false;
+    return package ? package->GetPath() == documentPackage->GetPath() && path == documentPath
+                   : AbsolutePath(path) == documentPath;
+}
+
+void ModelEditor::BeginDocument(std::shared_ptr<Asset> opened, const WString& path,
+                                const std::shared_ptr<Package>& package) {
+    ClearAsset();
+    asset = std::move(opened);
+    documentPath = package ? path : AbsolutePath(path);
+    documentPackage = package;
+}
+
+void ModelEditor::ShowDocument() {
+    const int kind = GetAssetKind();
+    const std::pair<const char*, AssetKind> groups[] = {{"Model Summary", ASSET_MODEL},
+                                                        {"Material", ASSET_MATERIAL},
+                                                        {"Textures", ASSET_MATERIAL},
+                                                        {"Texture", ASSET_TEXTURE}};
+    for (const auto& [name, owner] : groups) propertiesGrid->FindGroup(name)->SetHidden(owner != kind);
+
+    ShowTab(0);
+    if (tabber->CountItems() > 1) tabber->RemoveItem(1);
+    if (kind == ASSET_MODEL) tabber->AddItem("Hierarchy");
+
+    UpdateTitle();
+    UpdateFileInformation();
+    CenterWindow();
+    UpdateLayout();
+    window->Show();
+    window->Activate();
+    RenderPreview();
+}
+
+void ModelEditor::RefreshAsset() {
+    if (!asset) return;
+    if (const auto texture = Cast<Texture>(asset)) {
+        // A file that is damaged, or only half written, leaves the last good images.
+        if (!texture->GetPixmaps().empty()) textureInfos.clear();
+        UpdateTextureProperties(texture);
+    } else if (const auto material = Cast<Material>(asset)) {
+        UpdateMaterialProperties(material);
+    } else if (auto instance = Cast<ModelBase>(asset)->Instantiate(previewWorld)) {
+        modelInstance->SetHidden(true);
+        modelInstance = std::move(instance);
+        modelTextures.clear();
+        textureInfos.clear();
+        RebuildHierarchy();
+    }
+    UpdateFileInformation();
+    RequestRender();
+}
+
+bool ModelEditor::CloseFile() {
+    if (window->GetHidden()) return true;
+    if (modified) {
+        const int answer =
+            ConfirmOrCancel("Save changes to \"" + StripDir(documentPath) + "\" before closing?", "Close File");
+        if (answer == 0 || (answer > 0 && !Save())) return false;
+    }
+    ClearAsset();
+    if (const auto parent = window->GetParent(); parent && ActiveWindow() == window) parent->Activate();
+    window->Hide();
+    viewportWindow->Hide();
+    textureView->Hide();
+    RenderPreview();
+    return true;
+}
+
+// Whatever still held the asset would keep it, with its discarded edits, in the cache.
+void ModelEditor::ClearAsset() {
+    hierarchyTree->SelectNode(nullptr);
+    hierarchyTree->GetRoot()->ClearNodes();
+    meshGrid->FindGroup("Mesh")->FindProperty("Material")->ClearItems();
+    for (const auto& grid : {propertiesGrid, materialGrid}) grid->FindGroup("Textures")->Clear();
+    textureSlotBoxes.clear();
+    textureSlotLabels.clear();
+    textureView->SetPixmap(nullptr);
+    previewSphere->SetMaterial(nullptr);
+    previewSphere->SetHidden(true);
+    SetWireframe(false);
+
+    statistics = {};
+    modelTextures.clear();
+    textureInfos.clear();
+    modelInstance = nullptr;
+    asset = nullptr;
+    documentPath.clear();
+    documentPackage = nullptr;
+    modified = false;
+}
+
+void ModelEditor::SetModified() {
+    modified = true;
+    UpdateTitle();
+    RequestRender();
+}
+
+void ModelEditor::UpdateTitle() {
+    window->SetText(StripDir(documentPath) + (modified ? "*" : ""));
+}
+
+int ModelEditor::GetAssetKind() const {
+    return modelInstance ? ASSET_MODEL : Cast<Material>(asset) ? ASSET_MATERIAL : ASSET_TEXTURE;
+}
+
+WString ModelEditor::BrowseFor(int kind, const std::shared_ptr<Asset>& current) const {
+    const WString filters = GetFileTypeDescriptions(kind);
+    const bool hasFile = current && !current->GetPath().empty();
+    const WString folder = kind == ASSET_MODEL ? CurrentDir() : ExtractDir(asset->GetPath());
+    return RequestFile("Open File", hasFile ? current->GetPath() : folder + "/", filters,
+                       int(filters.Split(";").size()) - 1);
+}
+
+bool ModelEditor::Save() {
+    if (!asset) return false;
+    return CanSaveInPlace() ? ConfirmLosses() && SaveFile(documentPath) : SaveAs();
+}
+
+bool ModelEditor::CanSaveInPlace() {
+    const WString extension = ExtractExt(documentPath).Lower();
+    if (documentPackage || !GetSupportedExtensions(GetAssetKind(), true).contains(extension)) return false;
+    const auto texture = Cast<Texture>(asset);
+    return !texture || extension == "dds" || !GetTextureInfo(texture).edited || IsPlainImage(GetTextureInfo(texture));
+}
+
+bool ModelEditor::SaveAs() {
+    if (!asset || !ConfirmLosses()) return false;
+    const WString filters = GetFileTypeDescriptions(GetAssetKind(), true);
+    const auto texture = Cast<Texture>(asset);
+    const bool needsDDS = texture && GetTextureInfo(texture).edited && !IsPlainImage(GetTextureInfo(texture));
+    const int filter = FindFilter(filters, needsDDS ? "dds" : ExtractExt(documentPath).Lower());
+    const WString proposal = StripExt(documentPackage ? asset->GetPath() : documentPath);
+    const WString path = RequestFile("Save File", proposal, filters, filter, true);
+    return !path.empty() && SaveFile(path);
+}
+
+bool ModelEditor::ConfirmLosses() {
+    if (!modelInstance) return true;
+    if (modelInstance->CountAnimations() > 0 &&
+        !Confirm("This model contains animations that will not be saved. Do you want to continue?", "Save File"))
+        return false;
+
+    // A model file holds plain images, and only refers to the files of other textures.
+    WString names;
+    for (const auto& texture : statistics.textures) {
+        const auto entry = textureInfos.find(texture);
+        if (entry == textureInfos.end() || !entry->second.edited) continue;
+        if (!texture->GetPath().empty() || !IsPlainImage(entry->second)) names += "\n" + AssetDisplayName(*texture);
+    }
+    return names.empty() || Confirm("The mipmaps and formats of these textures will not be saved, unless the textures "
+                                    "are converted to DDS first. Do you want to continue?\n" +
+                                        names,
+                                    "Save File");
+}
+
+bool ModelEditor::SaveFile(const WString& path) {
+    if (!asset) return false;
+    if (!WriteAsset(path)) {
+        const WString message = "Failed to save file \"" + path + "\"";
+        Print("Error: " + message);
+        Notify(message, "Save File", true);
+        return false;
+    }
+    if (!Shows(path)) AdoptPath(AbsolutePath(path));
+    modified = false;
+    UpdateTitle();
+    UpdateFileInformation();
+    return true;
+}
+
+bool ModelEditor::WriteAsset(const WString& path) {
+    if (const auto texture = Cast<Texture>(asset)) return GetTextureInfo(texture).Save(path);
+    if (!modelInstance) return asset->Save(path);
+    for (const auto& [texture, info] : textureInfos)
+        if (info.edited && texture->GetPath().empty() && IsPlainImage(info)) texture->SetPixmaps(info.GetPixmaps());
+    return modelInstance->Save(path);
+}
+
+void ModelEditor::AdoptPath(const WString& path) {
+    documentPath = path;
+    documentPackage = nullptr;
+    if (const auto texture = Cast<Texture>(asset)) {
+        // Materials may be using the old texture, which has to go on naming its own file.
+        const auto saved = LoadTexture(path, LOAD_KEEP_PIXMAPS | (FindCachedAsset(path) ? LOAD_UNMANAGED : 0));
+        if (!saved) return;
+        textureInfos.clear();
+        asset = saved;
+        UpdateTextureProperties(saved);
+    } else {
+        asset->RemoveFromCache();
+        asset->SetPath(path);
+        if (!FindCachedAsset(path)) asset->AddToCache();
+    }
+}
+
+} // namespace BrelkEngine::Editor

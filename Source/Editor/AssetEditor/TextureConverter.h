@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Classes/Core/String.h"
+#include "Editor/AssetEditor/TextureInfo.h"
+
+#include <functional>
+#include <map>
+#include <set>
+
+namespace BrelkEngine {
+
+class Entity;
+class Material;
+
+namespace Editor {
+
+/// One run that writes the textures of a model as files of another kind beside it, and has its materials use those.
+/// A file that is there already is used as it is.
+class TextureConverter {
+public:
+    /// Gives the images to write for a texture.
+    using ImageSource = std::function<TextureInfo(const std::shared_ptr<Texture>&)>;
+
+    /// `extension` is in lower case, without the dot.
+    TextureConverter(WString extension, WString modelPath, ImageSource images);
+
+    /// Stops at the first failure, which is printed; what was replaced until then stays so.
+    bool Convert(const std::shared_ptr<Entity>& model);
+
+    /// The texture slots that got a new texture.
+    int CountReplaced() const { return replaced; }
+
+private:
+    bool ConvertMaterial(Material& material);
+    std::shared_ptr<Texture> ConvertTexture(const std::shared_ptr<Texture>& texture, bool isNormalMap);
+    WString ChooseTarget(const Texture& texture, bool edited);
+
+    const WString extension, modelPath;
+    const ImageSource images;
+    std::map<std::shared_ptr<Texture>, std::shared_ptr<Texture>> replacements;
+
+    /// The files that this run has given to a texture, and those that the model used before it.
+    std::set<WString> targets, filesInUse;
+    int replaced = 0;
+};
+
+} // namespace Editor
+} // namespace BrelkEngine
