@@ -11,6 +11,7 @@ namespace BrelkEngine::Hub {
 namespace {
 
 constexpr int OWNER_ONLY = 0700;
+constexpr int MAX_BATCH_SIZE = 100;
 constexpr const char* SHELL = "/bin/sh";
 
 /// What pkexec gives when the user dismisses its question, or is not authorised.
@@ -20,6 +21,21 @@ constexpr int ELEVATION_DISMISSED = 126, ELEVATION_REFUSED = 127;
 
 void InstallScript::AddSection(const String& comment) {
     AddLine("\n# " + comment);
+}
+
+void InstallScript::AddLine(const String& line) {
+    text += line + "\n";
+    batchCommand.clear();
+}
+
+void InstallScript::AddBatched(const String& command, const String& word, const String& suffix) {
+    if (command + suffix != batchCommand || batchSize == MAX_BATCH_SIZE) {
+        AddLine(command + suffix);
+        batchCommand = command + suffix;
+        batchSize = 0;
+    }
+    text.insert(text.size() - (suffix + "\n").size(), " \\\n    " + word);
+    ++batchSize;
 }
 
 void InstallScript::SetVariable(const char* name, const WString& value) {

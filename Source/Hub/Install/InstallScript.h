@@ -13,7 +13,11 @@ public:
     void AddSection(const String& comment);
 
     /// Outside text must have gone through QuoteArgument() or Below().
-    void AddLine(const String& line) { text += line + "\n"; }
+    void AddLine(const String& line);
+
+    /// Applies a command to one more word. Calls in a row with the same `command` and `suffix` share a process, since
+    /// the window waits for the script.
+    void AddBatched(const String& command, const String& word, const String& suffix = {});
     void SetVariable(const char* name, const WString& value);
 
     /// One literal word for a path below the folder that a variable holds.
@@ -27,6 +31,10 @@ public:
 
 private:
     String text = "#!/bin/sh\nset -e\n";
+
+    /// The command that the text ends with, while it can take more words.
+    String batchCommand;
+    int batchSize = 0;
 };
 
 /// Makes the folder, with its parents, and closes it to other users: what waits there may be run as administrator.

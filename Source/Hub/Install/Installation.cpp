@@ -120,7 +120,7 @@ InstallScript ComposeRemovalScript(const WString& installFolder, const Json& rec
         if (FileType(installFolder + "/" + path, false) == FILE_FOLDER)
             folders.insert(path);
         else
-            script.AddLine("rm -f " + InstallScript::Below("INSTALLPATH", path));
+            script.AddBatched("rm -f", InstallScript::Below("INSTALLPATH", path));
         for (size_t end = path.find('/', 1); end != String::npos; end = path.find('/', end + 1))
             folders.insert(path.substr(0, end));
     }
@@ -128,7 +128,7 @@ InstallScript ComposeRemovalScript(const WString& installFolder, const Json& rec
     script.AddSection("Remove the folders that this left empty");
     for (const String& folder : folders | std::views::reverse)
         if (folder.find_first_not_of('/') != String::npos)
-            script.AddLine("rmdir " + InstallScript::Below("INSTALLPATH", folder) + " 2>/dev/null || true");
+            script.AddBatched("rmdir", InstallScript::Below("INSTALLPATH", folder), " 2>/dev/null || true");
     return script;
 }
 

@@ -129,7 +129,7 @@ void UpdateJob::BeginScript(const std::vector<Entry>& entries) {
     script.AddSection("Create directory structure");
     std::set<WString> folders;
     for (const Entry& entry : entries) folders.insert(ExtractDir(entry.path));
-    for (const WString& folder : folders) script.AddLine("mkdir -p " + InstallScript::Below(INSTALL, folder));
+    for (const WString& folder : folders) script.AddBatched("mkdir -p", InstallScript::Below(INSTALL, folder));
     script.AddSection("Move and extract files");
 }
 
@@ -167,7 +167,7 @@ bool UpdateJob::Transfer(const Entry& entry) const {
 void UpdateJob::AddFile(const Entry& entry) {
     const String source = InstallScript::Below(TEMP, entry.path);
     if (IsProgram(entry.CachePath())) script.AddLine("chmod +x " + source);
-    script.AddLine("mv -fT " + source + " " + InstallScript::Below(INSTALL, entry.path));
+    script.AddBatched("mv -f -t " + InstallScript::Below(INSTALL, ExtractDir(entry.path)), source);
     installedFiles.insert(entry.path);
 }
 
