@@ -9,9 +9,12 @@
 #include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Images/Icon.h"
+#include "Classes/Scene/Entity.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/Binding.h"
 #include "Editor/Browser/AssetBrowser.h"
+#include "Editor/Panels/SceneBrowser.h"
+#include "Editor/Panels/SceneObject.h"
 #include "Editor/Program.h"
 #include "Editor/Windows/Console.h"
 #include "Editor/Windows/OptionsWindow.h"
@@ -56,6 +59,12 @@ void BindPanels() {
         .Field("warninglog", &Console::warninglog);
     Lua::Class<PropertyGrid, Widget>("PropertyGridClass").Method("AddGroup", &PropertyGrid::AddGroup, nullptr);
     Lua::Class<OptionsWindow, Panel>("OptionsWindow").Field("window", &OptionsWindow::window);
+
+    Lua::Class<SceneObject>("SceneObject")
+        .Method("SetSelected", &SceneObject::SetSelected)
+        .Method("SetName", &SceneObject::SetName)
+        .Method("GetParent", &SceneObject::GetParent);
+    Lua::Function("CreateSceneObject", &CreateSceneObject, true);
 }
 
 /// A field that scripts may replace, but not clear: the editor relies on it.
@@ -73,6 +82,7 @@ void BindProgram() {
         .Method("ResetLayout", &Program::ResetLayout)
         .Method("Quit", &Program::Quit)
         .Field("console", &Program::console)
+        .Field("scenebrowser", &Program::scenebrowser)
         .Field("subsplitter", &Program::subsplitter)
         .Field("mainsplitter", &Program::mainsplitter)
         .ReadOnlyField("title", &Program::title)

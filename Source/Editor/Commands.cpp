@@ -5,8 +5,11 @@
 #include "Classes/GUI/Dialogs.h"
 #include "Classes/GUI/Shell.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
-#include "Classes/Scene/Scene.h"
 #include "Classes/Scripting/Lua.h"
+#include "Editor/Panels/ObjectBar.h"
+#include "Editor/Panels/ObjectTemplate.h"
+#include "Editor/Panels/Toolbar.h"
+#include "Editor/Panels/ViewPanel.h"
 #include "Editor/Program.h"
 #include "Editor/Project.h"
 #include "Editor/SceneCommands.h"
@@ -64,13 +67,38 @@ void ToggleConsole(Program& editor, Item) {
     if (editor.subsplitter) editor.SetConsoleHidden(editor.subsplitter->GetOffset() != 0);
 }
 
+void ToggleToolbar(Program& editor, Item) {
+    if (editor.toolbar) editor.SetToolbarHidden(!editor.toolbar->panel->GetHidden());
+}
+
+void ToggleObjectBar(Program& editor, Item) {
+    if (editor.objectbar) editor.SetObjectBarHidden(!editor.objectbar->panel->GetHidden());
+}
+
+void ToggleViewportToolbars(Program& editor, Item item) {
+    if (!editor.viewpanel || !item) return;
+    Toggle(editor, item);
+    editor.viewpanel->SetToolbarsHidden(item->GetState() != STATE_ON);
+    editor.viewpanel->UpdateLayout();
+}
+
+void SetViewLayout(Program& editor, ViewPanel::Layout layout) {
+    if (!editor.viewpanel) return;
+    const bool single = layout == ViewPanel::Layout::Single;
+    editor.SetMenuChecked("Single Viewport", single);
+    editor.SetMenuChecked("Four Viewports", !single);
+    editor.viewpanel->layout = layout;
+    if (single) editor.viewpanel->SetActiveIndex(0);
+    editor.viewpanel->UpdateLayout();
+}
+
 const std::map<WString, void (*)(Program&, Item)> COMMANDS = {
     {"Open Folder", ChooseFolder},
     {"Open Folder...", ChooseFolder},
     {"Close Folder", [](Program& editor, Item) { editor.CloseFolder(); }},
     {"Exit", [](Program&, Item) { EmitEvent(EVENT_QUIT); }},
 
-    {"Scene", [](Program& editor, Item) { editor.scene->entities.clear(); }},
+    {"Scene", [](Program& editor, Item) { editor.ClearScene(); }},
     {"Open File", [](Program& editor, Item) { OpenModelOrScene(editor); }},
     {"Open", [](Program& editor, Item) { OpenScene(editor); }},
     {"Import", [](Program& editor, Item) { ImportModel(editor); }},
@@ -88,6 +116,11 @@ const std::map<WString, void (*)(Program&, Item)> COMMANDS = {
     {"Side Panel", ToggleSidePanel},
     {"Console", ToggleConsole},
     {"Status Bar", [](Program& editor, Item) { editor.SetStatusbarHidden(!editor.statusbar->panel->GetHidden()); }},
+    {"Toolbar", ToggleToolbar},
+    {"Object Bar", ToggleObjectBar},
+    {"Viewport Toolbars", ToggleViewportToolbars},
+    {"Single Viewport", [](Program& editor, Item) { SetViewLayout(editor, ViewPanel::Layout::Single); }},
+    {"Four Viewports", [](Program& editor, Item) { SetViewLayout(editor, ViewPanel::Layout::Four); }},
     {"Reset Layout", ConfirmResetLayout},
 
     {"Run Script", ChooseScript},
@@ -119,6 +152,10 @@ bool OpenHelp(const WString& command) {
 void Program::ProcessMenuCommand(const WString& text, std::shared_ptr<Widget> item) {
     if (const auto command = COMMANDS.find(text); command != COMMANDS.end()) return command->second(*this, item);
     if (OpenHelp(text)) return;
+
+    if (item && editMode == 0)
+        for (const auto& tool : GetObjectTemplates())
+            if (tool->menuItem == item) SetActiveTool(tool);
 
     const WString folder = FindRecentEntry(recentFolders, text);
     if (!folder.empty() && !(project && project->path == folder)) OpenFolder(folder);

@@ -9,6 +9,7 @@
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/Lua.h"
 #include "Editor/AssetEditor/ModelEditor.h"
+#include "Editor/Panels/ViewPanel.h"
 #include "Editor/Program.h"
 #include "Editor/ThumbnailFile.h"
 #include "Editor/Windows/Console.h"
@@ -67,6 +68,7 @@ bool ProcessNextEvent() {
     if (PeekEvent()) return true;
     Lua::FlushDebuggerPrints();
     if (const auto console = program->console) console->Update();
+    if (const auto views = program->viewpanel) views->Update();
     return true;
 }
 

@@ -11,6 +11,12 @@ Json& ObjectMember(Json& parent, const char* name) {
     return member;
 }
 
+const Json& ArrayMember(const Json& parent, const char* name) {
+    static const Json none = Json::array();
+    const Json& member = Member(parent, name);
+    return member.is_array() ? member : none;
+}
+
 void RemoveEmptyMembers(Json& value) {
     if (!value.is_structured()) return;
     for (auto member = value.begin(); member != value.end();) {

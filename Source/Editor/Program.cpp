@@ -13,6 +13,7 @@
 #include "Editor/Bindings.h"
 #include "Editor/Browser/AssetBrowser.h"
 #include "Editor/MenuFile.h"
+#include "Editor/Panels/SceneObject.h"
 #include "Editor/Thumbnails/ThumbnailManager.h"
 #include "Editor/Windows/Console.h"
 #include "Editor/Windows/OptionsWindow.h"
@@ -49,7 +50,10 @@ Json commandLineOptions;
 
 Program::Program() : scene(std::make_shared<Scene>()) {}
 
-Program::~Program() = default;
+Program::~Program() {
+    // An entity and its scene object own each other.
+    for (const auto& object : sceneObjects) object->Release();
+}
 
 bool Program::Start() {
     thumbnailManager = std::make_shared<ThumbnailManager>(materialExtensions, modelExtensions);

@@ -38,6 +38,7 @@ class PopupPreview;
 class Project;
 class ProjectDialog;
 class SceneBrowser;
+class SceneObject;
 class SplashScreen;
 class Statusbar;
 class ThumbnailManager;
@@ -45,6 +46,11 @@ class Toolbar;
 class ViewPanel;
 
 inline constexpr iVec2 defaultWindowSize(1050, 720);
+
+struct ObjectTemplateGroup {
+    WString name;
+    std::vector<std::shared_ptr<ObjectTemplate>> templates;
+};
 
 /// The editor application: its main window, panels, settings and open project. Main thread only.
 class Program : public Object {
@@ -121,10 +127,35 @@ public:
     void SetSidePanelHidden(bool hide);
     void SetConsoleHidden(bool hide);
     void SetStatusbarHidden(bool hide);
+    void SetToolbarHidden(bool hide);
+    void SetObjectBarHidden(bool hide);
 
     /// Ticks or unticks the main menu's entry of that text, if there is one.
     void SetMenuChecked(const WString& text, bool checked);
 
+    /// @name Scene editing
+    /// Loads a scene into the world and gives its entities scene objects. Null on failure.
+    std::shared_ptr<Scene> LoadScene(const WString& path);
+
+    /// Empties `scene`, and releases the scene objects of its entities and their descendants.
+    void ClearScene();
+
+    /// Has the view panel, if there is one, draw its views again.
+    void InvalidateViews();
+
+    /// Ignores an index outside `editModes`. In all modes but the first, `activeTool` is kept but not active.
+    void SetEditMode(int index);
+
+    /// Null for none. Emits EVENT_TOOLCHANGE from the old template and from the new one.
+    void SetActiveTool(std::shared_ptr<ObjectTemplate> tool);
+
+    /// The index of the group of that name, which is made on first use.
+    int AddObjectTemplateGroup(const WString& name);
+
+    /// Those of all groups, in order.
+    std::vector<std::shared_ptr<ObjectTemplate>> GetObjectTemplates() const;
+
+    /// @name Other
     /// Builds it, hidden, on first use.
     std::shared_ptr<OptionsWindow> GetOptionsWindow();
 
@@ -151,6 +182,15 @@ public:
 
     /// The document being edited.
     std::shared_ptr<Scene> scene;
+    std::vector<std::shared_ptr<SceneObject>> sceneObjects;
+
+    /// Filled by LoadObjectTemplates() and LoadToolTemplates(), which start-up does not call.
+    std::vector<ObjectTemplateGroup> objectTemplateGroups;
+    std::vector<std::shared_ptr<EditMode>> editModes;
+    std::shared_ptr<ObjectTemplate> activeTool;
+
+    /// Into `editModes`; -1 until one is set.
+    int editMode = -1;
 
     /// Both are null while no folder is open.
     std::shared_ptr<Project> project;
@@ -191,6 +231,12 @@ private:
     void CreatePanels();
     void ApplyDisplayScale();
     void RestoreSavedState();
+
+    void PlaceScenePanels();
+
+    /// Has the view panel and the bars follow a change of their shapes.
+    void UpdateScenePanels();
+    void ProcessSplitterEvent(const Event& event);
 
     void RememberPlacement(const char* name, const iVec2& value);
     bool ProcessOpenFolderRequest(const Event& event);

@@ -4,20 +4,26 @@
 #include "Classes/Files/Asset.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Window.h"
 #include "Editor/AssetEditor/ModelEditor.h"
 #include "Editor/Converter.h"
+#include "Editor/Panels/ViewPanel.h"
 #include "Editor/Project.h"
 
 namespace BrelkEngine::Editor {
 
 bool Program::ProcessEvent(const Event& event) {
+    if (event.source && (event.source == mainsplitter || event.source == subsplitter)) ProcessSplitterEvent(event);
+
     switch (event.id) {
     case EVENT_WINDOWCLOSE:
         if (event.source == window) EmitEvent(EVENT_QUIT);
         break;
     case EVENT_WINDOWSIZE:
-        if (event.source == window) RememberPlacement("size", event.size);
+        if (event.source != window) break;
+        UpdateScenePanels();
+        RememberPlacement("size", event.size);
         break;
     case EVENT_WINDOWMOVE:
         if (event.source == window) RememberPlacement("position", event.position);
@@ -32,6 +38,13 @@ bool Program::ProcessEvent(const Event& event) {
     case EVENT_FILERENAME: ClearFileIndex(); break;
     }
     return true;
+}
+
+void Program::ProcessSplitterEvent(const Event& event) {
+    const bool suspends = viewpanel && event.source == mainsplitter;
+    if (suspends && event.id == EVENT_SIZEMOVEBEGIN) viewpanel->SetSuspended(true);
+    if (event.id == EVENT_WINDOWSIZE || event.id == EVENT_SIZEMOVEEND) UpdateScenePanels();
+    if (suspends && event.id == EVENT_SIZEMOVEEND) viewpanel->SetSuspended(false);
 }
 
 void Program::RememberPlacement(const char* name, const iVec2& value) {

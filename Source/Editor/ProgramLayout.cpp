@@ -2,10 +2,16 @@
 
 #include "Classes/GUI/Display.h"
 #include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Widgets/ButtonStrip.h"
 #include "Classes/GUI/Widgets/Slider.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Window.h"
 #include "Editor/Browser/AssetBrowser.h"
+#include "Editor/Panels/ObjectBar.h"
+#include "Editor/Panels/SceneBrowser.h"
+#include "Editor/Panels/Toolbar.h"
+#include "Editor/Panels/ViewPanel.h"
+#include "Editor/Windows/Console.h"
 #include "Editor/Windows/Statusbar.h"
 
 namespace BrelkEngine::Editor {
@@ -18,10 +24,11 @@ constexpr int RESET_SIDE_PANEL_WIDTH = 660;
 struct FoldingPanel {
     const char *command, *settingsGroup;
     int defaultSize, minimumSize;
+    Toolbar::PanelToggle toggle;
 };
 
-constexpr FoldingPanel SIDE_PANEL{"Side Panel", "sidePanel", Program::sidePanelWidth, 300};
-constexpr FoldingPanel BOTTOM_PANEL{"Console", "bottomPanel", Program::bottomPanelHeight, 86};
+constexpr FoldingPanel SIDE_PANEL{"Side Panel", "sidePanel", Program::sidePanelWidth, 300, Toolbar::TOGGLE_SIDE_PANEL};
+constexpr FoldingPanel BOTTOM_PANEL{"Console", "bottomPanel", Program::bottomPanelHeight, 86, Toolbar::TOGGLE_CONSOLE};
 
 /// Holds back the redrawing of an interface while it lives.
 class HeldRedraw {
@@ -36,6 +43,7 @@ private:
 
 void Fold(Program& editor, const FoldingPanel& panel, const std::shared_ptr<SplitterPanel>& splitter, bool hide) {
     editor.SetMenuChecked(panel.command, !hide);
+    if (editor.toolbar) editor.toolbar->panelsStrip->SetItemState(panel.toggle, !hide);
     Json& saved = editor.SettingsGroup(panel.settingsGroup);
     saved["hidden"] = hide;
     if (!splitter) return;
@@ -47,6 +55,12 @@ void Fold(Program& editor, const FoldingPanel& panel, const std::shared_ptr<Spli
     splitter->SetMinimumSize(hide ? 0 : panel.minimumSize);
     splitter->SetOffset(hide ? 0 : size);
     splitter->SetDividerHidden(hide);
+}
+
+/// Gives a widget these upper and lower edges in the window.
+void SpanVertically(Widget& widget, int top, int bottom) {
+    const iVec2 at = widget.GetPosition();
+    widget.SetShape(at.x, at.y + top - widget.GetPosition(true).y, widget.GetSize().x, bottom - top);
 }
 
 } // namespace
@@ -62,17 +76,64 @@ void Program::UpdateLayout() {
     const iVec2 at = mainPanel->GetPosition();
     mainPanel->SetShape(at.x, at.y, mainPanel->GetSize().x, ui->GetRoot()->GetSize().y - at.y - reserved);
     assetbrowser->UpdateLayout();
+    PlaceScenePanels();
+    UpdateScenePanels();
+}
+
+void Program::PlaceScenePanels() {
+    const bool hasToolbar = toolbar && !toolbar->panel->GetHidden();
+    const int top = menu->GetSize().y + (hasToolbar ? toolbar->panel->GetSize().y : 0);
+    const int bottom = mainPanel->GetPosition().y + mainPanel->GetSize().y;
+
+    int left = 0;
+    if (objectbar) {
+        Widget& bar = *objectbar->panel;
+        SpanVertically(bar, top + Round(objectBarGap * ui->GetScale()), bottom);
+        if (!bar.GetHidden()) left = bar.GetPosition().x + bar.GetSize().x;
+    }
+
+    // Scripts can set the splitters to anything, so they are placed only around a view panel.
+    if (!viewpanel || !subsplitter || !subsplitter->GetParent()) return;
+    const int width = subsplitter->GetParent()->ClientSize().x - left;
+    subsplitter->SetShape(left, subsplitter->GetPosition().y, width, subsplitter->GetSize().y);
+    SpanVertically(*subsplitter, top, bottom);
+    if (console)
+        console->SetShape(viewpanel->GetPosition().x, console->GetPosition().y, viewpanel->GetSize().x,
+                          console->GetSize().y);
+}
+
+void Program::UpdateScenePanels() {
+    if (viewpanel) viewpanel->UpdateLayout();
+    if (objectbar) objectbar->UpdateLayout();
+    if (toolbar) toolbar->UpdateLayout();
 }
 
 void Program::SetSidePanelHidden(bool hide) {
     const HeldRedraw held(*ui);
     Fold(*this, SIDE_PANEL, mainsplitter, hide);
+    UpdateScenePanels();
     assetbrowser->UpdateLayout();
 }
 
 void Program::SetConsoleHidden(bool hide) {
     const HeldRedraw held(*ui);
     Fold(*this, BOTTOM_PANEL, subsplitter, hide);
+    UpdateScenePanels();
+}
+
+void Program::SetToolbarHidden(bool hide) {
+    if (toolbar) toolbar->panel->SetHidden(hide);
+    SetMenuChecked("Toolbar", !hide);
+    SettingsGroup("toolbar")["hidden"] = hide;
+    UpdateLayout();
+}
+
+void Program::SetObjectBarHidden(bool hide) {
+    if (objectbar) objectbar->panel->SetHidden(hide);
+    if (toolbar) toolbar->panelsStrip->SetItemState(Toolbar::TOGGLE_OBJECT_BAR, !hide);
+    SetMenuChecked("Object Bar", !hide);
+    SettingsGroup("objectbar")["hidden"] = hide;
+    UpdateLayout();
 }
 
 void Program::SetStatusbarHidden(bool hide) {
@@ -94,9 +155,20 @@ void Program::ResetLayout() {
     if (mainsplitter) mainsplitter->SetOffset(int(RESET_SIDE_PANEL_WIDTH * scale));
     if (subsplitter) subsplitter->SetOffset(int(bottomPanelHeight * scale));
 
-    const auto& browserSplitter = assetbrowser->splitter;
-    browserSplitter->SetOffsets(browserSplitter->GetSize().y / 2, browserSplitter->GetSize().y / 2);
-    browserSplitter->SetOffset(int(RESET_SIDE_PANEL_WIDTH * scale));
+    SetObjectBarHidden(false);
+    SetToolbarHidden(false);
+    if (viewpanel) {
+        viewpanel->SetToolbarsHidden(false);
+        SetMenuChecked("Viewport Toolbars", true);
+        viewpanel->split = Vec2(0.5f, 0.5f);
+    }
+
+    const auto halve = [](SplitterPanel& splitter) {
+        splitter.SetOffsets(splitter.GetSize().y / 2, splitter.GetSize().y / 2);
+    };
+    if (scenebrowser) halve(*scenebrowser->splitter);
+    halve(*assetbrowser->splitter);
+    assetbrowser->splitter->SetOffset(int(RESET_SIDE_PANEL_WIDTH * scale));
     EmitEvent(EVENT_WIDGETACTION, assetbrowser->thumbnailSlider, 0);
 
     UpdateLayout();

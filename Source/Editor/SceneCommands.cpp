@@ -26,7 +26,7 @@ void AddFileToScene(Program& editor, const WString& path) {
     if (path.empty()) return;
     const uint32_t startTime = Millisecs();
     if (ExtractExt(path).Lower() == "json") {
-        const auto loaded = LoadScene(editor.world, path);
+        const auto loaded = editor.LoadScene(path);
         if (!loaded) return;
         std::ranges::copy(loaded->entities, std::back_inserter(editor.scene->entities));
     } else {
@@ -35,6 +35,7 @@ void AddFileToScene(Program& editor, const WString& path) {
         editor.scene->entities.push_back(model);
     }
     Print("File loaded in " + FormatTime(Millisecs() - startTime));
+    editor.InvalidateViews();
 }
 
 } // namespace

@@ -187,6 +187,7 @@ void Console::ExecuteInput(const WString& command) {
     Lua::ExecuteString(command.ToUtf8());
     history.push_back(command);
     Lua::CollectGarbage();
+    program->InvalidateViews();
 }
 
 void Console::Update() {

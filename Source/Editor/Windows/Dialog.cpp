@@ -15,9 +15,9 @@ constexpr iVec2 BUTTON_SIZE(72, 32);
 } // namespace
 
 std::shared_ptr<Widget> Dialog::BeginBuild(const WString& title, const iVec2& extent,
-                                           const std::shared_ptr<Window>& parentWindow) {
-    window =
-        CreateWindow(title, 0, 0, extent.x, extent.y, parentWindow, WINDOW_TITLEBAR | WINDOW_HIDDEN | WINDOW_CENTER);
+                                           const std::shared_ptr<Window>& parentWindow, int extraStyle) {
+    window = CreateWindow(title, 0, 0, extent.x, extent.y, parentWindow,
+                          WINDOW_TITLEBAR | WINDOW_HIDDEN | WINDOW_CENTER | extraStyle);
     window->SetDarkTitleBar(true);
     ui = CreateInterface(window);
     Listen(EVENT_WINDOWCLOSE, window);

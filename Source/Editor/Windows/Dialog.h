@@ -24,9 +24,9 @@ public:
     std::shared_ptr<Window> window;
 
 protected:
-    /// Makes the window and gives its root widget.
+    /// Makes the window and gives its root widget. `extraStyle` adds to the style of a fixed dialog.
     std::shared_ptr<Widget> BeginBuild(const WString& title, const iVec2& extent,
-                                       const std::shared_ptr<Window>& parentWindow);
+                                       const std::shared_ptr<Window>& parentWindow, int extraStyle = 0);
 
     /// Applies the display's scale to what was built.
     void EndBuild();

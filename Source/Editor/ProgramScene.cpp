@@ -1,0 +1,83 @@
+#include "Editor/Program.h"
+
+#include "Classes/Scene/Entity.h"
+#include "Classes/Scene/Scene.h"
+#include "Editor/Panels/EditMode.h"
+#include "Editor/Panels/ObjectTemplate.h"
+#include "Editor/Panels/SceneObject.h"
+#include "Editor/Panels/ViewPanel.h"
+
+namespace BrelkEngine::Editor {
+namespace {
+
+void ReleaseSceneObjects(const std::shared_ptr<Entity>& entity) {
+    for (const auto& kid : entity->GetKids()) ReleaseSceneObjects(kid);
+    if (const auto object = Cast<SceneObject>(entity->editorData)) object->Release();
+}
+
+} // namespace
+
+std::shared_ptr<Scene> Program::LoadScene(const WString& path) {
+    const auto loaded = BrelkEngine::LoadScene(world, path);
+    if (loaded)
+        for (const auto& entity : loaded->entities) CreateSceneObject(entity);
+    return loaded;
+}
+
+void Program::ClearScene() {
+    for (const auto& entity : scene->entities) ReleaseSceneObjects(entity);
+    std::erase_if(sceneObjects, [](const auto& object) { return !object->entity; });
+    scene->entities.clear();
+    InvalidateViews();
+}
+
+void Program::InvalidateViews() {
+    if (viewpanel) viewpanel->Invalidate();
+}
+
+void Program::SetEditMode(int index) {
+    if (index == editMode || index < 0 || index >= std::ssize(editModes)) return;
+
+    const auto parked = activeTool;
+    if (index == 0) {
+        activeTool = nullptr;
+        SetActiveTool(parked);
+    } else {
+        SetActiveTool(nullptr);
+        activeTool = parked;
+    }
+    for (const auto& tool : GetObjectTemplates())
+        if (tool->menuItem) index == 0 ? tool->menuItem->Enable() : tool->menuItem->Disable();
+
+    if (editMode >= 0) editModes[editMode]->SetCurrent(false);
+    editModes[index]->SetCurrent(true);
+    editMode = index;
+    UpdateScenePanels();
+}
+
+void Program::SetActiveTool(std::shared_ptr<ObjectTemplate> tool) {
+    if (tool == activeTool) return;
+    if (const auto previous = std::exchange(activeTool, tool)) {
+        previous->SetActive(false);
+        EmitEvent(EVENT_TOOLCHANGE, previous, 0);
+    }
+    if (tool) {
+        tool->SetActive(true);
+        EmitEvent(EVENT_TOOLCHANGE, tool, 1);
+    }
+}
+
+int Program::AddObjectTemplateGroup(const WString& name) {
+    auto found = std::ranges::find(objectTemplateGroups, name, &ObjectTemplateGroup::name);
+    if (found == objectTemplateGroups.end()) found = objectTemplateGroups.insert(found, {name, {}});
+    return int(found - objectTemplateGroups.begin());
+}
+
+std::vector<std::shared_ptr<ObjectTemplate>> Program::GetObjectTemplates() const {
+    std::vector<std::shared_ptr<ObjectTemplate>> all;
+    for (const ObjectTemplateGroup& group : objectTemplateGroups)
+        all.insert(all.end(), group.templates.begin(), group.templates.end());
+    return all;
+}
+
+} // namespace BrelkEngine::Editor
