@@ -5,8 +5,8 @@
 #include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
-#include "Classes/Scene/Entity.h"
 #include "Classes/Scene/World.h"
+#include "Classes/Terrain/Terrain.h"
 
 #include <optional>
 
@@ -127,7 +127,7 @@ std::function<void()> LegacyScene::ReadEnvironment() {
     };
 }
 
-/// Only the size and scale are taken. The heights and layers that follow are checked no further than for their room.
+/// Only the size and scale are taken. The heights and layers that follow have no effect.
 void LegacyScene::ReadTerrain() {
     constexpr float DEFAULT_HEIGHT = 300;
     const int size = Int();
@@ -135,7 +135,10 @@ void LegacyScene::ReadTerrain() {
     const Vec3 scale = (version >= 18 ? Floats<Vec3>() : Vec3(1, DEFAULT_HEIGHT, 1)) * Vec3(size, 1, size);
     in.CheckCount(uint64_t(size) * size, sizeof(uint16_t));
 
-    Print("Warning: The map's terrain of size " + String(scale.ToString()) + " was left out.");
+    const auto terrain = CreateTerrain(world, size, size);
+    if (!terrain) return Print("Warning: The map's terrain of size " + String(size) + " was left out.");
+    terrain->SetScale(scale);
+    scene.entities.push_back(terrain);
 }
 
 std::shared_ptr<Scene> LoadLegacyScene(const std::shared_ptr<Stream>& stream, const std::shared_ptr<World>& world,

@@ -6,6 +6,7 @@
 #include "Classes/Scene/Probe.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/SpotLight.h"
+#include "Classes/Terrain/Terrain.h"
 #include "Tests/Engine/Loaders/Fixtures.h"
 #include "Tests/Engine/Support/RenderTest.h"
 #include "Tests/Support/Folders.h"
@@ -230,6 +231,16 @@ TEST_F(LegacyMap, GroupsDissolveAndWhatCannotBeBuiltIsSkipped) {
     EXPECT_EQ(bare->GetDocument()["scene"]["entities"].size(), Level().size() + 2) << "children are written once";
 }
 
+TEST_F(LegacyMap, ATerrainGetsItsSizeAndScale) {
+    for (const auto& [version, scale] : {std::pair(17, Vec3(64, 300, 64)), std::pair(43, Vec3(128, 50, 192))}) {
+        const auto scene = Load(MapWriter(version).Write({}, 64));
+        ASSERT_TRUE(scene->entities.at(0)->As<Terrain>());
+        EXPECT_EQ(scene->entities[0]->GetScale(), scale);
+        EXPECT_TRUE(scene->Save(folder / "level.json"));
+    }
+    EXPECT_TRUE(Load(MapWriter(43).Write({}, 3))->entities.empty());
+}
+
 TEST_F(LegacyMap, PrefabsAreInstancedAndTheirChildrenOverridden) {
     const std::string path = folder / "shed.pfb";
     const MapObject shed = {
@@ -284,20 +295,24 @@ TEST_F(LegacyMap, DamageGivesAnErrorAndLeavesTheWorldAlone) {
     }
 }
 
-TEST_F(RenderTest, AMergedBrushIsDrawnOnceAndAKeptOneByItself) {
-    const TempFolder folder;
-    const std::string red = folder / "red.json";
-    ASSERT_TRUE(CreateUnlitMaterial({1, 0, 0, 1})->Save(red));
-    const auto scene = LoadScene(
-        world, folder.Write("a.map",
-                            MapWriter(42).Write({{.kind = BRUSH, .position = {-3, 0, 5}, .file = red},
-                                                 {.kind = BRUSH, .position = {3, 0, 5}, .file = red, .options = 3}})));
-    EXPECT_THAT(Draw().At(56, 96), IsColor(RED));
-    scene->entities.back()->SetHidden(true);
-    const Screenshot screenshot = Draw();
-    EXPECT_THAT(screenshot.At(56, 96), IsColor(BLACK));
-    EXPECT_THAT(screenshot.At(200, 96), IsColor(RED));
-    EXPECT_NEAR(CoveredArea(screenshot).w, 48, 1) << "the near face is the one that shows";
+TEST(LegacyMapDrawing, AMergedBrushIsDrawnOnceAndAKeptOneByItself) {
+    RunInOwnProcess([] {
+        RenderScene view;
+        const TempFolder folder;
+        const std::string red = folder / "red.json";
+        ASSERT_TRUE(CreateUnlitMaterial({1, 0, 0, 1})->Save(red));
+        const auto scene = LoadScene(
+            view.world,
+            folder.Write("a.map",
+                         MapWriter(42).Write({{.kind = BRUSH, .position = {-3, 0, 5}, .file = red},
+                                              {.kind = BRUSH, .position = {3, 0, 5}, .file = red, .options = 3}})));
+        EXPECT_THAT(view.Draw().At(56, 96), IsColor(RED));
+        scene->entities.back()->SetHidden(true);
+        const Screenshot screenshot = view.Draw();
+        EXPECT_THAT(screenshot.At(56, 96), IsColor(BLACK));
+        EXPECT_THAT(screenshot.At(200, 96), IsColor(RED));
+        EXPECT_NEAR(CoveredArea(screenshot).w, 48, 1) << "the near face is the one that shows";
+    });
 }
 
 } // namespace
