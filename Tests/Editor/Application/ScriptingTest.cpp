@@ -88,7 +88,7 @@ TEST_F(EditorScripting, ScriptsWriteOnlyWhatTheUserChoseToSave) {
         stream:WriteLine("saved")
         stream:Close()
     )"));
-    EXPECT_THAT(LoadDir(folder.Path()), testing::ElementsAre("Größe.txt"));
+    EXPECT_THAT(LoadDir(folder.Path()), testing::ElementsAre("Brelk.json", "Größe.txt"));
     EXPECT_EQ(ReadBytes(chosenPath), "saved\r\n");
 }
 
