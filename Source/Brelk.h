@@ -82,6 +82,8 @@
 #include "Classes/Models/Model.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Models/Sprite.h"
+#include "Classes/Navigation/NavAgent.h"
+#include "Classes/Navigation/NavMesh.h"
 #include "Classes/Networking/Client.h"
 #include "Classes/Networking/Peer.h"
 #include "Classes/Networking/Server.h"
@@ -106,3 +108,4 @@
 #include "Classes/Scene/World.h"
 #include "Classes/Scene/WorldInterface.h"
 #include "Classes/Scripting/Lua.h"
+#include "Classes/Terrain/Terrain.h"

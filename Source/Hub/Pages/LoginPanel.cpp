@@ -74,7 +74,7 @@ void LoginPanel::BuildUI(int x, int y, int width, int height, const std::shared_
     createAccountLink = AddLink("Create account", 260);
 
     loginButton = CreateButton("Log in", (width - 120) / 2, 300, 120, 32, formPanel, BUTTON_OK);
-    loginButton->Disable();
+    UpdateLoginButton();
     Listen(EVENT_WIDGETACTION, loginButton);
 
     BuildBusyPanel(parent);
@@ -130,10 +130,7 @@ void LoginPanel::AdvanceSpinner() {
 }
 
 void LoginPanel::UpdateLoginButton() {
-    if (usernameField->GetText().empty() || passwordField->GetText().empty())
-        loginButton->Disable();
-    else
-        loginButton->Enable();
+    SetButtonEnabled(*loginButton, !usernameField->GetText().empty() && !passwordField->GetText().empty());
 }
 
 void LoginPanel::AskForPassword(const WString& username) {

@@ -69,10 +69,7 @@ void ProjectWizard::Open() {
 }
 
 void ProjectWizard::UpdateNextButton() {
-    if (nameField->GetText().empty())
-        nextButton->Disable();
-    else
-        nextButton->Enable();
+    SetButtonEnabled(*nextButton, !nameField->GetText().empty());
 }
 
 void ProjectWizard::ChooseLocation() {

@@ -117,10 +117,8 @@ std::shared_ptr<Widget> SyncPanel::FindFileNode(const Widget& folder, const WStr
 void SyncPanel::UpdateDiffButton() {
     const auto node = fileTree->GetSelectedNode();
     const WString file = node ? GetProjectPath(*node) : WString();
-    if (node && FileType(file, false) == FILE_FILE && IsTextExtension(ExtractExt(file).Lower()))
-        diffButton->Enable();
-    else
-        diffButton->Disable();
+    SetButtonEnabled(*diffButton,
+                     node && FileType(file, false) == FILE_FILE && IsTextExtension(ExtractExt(file).Lower()));
 }
 
 void SyncPanel::RunDiff() {

@@ -141,7 +141,7 @@ TEST_F(ProjectTest, TheWizardCreatesListsAndOpensAProject) {
     EXPECT_TRUE(wizard->nextButton->GetDisabled());
     const String name = "é\" +option \"x";
     Type(name);
-    Key(KEY_ENTER);
+    Click(wizard->nextButton);
     EXPECT_TRUE(wizard->wizardPanel->GetHidden());
     EXPECT_TRUE(RunUntil([&] { return ReadBytes(location / "opened") == "+openfolder|" + location / name + "|"; }));
 
