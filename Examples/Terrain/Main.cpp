@@ -144,9 +144,14 @@ int main(int argc, char** argv) {
     Paint(*terrain);
     Cut(*terrain, {0, 0, 0});
 
+    // Without it, holes would show the sky.
+    const auto bedrock = CreatePlane(world, SIZE, SIZE);
+    bedrock->SetPosition(0, -30, 0);
+    bedrock->SetColor(0.03f, 0.02f, 0.015f);
+
     const auto sun = CreateDirectionalLight(world);
-    sun->SetRotation(20, 70, 0);
-    sun->SetColor(2.2f, 1.95f, 1.6f);
+    sun->SetRotation(15, 70, 0);
+    sun->SetColor(2.8f, 2.45f, 1.9f);
 
     const auto camera = CreateCamera(world);
     camera->SetPosition(0, terrain->GetElevation(0.0f, 0.0f, -48.0f) + 14, -48);

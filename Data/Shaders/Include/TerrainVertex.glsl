@@ -5,6 +5,6 @@ layout(location = 0) in vec4 inPosition;
 
 GridPoint ReadGridPoint() {
     int patchNode = DrawNode(gl_InstanceIndex);
-    Terrain terrain = Terrain(NodeLink(patchNode), DrawMaterial(gl_BaseInstance));
+    Terrain terrain = Terrain(max(NodeLink(patchNode), 0), DrawMaterial(gl_BaseInstance));
     return GridPoint(round(inPosition.xz) + vec2(NodeLinkData(patchNode) * TerrainPatchSize(terrain.node)), terrain);
 }

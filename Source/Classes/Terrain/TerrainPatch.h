@@ -5,7 +5,7 @@
 namespace BrelkEngine {
 
 /// Draws 64 by 64 cells of its parent terrain. Its meshes are flat and only the terrain's shaders give them a shape,
-/// so it takes no other material and offers no geometry to picks, colliders or merges.
+/// so it takes no other material and offers no geometry to picks, colliders, merges or scene files.
 class TerrainPatch : public Model {
 public:
     TerrainPatch();
@@ -17,6 +17,7 @@ public:
     void CountHole(bool cut);
 
     void SetMaterial(std::shared_ptr<Material>, bool) override {}
+    bool Save(Json&, const std::shared_ptr<Stream>&, Scene&, int) override { return false; }
     void CollapseInto(std::shared_ptr<Model>) override {}
     void GatherMeshes(std::vector<std::shared_ptr<Mesh>>&, const std::shared_ptr<Entity>&, bool, bool) override {}
     bool Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest, bool recursive,

@@ -1,0 +1,323 @@
+#include "Classes/Terrain/Terrain.h"
+
+#include "Classes/Images/Pixmap.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Models/Primitives.h"
+#include "Classes/Scene/Scene.h"
+#include "Classes/Scene/World.h"
+#include "Classes/Scripting/Binding.h"
+#include "Classes/Terrain/MaterialLayers.h"
+#include "Classes/Terrain/PatchMesh.h"
+#include "Classes/Terrain/TerrainPatch.h"
+#include "Tests/Engine/Support/RunLua.h"
+#include "Tests/Support/Folders.h"
+#include "Tests/Support/IsNear.h"
+#include "Tests/Support/PrintCapture.h"
+#include "Tests/Support/WaitUntil.h"
+
+#include <map>
+#include <random>
+
+using namespace BrelkEngine;
+using namespace BrelkEngine::Testing;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+/// Two patches along X. The sample (x, y) lies at (x - 64, y - 32).
+struct Terrains : testing::Test {
+    void Shape(const std::function<float(int x, int y)>& height) {
+        for (int y = 0; y < terrain->resolution.y; ++y)
+            for (int x = 0; x < terrain->resolution.x; ++x) terrain->SetHeight(x, y, height(x, y));
+    }
+
+    PickInfo PickDown(float x, float z) { return world->Pick(Vec3(x, 100, z), Vec3(x, -100, z), 0, true); }
+
+    bool UpdateUntil(const std::function<bool()>& condition) {
+        return WaitUntil([&] { return world->Update(), condition(); });
+    }
+
+    std::shared_ptr<World> world = CreateWorld();
+    std::shared_ptr<Terrain> terrain = CreateTerrain(world, 128, 64);
+};
+
+Vec2 HeightRange(Entity& entity) {
+    const Aabb box = entity.GetBounds(BOUNDS_LOCAL);
+    return {box.min.y, box.max.y};
+}
+
+} // namespace
+
+TEST(PatchMeshes, EveryLevelCoversTheSquareOnceAndKeepsTheWholeBorder) {
+    const uint32_t triangles[PATCH_LEVELS] = {8192, 2302, 766, 382, 286};
+    for (int level = 0; level < PATCH_LEVELS; ++level) {
+        const auto mesh = LoadPatchMesh(level);
+        ASSERT_EQ(mesh->CountPrimitives(), triangles[level]);
+
+        float area = 0;
+        std::map<std::pair<uint32_t, uint32_t>, int> edges;
+        for (size_t first = 0; first < mesh->indices.size(); first += 3) {
+            const uint32_t* corners = &mesh->indices[first];
+            const auto at = [&](int corner) { return mesh->vertices[corners[corner]].position; };
+            const float up = (at(1) - at(0)).Cross(at(2) - at(0)).y;
+            ASSERT_GT(up, 0) << level;
+            area += up / 2;
+            for (int i = 0; i < 3; ++i) ASSERT_EQ((++edges[{corners[i], corners[(i + 1) % 3]}]), 1) << level;
+        }
+        EXPECT_EQ(area, 4096) << level;
+        const auto isOpen = [&](const auto& edge) { return !edges.contains({edge.first.second, edge.first.first}); };
+        EXPECT_EQ(std::ranges::count_if(edges, isOpen), 256) << level;
+    }
+}
+
+TEST_F(Terrains, SidesArePowersOfTwoAndTheWorldIsOptional) {
+    for (const iVec2 size : {iVec2(3072, 1024), {100, 64}, {64, 32}, {8192, 64}, {0, -64}})
+        EXPECT_FALSE(CreateTerrain(world, size));
+    ASSERT_EQ(terrain->GetPatches().size(), 2u);
+    EXPECT_EQ(terrain->GetPatches()[1]->GetPosition(), Vec3(0, 0, -32));
+
+    const auto loose = CreateTerrain(nullptr, 64, 64);
+    loose->SetHeight(1, 1, 0.5f);
+    loose->SetHole(2, 2, true);
+    loose->MakeStatic();
+    EXPECT_EQ(loose->GetHeight(1, 1), 32768 / 65535.0f);
+    EXPECT_TRUE(loose->GetHole(2, 2));
+    EXPECT_THAT(loose->GetPatches(), IsEmpty());
+}
+
+TEST_F(Terrains, HeightsAreClampedAndBoundsFollowThem) {
+    terrain->SetHeight(0, 0, 0);
+    terrain->SetHeight(-1, 64, 1);
+    EXPECT_FALSE(terrain->heightmap);
+
+    terrain->SetHeight(64, 5, 1.5f); // the column that both patches share
+    world->Render(nullptr, false, 0);
+    EXPECT_EQ(terrain->GetHeight(64, 5), 1);
+    EXPECT_EQ(HeightRange(*terrain), Vec2(0, 1));
+    for (const auto& patch : terrain->GetPatches()) EXPECT_EQ(HeightRange(*patch), Vec2(0, 1));
+
+    terrain->SetHeight(64, 5, -0.2f);
+    world->Render(nullptr, false, 0);
+    for (const auto& patch : terrain->GetPatches()) EXPECT_EQ(HeightRange(*patch), Vec2(0, 0));
+}
+
+TEST_F(Terrains, HeightMapsLoadInBothFormatsAndOnlyAtTheRightSize) {
+    const TempFolder folder;
+    const auto save = [&](const String& name, int width, TextureFormat format, uint16_t value) {
+        const auto image = CreatePixmap(width, 64, format);
+        image->WritePixel(3, 7, uint32_t{value});
+        EXPECT_TRUE(image->Save(folder / name));
+        return folder / name;
+    };
+    EXPECT_FALSE(terrain->LoadHeightmap(folder / "missing.dds"));
+    EXPECT_FALSE(terrain->LoadHeightmap(save("small.dds", 64, TEXTURE_R16_UNORM, 1)));
+    EXPECT_FALSE(terrain->LoadHeightmap(save("colour.dds", 128, TEXTURE_RGBA, 1)));
+    EXPECT_FALSE(terrain->heightmap);
+
+    for (const auto& [format, value] : {std::pair(TEXTURE_R16_UNORM, 50000), {TEXTURE_R16_UINT, 20000}}) {
+        ASSERT_TRUE(terrain->LoadHeightmap(save(std::to_string(value) + ".dds", 128, format, value)));
+        EXPECT_EQ(terrain->GetHeight(3, 7), value / 65535.0f);
+        EXPECT_EQ(HeightRange(*terrain).y, value / 65535.0f);
+    }
+}
+
+TEST_F(Terrains, NormalsFollowTheScaleAndTheNeighbours) {
+    terrain->SetScale(2, 400, 4);
+    Shape([](int x, int y) { return (x + 2 * y) / 400.0f; }); // rises by a half along X and along Z
+    const Vec3 expected = Vec3(-1, 2, -1).Normalize();
+    for (const bool fromMap : {false, true}) {
+        if (fromMap) world->Render(nullptr, false, 0);
+        EXPECT_EQ(bool(terrain->normalMap), fromMap);
+        for (const iVec2 sample : {iVec2(0, 0), {50, 20}, {127, 63}})
+            EXPECT_THAT(terrain->GetNormal(sample), IsNear(expected, 0.01));
+        EXPECT_NEAR(terrain->GetSlope(50, 20), 35.26f, 0.5f);
+    }
+    EXPECT_THAT(terrain->GetNormal(1.5f, 0.0f, 0.5f), IsNear(expected, 0.01));
+    EXPECT_EQ(terrain->GetNormal(128, 0), Vec3(0, 1, 0));
+
+    terrain->SetElevation(51, 20, 0);
+    world->Render(nullptr, false, 0);
+    EXPECT_GT(terrain->GetNormal(50, 20).x, 0);
+
+    terrain->SetScale(1, 400, 2);
+    world->Render(nullptr, false, 0);
+    EXPECT_THAT(terrain->GetNormal(9, 9), IsNear(Vec3(-1, 1, -1).Normalize(), 0.01));
+}
+
+TEST_F(Terrains, PicksAgreeWithTheTrianglesOnRandomRays) {
+    std::mt19937 random(1);
+    const auto between = [&](float low, float high) { return std::uniform_real_distribution(low, high)(random); };
+    Shape([&](int, int) { return between(0, 1); });
+    terrain->SetScale(2, 5, 3);
+    terrain->SetRotation(10, 40, 0);
+    terrain->SetPosition(7, -3, 20);
+    const Mat4 matrix = terrain->GetMatrix();
+    const auto mesh = terrain->BuildMesh(Aabb(-21, 0, -21, 21, 1, 21));
+    mesh->Transform(matrix);
+
+    int hits = 0;
+    for (int i = 0; i < 300; ++i) {
+        const auto point = [&] { return matrix * Vec3(between(-20, 20), between(-0.5f, 3), between(-20, 20)); };
+        const Vec3 start = point(), end = point();
+        PickInfo expected;
+        const PickInfo actual = world->Pick(start, end, 0, true);
+        ASSERT_EQ(actual.success, mesh->Pick(start, end, expected, 0, true)) << i;
+        if (!actual.success) continue;
+        ++hits;
+        EXPECT_EQ(actual.entity, terrain);
+        EXPECT_THAT(actual.position, IsNear(expected.position, 0.01)) << i;
+        EXPECT_THAT(actual.normal, IsNear(expected.normal, 0.001)) << i;
+        EXPECT_NEAR(terrain->GetElevation(actual.position), (matrix.Inverse() * actual.position).y * 5, 0.01) << i;
+    }
+    EXPECT_GT(hits, 50);
+}
+
+TEST_F(Terrains, PicksPassThroughHolesAndNowhereElse) {
+    terrain->SetHole(64, 32, true);
+    const auto cellar = CreateBox(world, 4, 1, 4);
+    cellar->SetPosition(0, -5, 0);
+    cellar->SetParent(terrain);
+    EXPECT_EQ(PickDown(0.5f, 0.5f).entity, cellar);
+    EXPECT_EQ(world->Pick(Vec3(0.5f, 0, 0.5f), Vec3(0.5f, -9, 0.5f)).entity, cellar); // starts in the hole
+    for (const Vec2 point : {Vec2(1.5f, 0.5f), {5, 5}, {-64, -32}, {64, 32}})
+        EXPECT_EQ(PickDown(point.x, point.y).entity, terrain) << point.ToString();
+    EXPECT_FALSE(PickDown(64.1f, 0).success);
+
+    for (int cell = 0; cell < 4096; ++cell) terrain->SetHole(64 + cell % 64, cell / 64, true);
+    EXPECT_FALSE(terrain->GetPatches()[0]->GetHidden());
+    EXPECT_TRUE(terrain->GetPatches()[1]->GetHidden());
+    terrain->SetHole(70, 3, false);
+    EXPECT_FALSE(terrain->GetPatches()[1]->GetHidden());
+}
+
+TEST_F(Terrains, ABallRollsDownhillAndFallsThroughANewHole) {
+    terrain->SetScale(1, 20, 1);
+    Shape([](int x, int) { return 0.5f + Max(64 - x, 0) / 128.0f; });
+    const auto ball = CreateSphere(world, 0.4f);
+    ball->SetPosition(-3, 11, 0);
+    ball->SetMass(1);
+    ASSERT_TRUE(UpdateUntil([&] { return ball->GetPosition().x > 0.5f || ball->GetPosition().y < 9; }));
+    EXPECT_NEAR(ball->GetPosition().y, 10.4f, 0.15f);
+
+    for (int x = 60; x < 90; ++x)
+        for (int y = 27; y < 37; ++y) terrain->SetHole(x, y, true);
+    EXPECT_TRUE(UpdateUntil([&] { return ball->GetPosition().y < 9 || ball->GetPosition().x > 24; }));
+    EXPECT_LT(ball->GetPosition().y, 9);
+}
+
+TEST_F(Terrains, BodiesMeetTheSameDiagonalAsPicks) {
+    // Split the other way, this cell would have a ridge of height 1 across its middle.
+    terrain->SetScale(20, 1, 20);
+    terrain->SetHeight(65, 32, 1);
+    terrain->SetHeight(64, 33, 1);
+    EXPECT_NEAR(PickDown(10, 10).position.y, 0, 1e-4);
+    const auto ball = CreateSphere(world, 0.4f);
+    ball->SetPosition(10, 1.5f, 10);
+    ball->SetMass(1);
+    EXPECT_TRUE(UpdateUntil([&] { return ball->GetPosition().y < 0.6f; }));
+    EXPECT_THAT(ball->GetPosition(), IsNear(Vec3(10, 0.4f, 10), 0.25));
+}
+
+TEST_F(Terrains, PaintingKeepsFourWeightedMaterialsOutOf255) {
+    const auto a = CreateMaterial(), b = CreateMaterial();
+    EXPECT_TRUE(terrain->SetMaterial(1, 1, nullptr));
+    EXPECT_FALSE(terrain->SetMaterial(128, 1, a));
+
+    terrain->SetMaterial(b, true);
+    EXPECT_EQ(terrain->GetPatches()[0]->lods[0]->meshes[0]->material, terrain->material);
+    terrain->SetMaterial(1, 1, a, 0.2f);
+    EXPECT_EQ(terrain->GetMaterialWeight(1, 1, a), 51 / 255.0f);
+    EXPECT_EQ(terrain->GetMaterialWeight(1, 1, b), 245 / 255.0f);
+
+    for (int count = 2; count < 255; ++count) EXPECT_TRUE(terrain->SetMaterial(1, 1, CreateMaterial(), 0.5f, false));
+    EXPECT_FALSE(terrain->SetMaterial(2, 2, CreateMaterial()));
+    EXPECT_EQ(terrain->GetMaterials(1, 1).size(), 4u);
+
+    terrain->SetMaterial(1, 1, a, 1);
+    EXPECT_THAT(terrain->GetMaterials(1, 1), ElementsAre(a));
+    terrain->SetMaterial(1, 1, nullptr);
+    EXPECT_THAT(terrain->GetMaterials(1, 1), IsEmpty());
+    EXPECT_THAT(terrain->GetMaterials(2, 2), ElementsAre(b));
+}
+
+TEST(MaterialLayers, ACellKeepsTheFourHeaviestMaterialsOfItsCorners) {
+    MaterialLayers layers({2, 2});
+    for (const auto& [x, y, weight] : {std::tuple(0, 0, 0.2f), {0, 0, 0.6f}, {1, 0, 0.1f}, {1, 0, 0.4f}, {0, 1, 0.8f}})
+        layers.Paint(x, y, CreateMaterial(), weight, false);
+    layers.Pack(SampleRegion::Whole({2, 2}));
+
+    const auto texel = [](const std::shared_ptr<Pixmap>& map, int x, int y) {
+        const uint8_t* first = map->Data() + 4 * (x + y * map->size.x);
+        return std::vector<int>(first, first + 4);
+    };
+    EXPECT_THAT(texel(layers.packedIndexMap, 0, 0), ElementsAre(5, 2, 4, 1));
+    EXPECT_THAT(texel(layers.packedWeightMap, 0, 0), ElementsAre(0, 191, 0, 64));
+    EXPECT_THAT(texel(layers.packedWeightMap, 1, 0), ElementsAre(0, 0, 255, 0));
+    EXPECT_THAT(texel(layers.packedWeightMap, 0, 1), ElementsAre(255, 0, 0, 0));
+    EXPECT_THAT(texel(layers.packedIndexMap, 1, 0), ElementsAre(4, 3, 0, 0));
+}
+
+TEST_F(Terrains, CopiesAreFlatAndInstancesShareEdits) {
+    terrain->SetScale(1, 10, 1);
+    terrain->SetHeight(10, 10, 0.2f);
+    const auto copy = terrain->Copy()->As<Terrain>(), instance = terrain->Instantiate()->As<Terrain>();
+    EXPECT_EQ(copy->GetHeight(10, 10), 0);
+    EXPECT_NE(copy->GetCollider(), terrain->GetCollider());
+    EXPECT_EQ(copy->GetPatches()[0]->GetMatrix(), terrain->GetPatches()[0]->GetMatrix());
+    EXPECT_EQ(instance->GetBounds(), terrain->GetBounds());
+
+    instance->SetPosition(1000, 0, 0);
+    terrain->SetHeight(100, 32, 0.8f);
+    world->Render(nullptr, false, 0);
+    EXPECT_NEAR(PickDown(1036, 0).position.y, 8, 0.01);
+    EXPECT_NEAR(instance->GetPatches()[1]->GetBounds().max.y, 8, 0.01);
+}
+
+TEST_F(Terrains, AStaticTerrainIsUploadedAndThenReadOnly) {
+    const PrintCapture prints;
+    const auto grass = CreateMaterial();
+    terrain->SetMaterial(grass);
+    terrain->SetHeight(5, 5, 1);
+    terrain->MakeStatic();
+    EXPECT_EQ(prints.Count("Warning: Failed to convert to BC7"), 1);
+    EXPECT_TRUE(terrain->material->GetTexture(7));
+    EXPECT_FALSE(terrain->normalMap);
+    EXPECT_LT(terrain->GetNormal(4, 5).x, 0);
+
+    terrain->SetHeight(5, 5, 0);
+    terrain->SetHole(5, 5, true);
+    terrain->SetMaterial(nullptr);
+    EXPECT_EQ(terrain->GetHeight(5, 5), 1);
+    EXPECT_FALSE(terrain->GetHole(5, 5));
+    EXPECT_THAT(terrain->GetMaterials(5, 5), ElementsAre(grass));
+    EXPECT_FALSE(terrain->Copy() || terrain->Instantiate());
+}
+
+TEST_F(Terrains, ASceneFileKeepsTheChildrenButNoPatches) {
+    const TempFolder folder;
+    const auto hut = CreateBox(world);
+    hut->SetParent(terrain);
+    ASSERT_TRUE(terrain->SaveBinary(folder / "land.json", SAVE_DEFAULT));
+    const auto scene = LoadScene(CreateWorld(), folder / "land.json");
+    ASSERT_TRUE(scene);
+    EXPECT_EQ(scene->entities.at(0)->GetKids().size(), 1u);
+}
+
+TEST(TerrainScripts, CreateAndEdit) {
+    ASSERT_TRUE(RunLua(""));
+    Lua::Function("heightOf", [](Terrain& terrain, int x, int y) { return terrain.GetHeight(x, y); });
+    EXPECT_TRUE(RunLua(R"(
+        local world = CreateWorld()
+        assert(CreateTerrain(world, 65, 64) == nil)
+        local terrain = CreateTerrain(world, 64, 64)
+        terrain:SetHeight(32, 31, 0.5)
+        near(heightOf(terrain, 32, 31), 0.5)
+        assert(not terrain:LoadHeightmap("missing.r16"))
+
+        local bare = TerrainClass()
+        bare:SetHeight(0, 0, 1)
+        bare:SetMaterial(CreateMaterial())
+        bare:SetScale(1, 2, 1)
+    )"));
+}
