@@ -28,7 +28,7 @@ bool GenerateThumbnailFile(const WString& path) {
 
     const WString destination = GetThumbnailFilePath(path), folder = ExtractDir(destination);
     if (!CreateDir(folder, true)) return Fail("create folder", folder);
-    const auto reduced = Max(image->size.x, image->size.y) > THUMBNAIL_SIZE ? FitImage(image, THUMBNAIL_SIZE) : nullptr;
+    const auto reduced = FitImage(image, THUMBNAIL_SIZE);
     return (reduced ? reduced : image)->Save(destination) || Fail("save file", destination);
 }
 
