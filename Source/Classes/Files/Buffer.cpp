@@ -12,10 +12,17 @@ namespace BrelkEngine {
 namespace {
 
 constexpr double HEADROOM = 1.3;
+constexpr uint64_t MAX_SIZE = uint64_t(1) << 32;
+
+/// The system promises more memory than it has, so an absurd size would end the process instead of failing.
+uint64_t CheckSize(uint64_t size) {
+    Assert(size <= MAX_SIZE, "Buffer size is too large.");
+    return size;
+}
 
 } // namespace
 
-Buffer::Buffer(uint64_t size) : storage(size), bytes(storage) {}
+Buffer::Buffer(uint64_t size) : storage(CheckSize(size)), bytes(storage) {}
 
 Buffer::Buffer(void* data, uint64_t size, std::shared_ptr<const void> owner)
     : bytes(static_cast<uint8_t*>(data), size), owner(std::move(owner)), isStatic(true) {}
@@ -26,6 +33,7 @@ void Buffer::CheckRange(uint64_t offset, uint64_t count) const {
 
 void Buffer::Resize(uint64_t size, bool headroom) {
     if (isStatic) RuntimeError("Cannot resize static bank.");
+    CheckSize(size);
     if (size > storage.capacity()) storage.reserve(headroom ? static_cast<uint64_t>(size * HEADROOM) : size);
     storage.resize(size);
     bytes = storage;

@@ -79,7 +79,7 @@ private:
     bool isStatic = false;
 };
 
-/// Filled with zeros.
+/// Filled with zeros. More than 4 GiB is a runtime error.
 std::shared_ptr<Buffer> CreateBuffer(uint64_t size = 0);
 
 /// Holds a copy of the bytes.

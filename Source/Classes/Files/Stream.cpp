@@ -53,7 +53,8 @@ uint64_t Stream::GetRemaining() {
 }
 
 bool Stream::Align(int alignment) {
-    if (alignment <= 0) return alignment == 0;
+    constexpr int MAX_ALIGNMENT = 1 << 24;
+    if (alignment <= 0 || alignment > MAX_ALIGNMENT) return alignment == 0;
     const std::vector<uint8_t> zeros((alignment - GetSize() % alignment) % alignment);
     if (zeros.empty()) return true;
     Seek(GetSize());

@@ -35,7 +35,7 @@ public:
     bool Eof() { return GetRemaining() == 0; }
     uint64_t GetRemaining();
 
-    /// Appends zeros until the size is a multiple of `alignment`. False for a negative one.
+    /// Appends zeros until the size is a multiple of `alignment`. False for a negative one or above 16 MiB.
     bool Align(int alignment);
 
     /// Reads to the end. A BufferStream at its start gives its own buffer instead of a copy.

@@ -29,6 +29,12 @@ void AddGrid(Mesh& mesh, int columns, int rows, int flags, VertexAt vertexAt) {
         }
 }
 
+/// Whether a shape with that many cells is one to build, rather than a mistake that would take all memory.
+bool Fits(double cells) {
+    constexpr double MAX_CELLS = 1 << 22;
+    return cells <= MAX_CELLS;
+}
+
 /// Borders are not displaced, so that neighbouring faces stay joined, unless there is nothing but border.
 bool IsBorder(int index, int segments) {
     return segments > 1 && (index == 0 || index == segments);
@@ -57,6 +63,9 @@ std::shared_ptr<Mesh> BuildBox(const Vec3& size, const iVec3& segments, MeshPrim
         {{0, 0, 1}, {-1, 0, 0}, {0, 1, 0}, segments.x, segments.y},
         {{0, 0, -1}, {1, 0, 0}, {0, 1, 0}, segments.x, segments.y},
     };
+
+    const dVec3 counts(segments);
+    if (!Fits(2 * (counts.x * counts.y + counts.y * counts.z + counts.z * counts.x))) return nullptr;
 
     auto mesh = CreateMesh(polygonPoints);
     if (!mesh) return nullptr;
@@ -206,7 +215,7 @@ std::shared_ptr<Model> CreateBox(std::shared_ptr<World> world, float size) {
 
 std::shared_ptr<Model> CreatePlane(std::shared_ptr<World> world, float width, float height, int xsegs, int ysegs,
                                    MeshPrimitives polygonPoints) {
-    if (xsegs < 1 || ysegs < 1) return nullptr;
+    if (xsegs < 1 || ysegs < 1 || !Fits(double(xsegs) * ysegs)) return nullptr;
     const auto mesh = CreateMesh(polygonPoints == MESH_QUADS ? MESH_QUADS : MESH_TRIANGLES);
     AddGrid(*mesh, xsegs, ysegs, PRIMITIVE_ALL_CREASES, [&](int column, int row) {
         const float u = Fraction(column, xsegs), v = Fraction(row, ysegs);
@@ -218,7 +227,8 @@ std::shared_ptr<Model> CreatePlane(std::shared_ptr<World> world, float width, fl
 
 std::shared_ptr<Model> CreateCone(std::shared_ptr<World> world, float radius, float height, int sides,
                                   int heightSegments, int capSegments) {
-    if (sides < 3 || heightSegments < 1) return nullptr;
+    if (sides < 3 || heightSegments < 1 || !Fits(sides * (double(heightSegments) + Max(capSegments, 0))))
+        return nullptr;
     const auto mesh = CreateMesh();
     if (capSegments > 0)
         AddCap(*mesh, radius, -height / 2, false, sides, capSegments, {PRIMITIVE_FLAT | CREASE_1, PRIMITIVE_FLAT});
@@ -229,7 +239,7 @@ std::shared_ptr<Model> CreateCone(std::shared_ptr<World> world, float radius, fl
 
 std::shared_ptr<Model> CreateCylinder(std::shared_ptr<World> world, float radius, float height, int sides,
                                       int heightSegments, int capSegments) {
-    if (sides < 3 || heightSegments < 1) return nullptr;
+    if (sides < 3 || heightSegments < 1 || !Fits(sides * (heightSegments + 2.0 * Max(capSegments, 0)))) return nullptr;
     const auto caps = capSegments > 0 ? CreateMesh() : nullptr;
     if (caps) {
         AddCap(*caps, radius, height / 2, true, sides, capSegments, {PRIMITIVE_FLAT | CREASE_0, 0});
@@ -247,7 +257,7 @@ std::shared_ptr<Model> CreateCylinder(std::shared_ptr<World> world, float radius
 }
 
 std::shared_ptr<Model> CreateSphere(std::shared_ptr<World> world, float radius, int segments) {
-    if (segments < 2) return nullptr;
+    if (segments < 2 || !Fits(2.0 * segments * segments)) return nullptr;
     return Assemble(std::move(world), {SphereBuilder(radius, segments).Build()}, CreateSphereCollider(radius));
 }
 

@@ -3,7 +3,8 @@
 #include "Classes/Models/Model.h"
 
 // Models of generated geometry, centred on the origin with +Y up and without a material. `world` may be null.
-// Each factory returns null, and creates nothing, when it is given too few sides or segments.
+// Each factory returns null, and creates nothing, when it is given too few sides or segments, or so many that the
+// shape would have more than four million cells.
 
 namespace BrelkEngine {
 

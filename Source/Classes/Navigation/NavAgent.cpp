@@ -122,7 +122,8 @@ void NavAgent::UpdateEntities() {
 }
 
 std::shared_ptr<NavAgent> CreateNavAgent(const std::shared_ptr<NavMesh>& mesh, float radius, float height) {
-    if (!mesh || !std::isfinite(radius + height)) return nullptr;
+    constexpr float MAX_RADIUS = 50; // the crowd's search for neighbours grows with its square
+    if (!mesh || !std::isfinite(radius + height) || radius > MAX_RADIUS) return nullptr;
     auto agent = std::make_shared<NavAgent>(mesh, radius, height);
     agent->JoinMesh();
     return agent;

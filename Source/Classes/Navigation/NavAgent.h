@@ -71,7 +71,8 @@ private:
     std::vector<Rider> riders;
 };
 
-/// A radius or height of 0 takes the mesh's agent radius and the height of its box. Null without a mesh.
+/// A radius or height of 0 takes the mesh's agent radius and the height of its box. Null without a mesh, and for a
+/// radius above 50 metres.
 std::shared_ptr<NavAgent> CreateNavAgent(const std::shared_ptr<NavMesh>& mesh, float radius = 0, float height = 0);
 
 } // namespace BrelkEngine

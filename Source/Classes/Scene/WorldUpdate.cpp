@@ -19,10 +19,13 @@ namespace {
 /// A caster that moved less than this has its old and new places searched for lights as one.
 constexpr float SHADOW_MERGE_DISTANCE = 8;
 
+constexpr int MAX_SOLVER_PASSES = 1000;
+
 void CheckUpdateArguments(int frequency, int threads, int iterations, int substeps) {
     Assert(threads >= 0, "Threads must be zero or greater.");
     Assert(iterations >= 0, "Iterations must be zero or greater.");
     Assert(substeps >= 1, "Substeps must be one or greater.");
+    Assert(iterations <= MAX_SOLVER_PASSES && substeps <= MAX_SOLVER_PASSES, "Too many iterations or substeps.");
     Assert(frequency >= 1, "Frequency must be greater than zero.");
 }
 

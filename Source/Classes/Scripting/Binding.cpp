@@ -120,9 +120,9 @@ void PushClassMetatable(lua_State* L, const BoundClass& bound) {
 
 } // namespace
 
-Form MakeForm(int (*invoke)(lua_State*, const Form&), const Parameter* const* parameters, const void* target,
-              size_t targetSize) {
-    Form form{invoke, parameters, 0, {}};
+Form MakeForm(int (*invoke)(lua_State*, const Form&), const Parameter* const* parameters, const Parameter* result,
+              const void* target, size_t targetSize) {
+    Form form{invoke, parameters, 0, result, {}};
     while (parameters[form.parameterCount]) ++form.parameterCount;
     if (target) std::memcpy(form.target, target, targetSize);
     return form;
@@ -189,7 +189,7 @@ void AddSetter(BoundClass& owner, const char* name, const Form& form) {
 
 void SetDebugHook(BoundClass& owner, const Form& form) {
     AddForm(owner.debugHook, form, 0);
-    AddGetter(owner, "debug", MakeForm(MakeDebugTable, parameterList<Reference>, nullptr, 0));
+    AddGetter(owner, "debug", MakeForm(MakeDebugTable, parameterList<Reference>, &parameter<Table>, nullptr, 0));
 }
 
 void SetFieldHook(BoundClass& owner, const Form& form) {

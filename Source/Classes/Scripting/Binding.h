@@ -24,16 +24,49 @@ struct Form {
     int (*invoke)(lua_State*, const Form&);
     const Parameter* const* parameters;
     int parameterCount;
+    const Parameter* result; ///< Null when there is none.
 
     /// A pointer to a function, a member function or a data member.
     alignas(void*) unsigned char target[2 * sizeof(void*)];
 };
 
-Form MakeForm(int (*invoke)(lua_State*, const Form&), const Parameter* const* parameters, const void* target,
-              size_t targetSize);
+Form MakeForm(int (*invoke)(lua_State*, const Form&), const Parameter* const* parameters, const Parameter* result,
+              const void* target, size_t targetSize);
 
 template <class... Types>
 inline constexpr const Parameter* parameterList[] = {&parameter<std::remove_cvref_t<Types>>..., nullptr};
+
+/// What scripts get for a C++ result, in the terms of the parameter that would take it back.
+template <class Result>
+constexpr const Parameter* DescribeResult();
+
+template <class Element>
+inline constexpr Parameter resultList{Kind::List, nullptr, DescribeResult<Element>()};
+
+template <class Result>
+constexpr const Parameter* DescribeResult() {
+    using T = std::remove_cvref_t<Result>;
+    if constexpr (std::is_void_v<T>)
+        return nullptr;
+    else if constexpr (std::same_as<T, Json> || isA<T, std::tuple> || isA<T, std::pair>)
+        return &parameter<Reference>;
+    else if constexpr (std::same_as<T, WString> || std::is_convertible_v<T, std::string_view>)
+        return &parameter<std::string>;
+    else if constexpr (isA<T, View>)
+        return DescribeResult<decltype(T::value)>();
+    else if constexpr (isA<T, std::optional>)
+        return DescribeResult<typename T::value_type>();
+    else if constexpr (isA<T, std::weak_ptr>)
+        return DescribeResult<typename T::element_type>();
+    else if constexpr (std::is_pointer_v<T>)
+        return DescribeResult<std::remove_pointer_t<T>>();
+    else if constexpr (requires { typename T::mapped_type; })
+        return &parameter<Table>;
+    else if constexpr (requires(const T& range) { std::begin(range); })
+        return &resultList<decltype(*std::begin(std::declval<const T&>()))>;
+    else
+        return &parameter<T>;
+}
 
 template <class Pointer>
 Pointer TargetOf(const Form& form) {
@@ -89,19 +122,20 @@ using ThunksFor = Thunks<Result, std::make_integer_sequence<int, sizeof...(Argum
 
 template <class Self, class Result, class... Arguments>
 Form FormOf(Result (*function)(Arguments...)) {
-    return MakeForm(&ThunksFor<Result, Arguments...>::Free, parameterList<Arguments...>, &function, sizeof function);
+    return MakeForm(&ThunksFor<Result, Arguments...>::Free, parameterList<Arguments...>, DescribeResult<Result>(),
+                    &function, sizeof function);
 }
 
 template <class Self, class Result, class Owner, class... Arguments>
 Form FormOf(Result (Owner::*method)(Arguments...)) {
     return MakeForm(&ThunksFor<Result, Arguments...>::template Member<Self, decltype(method)>,
-                    parameterList<Self, Arguments...>, &method, sizeof method);
+                    parameterList<Self, Arguments...>, DescribeResult<Result>(), &method, sizeof method);
 }
 
 template <class Self, class Result, class Owner, class... Arguments>
 Form FormOf(Result (Owner::*method)(Arguments...) const) {
     return MakeForm(&ThunksFor<Result, Arguments...>::template Member<Self, decltype(method)>,
-                    parameterList<Self, Arguments...>, &method, sizeof method);
+                    parameterList<Self, Arguments...>, DescribeResult<Result>(), &method, sizeof method);
 }
 
 /// A lambda must capture nothing. As a function pointer it needs no thunk of its own.
@@ -243,8 +277,9 @@ public:
     Class& Field(const char* name, Value Owner::*member) {
         using namespace Detail;
         Value T::*const own = member;
-        AddGetter(bound, name, MakeForm(&GetMember<T, Value, true>, parameterList<T>, &own, sizeof own));
-        AddSetter(bound, name, MakeForm(&SetMember<T, Value>, parameterList<T, Value>, &own, sizeof own));
+        AddGetter(bound, name,
+                  MakeForm(&GetMember<T, Value, true>, parameterList<T>, DescribeResult<Value>(), &own, sizeof own));
+        AddSetter(bound, name, MakeForm(&SetMember<T, Value>, parameterList<T, Value>, nullptr, &own, sizeof own));
         return *this;
     }
 
@@ -252,7 +287,8 @@ public:
     Class& ReadOnlyField(const char* name, Value Owner::*member) {
         using namespace Detail;
         Value T::*const own = member;
-        AddGetter(bound, name, MakeForm(&GetMember<T, Value, false>, parameterList<T>, &own, sizeof own));
+        AddGetter(bound, name,
+                  MakeForm(&GetMember<T, Value, false>, parameterList<T>, DescribeResult<Value>(), &own, sizeof own));
         return *this;
     }
 

@@ -31,8 +31,6 @@ void BindTexture() {
 
     Function(
         "LoadTexture", [](const WString& path, int flags) { return LoadTexture(path, flags); }, 0);
-    Constants({BRELK_CONSTANT(TEXTURE_2D), BRELK_CONSTANT(TEXTURE_3D), BRELK_CONSTANT(TEXTURE_CUBE),
-               BRELK_CONSTANT(TEXTURE_DEPTH)});
 }
 
 void BindMaterial() {
@@ -66,7 +64,8 @@ void BindMaterial() {
         });
 
     Function("CreateMaterial", &CreateMaterial);
-    Function("LoadMaterial", [](const WString& path) { return LoadMaterial(path); });
+    Function(
+        "LoadMaterial", [](const WString& path, int flags) { return LoadMaterial(path, flags); }, LOAD_DEFAULT);
     Constants({{"TEXTURE_DIFFUSE", TEXTURE_BASE + 1},
                {"TEXTURE_NORMAL", TEXTURE_NORMAL + 1},
                {"TEXTURE_METALLIC_ROUGHNESS", TEXTURE_METALLIC_ROUGHNESS + 1},

@@ -17,7 +17,7 @@ void BindScenes() {
             table.Set("path", scene.path);
         });
 
-    Function("LoadScene", [](std::shared_ptr<World> world, const WString& path) { return LoadScene(world, path); });
+    Function("LoadScene", Overload<const std::shared_ptr<World>&, const WString&, int>(&LoadScene), LOAD_DEFAULT);
 }
 
 } // namespace BrelkEngine::Lua

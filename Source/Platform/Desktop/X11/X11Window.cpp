@@ -9,6 +9,7 @@ namespace BrelkEngine::Desktop {
 namespace {
 
 constexpr int LARGEST_SIDE = 32767;
+constexpr int LARGEST_AREA = 1 << 26; // two 8K screens; painting needs memory for every pixel
 constexpr int FRAME_PATIENCE_MILLISECONDS = 500;
 
 /// What shows until the window is painted.
@@ -140,8 +141,9 @@ Rect X11Window::GetClientRect() const {
 }
 
 void X11Window::SetClientRect(const Rect& value) {
-    const Rect wanted{value.x, value.y, std::clamp(value.width, 0, LARGEST_SIDE),
-                      std::clamp(value.height, 0, LARGEST_SIDE)};
+    const int width = std::clamp(value.width, 0, LARGEST_SIDE);
+    const int largestHeight = std::min(LARGEST_SIDE, LARGEST_AREA / std::max(width, 1));
+    const Rect wanted{value.x, value.y, width, std::clamp(value.height, 0, largestHeight)};
     if (std::exchange(rect, wanted) == wanted) return;
     ApplyShape();
     XSync(system.server, False);
