@@ -3,6 +3,7 @@
 #include "Classes/Animation/AnimBone.h"
 
 #include <algorithm>
+#include <span>
 
 namespace BrelkEngine::Animation {
 
@@ -49,7 +50,13 @@ bool AnimationManager::Update(AnimBone& root, int64_t time) {
         const double frame = layer.Advance(root, time);
         const float weight = layer.GetWeight(time);
         root.Animate(frame, weight, layer.animation);
-        if (weight >= 1) covered = layer.finished ? i + 1 : i;
+        if (weight < 1) continue;
+        covered = layer.finished ? i + 1 : i;
+        if (layer.mode != ANIMATION_STOP) continue;
+
+        // A held pose hides the earlier ones of its animation for good; scrubbing would pile them up.
+        for (Layer& older : std::span(layers).first(i))
+            if (older.mode == ANIMATION_STOP && older.animation == layer.animation) older.finished = true;
     }
 
     const auto coveredEnd = layers.begin() + covered;

@@ -1,5 +1,6 @@
 #include "Classes/Animation/AnimationScheduler.h"
 
+#include "Classes/Animation/AnimSkeleton.h"
 #include "Classes/Animation/AnimationThreadManager.h"
 #include "Classes/Animation/Skeleton.h"
 #include "Classes/Core/GameEngine.h"
@@ -30,6 +31,12 @@ Workers& GetWorkers() {
     return Core::Global<Workers>();
 }
 
+/// Attached entities follow a model that moves, also while nothing plays on it.
+void CarryAttachments(const Skeleton& skeleton) {
+    for (const auto& bone : skeleton.bones)
+        if (bone && !bone->attachments.empty()) bone->UpdateAttachments();
+}
+
 } // namespace
 
 AnimationScheduler::~AnimationScheduler() {
@@ -53,7 +60,7 @@ int AnimationScheduler::ChooseThreadCount(float smoothedTime, int frequency, int
 }
 
 void AnimationScheduler::Dispatch(uint64_t time, int frequency) {
-    if (skeletons.empty()) return;
+    if (skeletons.empty()) return Collect();
     FinishPass();
 
     static const auto cores = static_cast<int>(std::thread::hardware_concurrency());
@@ -92,6 +99,8 @@ void AnimationScheduler::Collect() {
     const auto time = static_cast<float>(passTime);
     smoothedTime = smoothedTime == 0 ? time : Mix(smoothedTime, time, SMOOTHING);
     for (const auto& skeleton : posed) skeleton->TakeAnimatedPose();
+    for (const auto& mirror : skeletons)
+        if (const auto skeleton = mirror->skeleton.lock()) CarryAttachments(*skeleton);
 }
 
 void AnimationScheduler::Defer(std::function<void()> change) {

@@ -10,7 +10,7 @@ class Bone;
 class Entity;
 class Model;
 
-/// Makes an entity follow a bone of a model. The entity and the bone each keep a copy.
+/// Makes an entity follow a bone of a model. The bone keeps it.
 struct BoneAttachment {
     std::weak_ptr<Model> model;
     std::weak_ptr<Entity> entity;

@@ -7,6 +7,8 @@
 #include "Classes/Models/Model.h"
 #include "Classes/Physics/Collider.h"
 
+#include <nlohmann/json.hpp>
+
 namespace BrelkEngine {
 
 namespace {
@@ -35,6 +37,14 @@ void AdoptTree(Entity& entity, bool isRoot) {
     entity.isPartOfAsset = !isRoot;
     for (const auto& kid : entity.GetKids()) AdoptTree(*kid, false);
     entity.UpdateBounds();
+}
+
+/// Hands on what a file says of its nodes and instancing leaves out.
+void CopyFileSettings(const Entity& source, Entity& instance) {
+    instance.extras = source.extras ? std::make_shared<Json>(*source.extras) : nullptr;
+    instance.SetGravityMode(source.GetGravityMode());
+    const auto &sourceKids = source.GetKids(), &kids = instance.GetKids();
+    for (size_t i = 0; i < std::min(sourceKids.size(), kids.size()); ++i) CopyFileSettings(*sourceKids[i], *kids[i]);
 }
 
 /// Runs `load` on a new asset; null when it fails.
@@ -116,6 +126,7 @@ std::shared_ptr<Model> ModelBase::Instantiate(std::shared_ptr<World> world) {
     auto instance = root->InstantiateInto(std::move(world))->Self<Model>();
     instance->modelBase = Self<ModelBase>();
     instance->SetOcclusionCulling(occlusionCulling);
+    CopyFileSettings(*root, *instance);
     return instance;
 }
 

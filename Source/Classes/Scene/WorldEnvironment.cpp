@@ -44,7 +44,7 @@ void World::InitEnvironment() {
 void World::SetEnvironmentMap(std::shared_ptr<Texture> texture, EnvironmentMap index) {
     CheckIndex(index);
     if (texture == environmentMaps[index]) return;
-    if (texture && index <= ENVIRONMENTMAP_DIFFUSE)
+    if (texture && index < ENVIRONMENTMAP_BRDF_LUT)
         Assert(texture->GetType() == TEXTURE_CUBE, "Texture must be a cubemap");
 
     InitEnvironment();

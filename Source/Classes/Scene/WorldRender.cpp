@@ -12,6 +12,7 @@
 #include "Classes/Materials/Shader.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Mesh.h"
+#include "Classes/Physics/PhysicsThreadManager.h"
 #include "Classes/Rendering/RenderWorld.h"
 #include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Rendering/Vulkan/RenderContext.h"
@@ -97,6 +98,12 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     FlushTerrainEdits();
     for (const auto& linked : linkedWorlds) linked->FlushTerrainEdits();
     FlushOctreeUpdates();
+    InvalidateShadows();
+    for (const auto& linked : linkedWorlds) linked->InvalidateShadows();
+
+    // A world that is paused, or only ever shown, would otherwise hoard its physics commands and all that they hold.
+    physicsThread->Publish();
+    for (const auto& linked : linkedWorlds) linked->physicsThread->Publish();
 
     const auto& renderer = GetRenderingThreadManager();
     const auto target = framebuffer ? framebuffer->GetContext() : nullptr;
@@ -107,8 +114,6 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
         return;
     }
 
-    InvalidateShadows();
-    for (const auto& linked : linkedWorlds) linked->InvalidateShadows();
     Mesh::UploadPending();
     SyncRenderTransforms();
     for (const auto& linked : linkedWorlds) {
@@ -122,7 +127,10 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     renderer->Publish();
 
     CollectRenderResults();
-    animation.Dispatch(GetTime(), clock->GetFrequency());
+    if (clock->GetPaused())
+        animation.Collect(); // loops step with every pass, whatever the clock says
+    else
+        animation.Dispatch(GetTime(), clock->GetFrequency());
 }
 
 } // namespace BrelkEngine

@@ -7,6 +7,7 @@
 #include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Scene/Pivot.h"
 #include "Tests/Engine/Support/RenderTest.h"
+#include "Tests/Engine/Support/Skeletons.h"
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -128,6 +129,20 @@ TEST_F(Drawing, SkinnedMeshesTakeThePoseOfTheirOwnSkeleton) {
     EXPECT_THAT(picture.At(146, 96), IsColor(RED));
     EXPECT_THAT(picture.At(142, 96), IsColor(BLACK));
     EXPECT_EQ(world->renderstats.meshbatches, 1);
+}
+
+TEST_F(Drawing, LoopsStandStillWhileTheWorldIsPaused) {
+    AddSquare({0, 0, 6}, CreateUnlitMaterial(PAINT_RED))->SetSkinned(true);
+    const auto model = Cast<Model>(entities[0]);
+    model->SetSkeleton(CreateArm());
+    model->Animate(ARM_SLIDE, 1, 0);
+    const auto poseAfterFrames = [&] {
+        Draw();
+        return model->skeleton->root->GetPosition();
+    };
+    EXPECT_NE(poseAfterFrames(), poseAfterFrames());
+    world->Pause();
+    EXPECT_EQ(poseAfterFrames(), poseAfterFrames());
 }
 
 TEST_F(Drawing, LevelsOfDetailChangeAtDoublingDistances) {

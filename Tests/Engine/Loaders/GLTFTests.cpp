@@ -71,7 +71,7 @@ TEST(GLTF, NodesKeepTheirPlaceAndMirroredOnesGetTheirOwnWinding) {
     const auto model = GLTFFile()
                            .Patch(R"({"scenes": [{"nodes": [0, 2, 3]}], "nodes": [
         {"name": "Body", "translation": [1, 2, 3], "rotation": [0, 0.70710678, 0, 0.70710678], "children": [1],
-         "extras": {"brelk": {"shadows": false, "elasticity": 0.75, "mass": "heavy"}}},
+         "extras": {"brelk": {"shadows": false, "gravity": false, "elasticity": 0.75, "mass": "heavy"}}},
         {"name": "Arm", "mesh": 0, "translation": [0, 0, 1]},
         {"name": "Scaled", "mesh": 0, "scale": [-1, 1, 1]},
         {"name": "Matrix", "mesh": 0, "matrix": [0,0,1,0, 0,1,0,0, 1,0,0,0, 7,0,0,1]}]})")
@@ -82,6 +82,8 @@ TEST(GLTF, NodesKeepTheirPlaceAndMirroredOnesGetTheirOwnWinding) {
     EXPECT_EQ(arm->GetAssetRoot(), model);
     EXPECT_FALSE(arm->GetParent()->GetShadows());
     EXPECT_EQ(arm->GetParent()->GetElasticity(), 0.75f);
+    EXPECT_FALSE(arm->GetParent()->GetGravityMode());
+    EXPECT_TRUE(arm->GetParent()->extras);
 
     EXPECT_THAT(MeshOf(arm).indices, ElementsAre(0, 2, 1));
     EXPECT_THAT(MeshOf(scaled).indices, ElementsAre(1, 2, 0));

@@ -142,7 +142,7 @@ TEST_F(AnimationTest, ALayerFadesInOverThoseBeneathIt) {
     EXPECT_THAT(Skin(arm->GetBoneData()[2], Vec3(0, 0, 1)), IsNear(hand, 0.01));
 
     EXPECT_THAT(PoseAt(5000), IsNear(Vec3(0, 4, 0), 0.01));
-    EXPECT_EQ(manager.CountLayers(), 1u) << "a held pose is never dropped";
+    EXPECT_EQ(manager.CountLayers(), 1u) << "the held pose stays";
 }
 
 TEST_F(AnimationTest, ALoopStepsPerPassAndEndsWithTheOneShotAboveIt) {
@@ -183,6 +183,21 @@ TEST_F(AnimationTest, RequestsDuringAPassWaitForItAndAttachmentsFollow) {
     scheduler.Collect();
     scheduler.Collect();
     EXPECT_THAT(sword->GetPosition(true), IsNear(Vec3(0, 10, 102)));
+}
+
+TEST_F(AnimationTest, AttachmentsFollowAModelOnWhichNothingPlays) {
+    const auto model = CreateModel(), sword = CreateModel();
+    model->SetSkeleton(arm);
+    sword->Attach(model, "Hand");
+    model->SetPosition(5, 0, 0);
+    PoseAt(0);
+    EXPECT_THAT(sword->GetPosition(true), IsNear(Vec3(5, 0, 1)));
+}
+
+TEST_F(AnimationTest, ScrubbingKeepsOneHeldPose) {
+    for (int time = 0; time <= 500; time += 100) manager.Animate(0, ARM_SLIDE, time, 250, ANIMATION_STOP);
+    EXPECT_THAT(PoseAt(250), IsNear(Vec3(5, 0, 0)));
+    EXPECT_EQ(manager.CountLayers(), 1u);
 }
 
 TEST_F(AnimationTest, WorldsTakeTurnsAndMayEndMidPass) {

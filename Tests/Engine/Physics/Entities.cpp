@@ -3,6 +3,7 @@
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Physics/Laboratory.h"
 #include "Tests/Engine/Support/RunLua.h"
+#include "Tests/Support/WaitUntil.h"
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -50,6 +51,14 @@ TEST_F(PhysicsEntities, StayWhereTheGamePutsThemAndFallWhileItTurnsThem) {
     box->SetOmega(0, 0, 1, false);
     EXPECT_THAT(box->GetOmega(), IsWithin(0.01f, Vec3(1, 0, 0)));
     EXPECT_THAT(box->GetOmega(false), IsWithin(0.01f, Vec3(0, 0, 1)));
+}
+
+TEST_F(PhysicsEntities, AreFreedAndStandStillInAWorldThatIsOnlyRendered) {
+    const std::weak_ptr shape = CreateBox(world)->GetCollider()->GetShape();
+    world->Render(nullptr);
+    EXPECT_TRUE(WaitUntil([&] { return shape.expired(); }));
+    Update(1);
+    EXPECT_EQ(box->GetPosition(), Vec3());
 }
 
 TEST_F(PhysicsEntities, JointsTakeEverySettingAndReportTheirPose) {

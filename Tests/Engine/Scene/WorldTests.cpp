@@ -82,8 +82,8 @@ TEST_F(Worlds, ARefusedEnvironmentMapLeavesTheOldOne) {
     const auto flat = CreateTexture(TEXTURE_2D, 4, 4);
     ASSERT_NE(cube, nullptr);
     world->SetEnvironmentMap(cube, ENVIRONMENTMAP_BACKGROUND);
-    EXPECT_THAT([&] { world->SetEnvironmentMap(flat, ENVIRONMENTMAP_BACKGROUND); },
-                Raises("Texture must be a cubemap"));
+    for (const auto slot : {ENVIRONMENTMAP_BACKGROUND, ENVIRONMENTMAP_DIFFUSE, ENVIRONMENTMAP_SPECULAR})
+        EXPECT_THAT([&] { world->SetEnvironmentMap(flat, slot); }, Raises("Texture must be a cubemap"));
     EXPECT_EQ(world->GetEnvironmentMap(ENVIRONMENTMAP_BACKGROUND), cube);
     EXPECT_NO_THROW(world->SetEnvironmentMap(flat, ENVIRONMENTMAP_BRDF_LUT));
     EXPECT_THAT([&] { world->GetEnvironmentMap(EnvironmentMap{7}); }, Raises("Index out of range"));

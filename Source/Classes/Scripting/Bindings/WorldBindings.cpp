@@ -71,7 +71,7 @@ void BindPickInfo() {
 
 void Describe(World& world, const Table& table) {
     std::map<int, std::shared_ptr<Texture>> skybox;
-    for (const auto index : {ENVIRONMENTMAP_BACKGROUND, ENVIRONMENTMAP_SPECULAR})
+    for (const auto index : {ENVIRONMENTMAP_BACKGROUND, ENVIRONMENTMAP_DIFFUSE})
         skybox[index] = world.GetEnvironmentMap(index);
 
     table.Set("skybox", skybox)
