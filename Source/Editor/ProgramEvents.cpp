@@ -77,6 +77,7 @@ void Program::ConvertChangedFile(const WString& path) {
 void Program::ReloadChangedAsset(const WString& path) {
     const auto asset = FindCachedAsset(path);
     if (!asset || FileTime(path) <= asset->GetFileTime()) return;
+    if (std::ranges::any_of(assetEditors, [&](const auto& editor) { return editor->HasSavedModel(asset); })) return;
     asset->Reload(LOAD_KEEP_PIXMAPS);
     RepaintWindows(window);
     for (const auto& editor : assetEditors) {

@@ -54,10 +54,12 @@ void Window::Invalidate(int x, int y, int width, int height) {
 void Window::Paint(int x, int y, int width, int height) {
     const Rect client = ToRect({}, ClientSize());
     const Rect area = Rect{x, y, width, height}.Intersection(client);
-    if (painting || area.Empty() || GetFramebuffer()) return;
+    if (painting || area.Empty()) return;
 
     const auto self = Self();
     const ScopedFlag guard(painting);
+    // A program that renders only on demand must hear that its picture was covered.
+    if (GetFramebuffer()) return EmitEvent(EVENT_WINDOWPAINT, self, 0, area.x, area.y, area.width, area.height);
     painter->Reserve(client.Extent());
     painter->SetClipRect(area);
     SendEvent(EVENT_WINDOWPAINT, 0, area.x, area.y, area.width, area.height);

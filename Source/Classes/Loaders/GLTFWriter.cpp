@@ -197,7 +197,11 @@ std::optional<int> GLTFWriter::AddMesh(const Model& model) {
         if (auto corners = GetMirroredCorners(*mesh); !corners.empty())
             record["primitives"].push_back(WritePrimitive(*mesh, std::move(corners)));
     if (record.is_null()) return std::nullopt;
-    if (!model.name.empty()) record["name"] = std::string(model.name.ToUtf8());
+
+    // The file has one name for all the meshes of a model.
+    const WString& meshName = model.lods[0]->meshes.front()->name;
+    if (const WString& name = meshName.empty() ? model.name : meshName; !name.empty())
+        record["name"] = std::string(name.ToUtf8());
     return Add("meshes", std::move(record));
 }
 

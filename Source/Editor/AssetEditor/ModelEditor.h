@@ -59,6 +59,10 @@ public:
     void SetModified();
     bool IsModified() const { return modified; }
 
+    /// Whether the asset is the open model and its file is as this window saved it, so that a reload brings nothing
+    /// new.
+    bool HasSavedModel(const std::shared_ptr<Asset>& model) const;
+
     /// Fills the panels again after `asset` was reloaded from disk.
     void RefreshAsset();
 
@@ -198,6 +202,9 @@ private:
     WString documentPath;
     std::shared_ptr<Package> documentPackage;
     bool modified = false;
+
+    /// The file's time after the last save.
+    int64_t savedTime = 0;
 
     ModelStatistics statistics;
 

@@ -64,7 +64,9 @@ bool ModelEditor::ProcessEvent(const Event& event) {
 
 bool ModelEditor::ProcessViewportEvent(const Event& event) {
     switch (event.id) {
-    case EVENT_WINDOWPAINT: RequestRender(); return false;
+    case EVENT_WINDOWPAINT:
+        RenderPreview(); // at once, since the main loop stands still behind a dialog
+        return false;
     case EVENT_MOUSEMOVE:
     case EVENT_MOUSEUP: return false;
     case EVENT_MOUSEWHEEL:

@@ -35,9 +35,9 @@ void PrintLoadTime(const char* kind, uint32_t start) {
 }
 
 std::shared_ptr<Texture> LoadTextureWithImages(const WString& path) {
-    const auto texture = LoadTexture(path, LOAD_KEEP_PIXMAPS);
-    const bool cachedWithout = texture && texture->GetPixmaps().empty();
-    return cachedWithout ? LoadTexture(path, LOAD_KEEP_PIXMAPS | LOAD_UNMANAGED) : texture;
+    const auto cached = FindCachedAsset(path);
+    if (const auto texture = Cast<Texture>(cached); texture && !texture->GetPixmaps().empty()) return texture;
+    return LoadTexture(path, LOAD_KEEP_PIXMAPS | (cached ? LOAD_UNMANAGED : 0));
 }
 
 /// The first entry of a filter list that names the extension, else the last entry.
@@ -155,6 +155,10 @@ void ModelEditor::ShowDocument() {
     RenderPreview();
 }
 
+bool ModelEditor::HasSavedModel(const std::shared_ptr<Asset>& model) const {
+    return modelInstance && model == asset && FileTime(documentPath) == savedTime;
+}
+
 void ModelEditor::RefreshAsset() {
     if (!asset) return;
     if (const auto texture = Cast<Texture>(asset)) {
@@ -211,6 +215,7 @@ void ModelEditor::ClearAsset() {
     documentPath.clear();
     documentPackage = nullptr;
     modified = false;
+    savedTime = 0;
 }
 
 void ModelEditor::SetModified() {
@@ -280,13 +285,12 @@ bool ModelEditor::ConfirmLosses() {
 bool ModelEditor::SaveFile(const WString& path) {
     if (!asset) return false;
     if (!WriteAsset(path)) {
-        const WString message = "Failed to save file \"" + path + "\"";
-        Print("Error: " + message);
-        Notify(message, "Save File", true);
+        Print("Error: Failed to save file \"" + path + "\"");
         return false;
     }
     if (!Shows(path)) AdoptPath(AbsolutePath(path));
     modified = false;
+    savedTime = FileTime(path);
     UpdateTitle();
     UpdateFileInformation();
     return true;

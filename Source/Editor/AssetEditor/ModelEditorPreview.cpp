@@ -21,6 +21,8 @@
 #include "Editor/AssetEditor/RenderMasks.h"
 #include "Editor/Program.h"
 
+#include <optional>
+
 namespace BrelkEngine::Editor {
 namespace {
 
@@ -41,6 +43,15 @@ std::shared_ptr<Texture> LoadEnvironmentMap(const char* name) {
     WString folder = program ? JsonToWString(Member(program->config, "previewEnvironment")) : WString();
     folder = folder.empty() ? AppDir() + "/Materials/Environment/neutral" : ExpandPathVariables(folder);
     return LoadTexture(folder + "/" + name, LOAD_QUIET);
+}
+
+/// Unlike the recursive bounds, leaves out the empty nodes that mark where a file's cameras and lights were.
+void EncloseMeshes(const std::shared_ptr<Entity>& entity, std::optional<Aabb>& box) {
+    if (const auto model = Cast<Model>(entity); model && !model->lods[0]->meshes.empty()) {
+        if (!box) box = model->GetBounds();
+        box->Expand(model->GetBounds());
+    }
+    for (const auto& kid : entity->GetKids()) EncloseMeshes(kid, box);
 }
 
 /// Metres per notch of the wheel.
@@ -87,7 +98,9 @@ void ModelEditor::BuildPreview() {
 }
 
 void ModelEditor::FrameModel() {
-    const Aabb bounds = modelInstance->GetBounds(BOUNDS_RECURSIVE);
+    std::optional<Aabb> visible;
+    EncloseMeshes(modelInstance, visible);
+    const Aabb bounds = visible ? Aabb(visible->min, visible->max) : modelInstance->GetBounds(BOUNDS_RECURSIVE);
     orbit = initialOrbit = {bounds.center, DEFAULT_ORBIT_ROTATION, 2 * bounds.radius};
 }
 

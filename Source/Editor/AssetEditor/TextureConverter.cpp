@@ -73,6 +73,7 @@ std::shared_ptr<Texture> TextureConverter::ConvertTexture(const std::shared_ptr<
     const bool isDDS = extension == "dds";
     if (compressed && !isDDS)
         Warn("Warning: Converting from block-compressed to uncompressed can cause loss of image data");
+    if (isDDS && !compressed && !info.FitToBlocks()) return nullptr;
     const TextureFormat format = !isDDS ? TEXTURE_RGBA : isNormalMap ? TEXTURE_BC5 : TEXTURE_BC7;
     if (!(isDDS && compressed) && !info.Convert(format)) return nullptr;
     return info.Save(target, isNormalMap && !isDDS ? SAVE_NORMAL_MAP : SAVE_DEFAULT) ? LoadTexture(target) : nullptr;

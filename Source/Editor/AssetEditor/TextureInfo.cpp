@@ -29,8 +29,19 @@ MipChain ReadImages(const Texture& texture) {
     return again ? again->GetPixmaps() : MipChain();
 }
 
+bool HasByteChannels(TextureFormat format) {
+    return GetPixelLayout(IsCompressedFormat(format) ? GetDecompressedFormat(format) : format).type ==
+           ChannelType::Byte;
+}
+
 Image InFormat(const Image& image, TextureFormat format) {
-    return image->format == format ? image : image->Convert(format);
+    if (image->format == format) return image;
+    if (Image direct = image->Convert(format)) return direct;
+
+    // Most conversions begin or end with RGBA, which loses nothing when one side has no more than that anyway.
+    const Image rgba =
+        HasByteChannels(image->format) || HasByteChannels(format) ? image->Convert(TEXTURE_RGBA) : nullptr;
+    return rgba ? rgba->Convert(format) : nullptr;
 }
 
 /// Uncompressed, and null when the format cannot be decoded or filtered.
@@ -149,6 +160,21 @@ bool TextureInfo::Convert(TextureFormat format) {
         }
     }
     levels = std::move(converted);
+    return edited = true;
+}
+
+bool TextureInfo::FitToBlocks() {
+    if (!HasImages()) return false;
+    const iVec2 size = GetPixmap()->size;
+    const iVec2 fitted =
+        iVec2(CountBlocks(size.x, TEXTURE_BC1), CountBlocks(size.y, TEXTURE_BC1)) * COMPRESSED_BLOCK_SIZE;
+    if (fitted == size) return true;
+    MipChain layers;
+    for (const Image& image : levels[0]) {
+        layers.push_back(Resized(image, fitted));
+        if (!layers.back()) return Fail("Failed to resize pixmap.");
+    }
+    levels = {layers};
     return edited = true;
 }
 

@@ -38,6 +38,9 @@ public:
     /// A compressed format drops the levels that are smaller than its block.
     bool Convert(TextureFormat format);
 
+    /// Stretches images whose sides are not whole compressed blocks, which costs them their mipmaps.
+    bool FitToBlocks();
+
     bool Save(const WString& path, int flags = 0) const;
 
     /// Set by each operation that succeeds.

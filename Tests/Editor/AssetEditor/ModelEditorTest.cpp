@@ -1,0 +1,284 @@
+#include "Editor/AssetEditor/ModelEditor.h"
+
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Package.h"
+#include "Classes/GUI/Widgets/PropertyGrid.h"
+#include "Classes/GUI/Widgets/PropertyGroup.h"
+#include "Classes/GUI/Widgets/Spinner.h"
+#include "Classes/GUI/Widgets/TreeView.h"
+#include "Classes/GUI/Widgets/TreeViewNode.h"
+#include "Classes/GUI/Widgets/VectorEdit.h"
+#include "Classes/GUI/Window.h"
+#include "Classes/Images/Color.h"
+#include "Classes/Images/Pixmap.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
+#include "Classes/Models/Mesh.h"
+#include "Classes/Models/Model.h"
+#include "Classes/Models/Primitives.h"
+#include "Editor/Browser/AssetBrowser.h"
+#include "Editor/EditorMain.h"
+#include "Tests/Editor/Support/EditorTest.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+using Core::MessageAnswer;
+using Editor::program;
+
+constexpr const char* FOREIGN_BOX = "/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb";
+constexpr const char* PLAIN_MATERIAL = R"({"material": {"metallic": 0.25}})";
+
+class ModelEditorTest : public EditorTest {
+protected:
+    void SetUp() override { Start(); }
+
+    bool Open(const String& name, const std::shared_ptr<Package>& package = nullptr) {
+        editor = program->assetbrowser->OpenAssetEditor(package ? name : folder / name, package);
+        Settle();
+        return editor != nullptr;
+    }
+
+    bool OpenBox() { return CopyFile(FOREIGN_BOX, folder / "box.glb") && Open("box.glb"); }
+
+    String WriteImage(const String& name, uint32_t color) {
+        const auto image = CreatePixmap(16, 8);
+        image->Fill(color);
+        EXPECT_TRUE(image->Save(folder.Write(name, "")));
+        return folder / name;
+    }
+
+    /// Picks an entry of whichever menu bar is shown.
+    void Command(const WString& text) {
+        for (const auto& bar : {editor->modelMenu, editor->materialMenu, editor->textureMenu})
+            if (const auto item = bar->FindChild(text); item && !bar->GetHidden()) {
+                EmitEvent(EVENT_WIDGETACTION, bar, 0, 0, 0, 0, 0, item);
+                return Settle();
+            }
+        ADD_FAILURE() << "No menu entry " << text;
+    }
+
+    /// The editor of a row, in the grid that shows that group.
+    std::shared_ptr<Widget> Row(const WString& group, const WString& label) {
+        for (const auto& grid : {editor->entityGrid, editor->meshGrid, editor->materialGrid, editor->textureGrid})
+            if (editor->modelInstance && !grid->GetHidden() && grid->FindGroup(group))
+                return grid->FindGroup(group)->FindProperty(label);
+        return editor->propertiesGrid->FindGroup(group)->FindProperty(label);
+    }
+
+    void Enter(const std::shared_ptr<Widget>& row, double value) {
+        row->SetValue(value);
+        EmitEvent(EVENT_WIDGETACTION, row);
+    }
+
+    void Pick(const std::shared_ptr<Widget>& row, const WString& item) {
+        const auto found = std::ranges::find(row->GetItems(), item, &WidgetItem::text);
+        ASSERT_NE(found, row->GetItems().end()) << item;
+        row->SelectItem(int(found - row->GetItems().begin()));
+        EmitEvent(EVENT_WIDGETSELECT, row, row->GetSelectedItem());
+    }
+
+    /// Selects the first row of the hierarchy that stands for an object of this kind.
+    template <class Kind>
+    std::shared_ptr<Kind> SelectFirst(std::shared_ptr<Widget> below = nullptr) {
+        for (const auto& row : (below ? below : editor->hierarchyTree->GetRoot())->GetKids()) {
+            if (auto object = Cast<Kind>(row->GetAttachedObject()))
+                return editor->Select(Cast<TreeViewNode>(row)), object;
+            if (auto object = SelectFirst<Kind>(row)) return object;
+        }
+        return nullptr;
+    }
+
+    std::shared_ptr<Editor::ModelEditor> editor;
+};
+
+TEST_F(ModelEditorTest, OneWindowServesEachKindAndRefusesWhatItCannotRead) {
+    folder.Write("wall.json", PLAIN_MATERIAL);
+    WriteImage("wall.PNG", Rgba(1, 2, 3));
+    for (const char* name : {"bad.glb", "bad.dds", "bad.json", "notes.txt"}) {
+        folder.Write(name, "{ damaged");
+        EXPECT_FALSE(Open(name)) << name;
+    }
+    EXPECT_TRUE(printed.Contains("Error: Failed to load model"));
+
+    ASSERT_TRUE(OpenBox());
+    EXPECT_EQ(Row("Model Summary", "Polygons")->GetText(), "12");
+    EXPECT_EQ(Row("Model Summary", "Texture format")->GetText(), "PNG");
+    Command("Close Window");
+    ASSERT_TRUE(Open("wall.PNG"));
+    EXPECT_EQ(Row("Texture", "Size")->GetText(), "16 x 8");
+    EXPECT_EQ(editor->tabber->CountItems(), 1);
+    Command("Close Window");
+    ASSERT_TRUE(Open("wall.json") && Open("wall.json"));
+    EXPECT_EQ(Row("Material", "Metalness")->GetValue(), 0.25);
+    EXPECT_TRUE(editor->textureView->GetHidden());
+    EXPECT_EQ(program->assetEditors.size(), 1u);
+}
+
+TEST_F(ModelEditorTest, EachAnswerToTheClosingQuestionDoesWhatItSays) {
+    folder.Write("wall.json", PLAIN_MATERIAL);
+    for (const auto& [given, metalness] : {std::pair(MessageAnswer::No, 0.25), {MessageAnswer::Yes, 0.75}}) {
+        ASSERT_TRUE(Open("wall.json"));
+        Enter(Row("Material", "Metalness"), 0.75);
+        EXPECT_EQ(editor->window->GetText(), "wall.json*");
+
+        answer = MessageAnswer::Cancel;
+        EmitEvent(EVENT_QUIT);
+        while (PeekEvent()) EXPECT_TRUE(Editor::ProcessNextEvent());
+        EXPECT_EQ(boxes.back().text, "Save changes to \"wall.json\" before closing?");
+        EXPECT_FALSE(editor->window->GetHidden());
+
+        answer = given;
+        Command("Close Window");
+        EXPECT_TRUE(editor->window->GetHidden());
+        EXPECT_FALSE(FindCachedAsset(folder / "wall.json"));
+        EXPECT_EQ(LoadMaterial(folder / "wall.json")->GetMetalness(), metalness);
+    }
+}
+
+TEST_F(ModelEditorTest, SaveAsMovesTheDocumentUnlessItFails) {
+    ASSERT_TRUE(OpenBox());
+    SelectFirst<Material>();
+    Enter(Row("Material", "Roughness"), 0.5);
+    chosenPath = folder / "missing/copy.glb";
+    Command("Save As");
+    EXPECT_TRUE(printed.Contains("Error: Failed to save file \"" + chosenPath + "\""));
+    EXPECT_EQ(editor->window->GetText(), "box.glb*");
+
+    chosenPath = folder / "copy.glb";
+    Command("Save As");
+    Enter(Row("Material", "Roughness"), 0.125);
+    Command("Save");
+    EXPECT_EQ(editor->window->GetText(), "copy.glb");
+    EXPECT_EQ(ReadBytes(folder / "box.glb"), ReadBytes(FOREIGN_BOX));
+    Command("Close Window");
+    ASSERT_TRUE(Open("copy.glb"));
+    const auto material = SelectFirst<Material>();
+    EXPECT_EQ(material->GetRoughness(), 0.125f);
+    EXPECT_TRUE(material->GetTexture());
+}
+
+TEST_F(ModelEditorTest, FilesThatCannotBeWrittenInPlaceAskForAName) {
+    folder.Write("wall.json", PLAIN_MATERIAL);
+    ASSERT_EQ(std::system(("cd '" + folder.Path() + "' && zip -qm pack.zip wall.json").c_str()), 0);
+    const String legacy = ReadBytes(folder.Write("old.mat", "diffuse=1,0,0,1\n"));
+    for (const auto& package : {LoadPackage(folder / "pack.zip"), std::shared_ptr<Package>()}) {
+        ASSERT_TRUE(Open(package ? "wall.json" : "old.mat", package));
+        fileRequests.clear();
+        Command("Save");
+        EXPECT_EQ(fileRequests.size(), 1u);
+    }
+    EXPECT_EQ(ReadBytes(folder / "old.mat"), legacy);
+}
+
+TEST_F(ModelEditorTest, AMaterialKeepsItsTextureAndSettings) {
+    folder.Write("wall.json", PLAIN_MATERIAL);
+    ASSERT_TRUE(Open("wall.json"));
+    Pick(Row("Textures", "Normal"), "Browse...");
+    EXPECT_FALSE(editor->IsModified());
+    chosenPath = WriteImage("bumps.png", Rgba(128, 128, 255));
+    Pick(Row("Textures", "Normal"), "Browse...");
+    Enter(Row("Material", "Offset"), -0.5);
+    Row("Material", "Alpha mask")->SetState(true);
+    EmitEvent(EVENT_WIDGETACTION, Row("Material", "Alpha mask"), 1);
+    Command("Save");
+    Command("Close Window");
+
+    ASSERT_TRUE(Open("wall.json"));
+    const auto material = Cast<Material>(editor->asset);
+    EXPECT_EQ(material->GetTexture(TEXTURE_NORMAL)->GetPath(), chosenPath);
+    EXPECT_EQ(material->GetDisplacement().y, -0.5f);
+    EXPECT_TRUE(material->GetAlphaMask());
+    Pick(Row("Textures", "Normal"), "Edit...");
+    ASSERT_EQ(program->assetEditors.size(), 2u);
+    EXPECT_EQ(program->assetEditors[1]->window->GetText(), "bumps.png");
+}
+
+TEST_F(ModelEditorTest, AnImageBecomesACompressedTextureWithMipmaps) {
+    const auto heldWithoutImages = LoadTexture(WriteImage("wall.png", Rgba(255, 0, 0)));
+    ASSERT_TRUE(Open("wall.png"));
+    Command("Build Mipmaps");
+    EXPECT_EQ(Row("Texture", "Mipmap")->CountItems(), 5);
+    Pick(Row("Texture", "Mipmap"), "2");
+    EXPECT_EQ(editor->textureView->GetPixmap()->size, iVec2(8, 4));
+    Pick(Row("Texture", "Format"), "BC7_UNORM_BLOCK");
+    chosenPath = folder / "wall.dds";
+    Command("Save");
+
+    const auto saved = LoadTexture(chosenPath, LOAD_UNMANAGED);
+    ASSERT_TRUE(saved);
+    EXPECT_EQ(saved->GetFormat(), TEXTURE_BC7);
+    EXPECT_EQ(saved->CountMipmaps(), 2); // the reader leaves out the level of 4 x 2
+    EXPECT_EQ(heldWithoutImages->GetPath(), folder / "wall.png");
+}
+
+TEST_F(ModelEditorTest, ConvertingKeepsTexturesOfOneNameApart) {
+    ASSERT_TRUE(OpenBox());
+    const auto material = SelectFirst<Material>();
+    material->SetTexture(LoadTexture(WriteImage("a/wall.png", Rgba(255, 0, 0))), TEXTURE_NORMAL);
+    material->SetTexture(LoadTexture(WriteImage("b/wall.png", Rgba(0, 255, 0))), TEXTURE_EMISSION);
+    Command("Convert Textures to KTX2");
+    EXPECT_TRUE(printed.Contains("Error: Failed to successfully convert all textures."));
+    EXPECT_FALSE(editor->IsModified());
+
+    Command("Convert Textures to DDS");
+    EXPECT_EQ(boxes.back().text, "Modified 3 textures in model.");
+    EXPECT_EQ(material->GetTexture(TEXTURE_BASE)->GetPath(), folder / "box0.dds");
+    EXPECT_EQ(material->GetTexture(TEXTURE_NORMAL)->GetFormat(), TEXTURE_BC5);
+    const auto emission =
+        Editor::TextureInfo(*material->GetTexture(TEXTURE_EMISSION)).GetPixmap()->Convert(TEXTURE_RGBA);
+    EXPECT_GT(Green(emission->ReadPixel(0, 0)), 250);
+    Command("Convert Textures to DDS");
+    EXPECT_EQ(boxes.back().text, "Modified 0 textures in model.");
+}
+
+TEST_F(ModelEditorTest, SavingAModelAsksAboutTextureEditsThatItCannotHold) {
+    ASSERT_TRUE(OpenBox());
+    SelectFirst<Texture>();
+    Pick(Row("Texture", "Format"), "R8_UNORM");
+    answer = MessageAnswer::Cancel;
+    Command("Save");
+    EXPECT_TRUE(editor->IsModified());
+    EXPECT_EQ(ReadBytes(folder / "box.glb"), ReadBytes(FOREIGN_BOX));
+}
+
+TEST_F(ModelEditorTest, TheHierarchyFollowsEdits) {
+    ASSERT_TRUE(OpenBox());
+    const auto root = SelectFirst<Entity>();
+    const auto& position = Cast<VectorEdit>(Row("Transform", "Position"))->GetSpinners();
+    Enter(position[0], -2);
+    Enter(position[1], 3);
+    EXPECT_EQ(root->GetPosition(), Vec3(-2, 3, 0));
+    Command("Delete");
+    EXPECT_EQ(boxes.back().text, "Cannot delete the model root.");
+
+    Command("Collapse");
+    const auto mesh = SelectFirst<Mesh>();
+    Pick(Row("Mesh", "Material"), "New...");
+    EXPECT_EQ(editor->FindNode(mesh)->GetText(), "Mesh 1: New material");
+    Pick(Row("Mesh", "Material"), "Edit...");
+    EXPECT_EQ(editor->hierarchyTree->GetSelectedNode()->GetAttachedObject(), mesh->material);
+
+    editor->modelInstance->AddMesh(CreateBox(nullptr)->lods[0]->meshes[0], 1);
+    SelectFirst<Mesh>();
+    Command("Delete");
+    EXPECT_FALSE(editor->FindNode(mesh));
+    EXPECT_TRUE(editor->modelInstance->lods[0]->meshes.empty());
+    EXPECT_EQ(editor->modelInstance->lods.at(1)->meshes.size(), 1u);
+}
+
+TEST_F(ModelEditorTest, AChangedFileRefreshesTheWindowEvenWhenDamaged) {
+    ASSERT_TRUE(OpenBox());
+    int64_t time = FileTime(folder / "box.glb");
+    for (const std::string& bytes : {std::string("damaged"), ReadBytes(FOREIGN_BOX)}) {
+        const auto before = editor->modelInstance;
+        SetFileTime(folder.Write("box.glb", bytes), ++time);
+        EmitEvent(EVENT_FILECHANGE, nullptr, 0, 0, 0, 0, 0, nullptr, folder / "box.glb");
+        Settle();
+        EXPECT_EQ(editor->modelInstance == before, bytes == "damaged");
+        EXPECT_EQ(SelectFirst<Mesh>()->material, SelectFirst<Material>());
+    }
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing
