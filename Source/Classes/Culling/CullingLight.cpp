@@ -6,6 +6,8 @@
 #include "Classes/Culling/CullingWorld.h"
 #include "Classes/Culling/LightGrid.h"
 
+#include <utility>
+
 namespace BrelkEngine::Culling {
 
 CullingLight::CullingLight(const Core::LightDescriptor& descriptor) : CullingCamera(true), descriptor(descriptor) {
@@ -73,8 +75,8 @@ void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPas
         pass.list.reservations.push_back(cascade->idHandle);
     }
     if (descriptor.kind == LIGHT_DIRECTIONAL || !castShadows) return;
-    if (shadowPassesLeft == 0 || culledSerial == pass.list.serial) return;
-    --shadowPassesLeft;
+    if ((shadowPassesLeft == 0 && seenEdits == casterEdits) || culledSerial == pass.list.serial) return;
+    seenEdits = casterEdits;
     culledSerial = pass.list.serial;
 
     CullingView view(pass, {.matrix = matrix,
@@ -84,6 +86,9 @@ void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPas
                             .renderMask = GetRenderMask(),
                             .light = descriptor.kind});
     culledWorld.Walk(view);
+    const uint64_t digest = view.GetDigest();
+    if (std::exchange(casterDigest, digest) == digest && shadowPassesLeft == 0) return;
+    shadowPassesLeft = Max(shadowPassesLeft - 1, 0);
     view.Build().camera = renderCamera;
 }
 

@@ -44,6 +44,8 @@ private:
     bool isCascade = false;
     int shadowPassesLeft = 0;
     uint64_t culledSerial = 0;
+    uint64_t seenEdits = 0;    // casterEdits at the latest look
+    uint64_t casterDigest = 0; // of what that look found
 };
 
 } // namespace BrelkEngine::Culling

@@ -13,12 +13,21 @@ namespace BrelkEngine::Culling {
 struct CullingMaterial : Mirror {
     explicit CullingMaterial(std::shared_ptr<Core::IDHandle> index) : index(std::move(index)) {}
 
-    void SetPipelineSettings(const Render::RenderPipelineSettings& value) { settings = value; }
-    void SetCastShadows(bool value) { castShadows = value; }
+    void SetPipelineSettings(const Render::RenderPipelineSettings& value) {
+        settings = value;
+        revision = ++casterEdits;
+    }
+
+    void SetCastShadows(bool value) {
+        castShadows = value;
+        ++casterEdits;
+    }
+
     void SetRefraction(bool value) { refraction = value; }
 
     const std::shared_ptr<Core::IDHandle> index; ///< of its record; null for a material that got none
     Render::RenderPipelineSettings settings;     ///< transparent surfaces are drawn one by one, from far to near
+    uint64_t revision = 0;                       ///< changes with the shape of its shadows
     bool castShadows = true;
     bool refraction = false;
 };

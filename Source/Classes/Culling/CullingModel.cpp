@@ -13,6 +13,12 @@ void CullingModel::Release() {
 void CullingModel::AddSurface(std::shared_ptr<CullingSurface> surface, int lod) {
     if (size_t(lod) >= lods.size()) lods.resize(lod + 1);
     lods[lod].push_back(std::move(surface));
+    ++casterEdits;
+}
+
+void CullingModel::ClearSurfaces() {
+    lods.assign(1, {});
+    ++casterEdits;
 }
 
 size_t CullingModel::ChooseLod(float distance) const {

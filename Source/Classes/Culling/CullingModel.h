@@ -13,7 +13,7 @@ public:
 
     void Release() override;
     void AddSurface(std::shared_ptr<CullingSurface> surface, int lod);
-    void ClearSurfaces() { lods.assign(1, {}); }
+    void ClearSurfaces();
 
     /// Level 1 is drawn beyond this distance, and each further level beyond twice the distance of the one before.
     void SetLodDistance(float distance) { lodDistance = distance; }

@@ -28,6 +28,16 @@ void CullingNode::SetParent(const std::shared_ptr<CullingNode>& newParent) {
 
 void CullingNode::SetHidden(bool value) {
     if (std::exchange(hidden, value) && !value) OnShown();
+    if (isStatic) ++casterEdits; // the main thread only follows casters that can move
+}
+
+void CullingNode::SetShadows(bool value) {
+    castShadows = value;
+    if (isStatic) ++casterEdits;
+}
+
+void CullingNode::SetRenderMask(uint32_t mask) {
+    if (std::exchange(renderMask, mask) != mask) ++casterEdits;
 }
 
 void CullingNode::OnShown() {

@@ -35,9 +35,9 @@ public:
     void SetMatrix(const Mat4& value) { matrix = value; }
     void SetBounds(const Aabb& box, Render::BoundsSlot slot);
     void SetIdHandle(std::shared_ptr<Core::IDHandle> handle) { idHandle = std::move(handle); }
-    void SetRenderMask(uint32_t mask) { renderMask = mask; }
+    void SetRenderMask(uint32_t mask);
     void SetRenderableCount(int count) { renderableCount = count; }
-    void SetShadows(bool value) { castShadows = value; }
+    void SetShadows(bool value);
     void SetStatic(bool value) { isStatic = value; }
     void SetVisibleToProbes(bool value) { visibleToProbes = value; }
     void SetUserValue(int64_t value) { userValue = value; }

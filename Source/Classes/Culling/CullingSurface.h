@@ -10,9 +10,9 @@ struct CullingMaterial;
 
 /// The culling thread's mirror of a mesh. All its visible instances become one draw.
 struct CullingSurface : Mirror {
-    void SetGeometry(std::shared_ptr<const Render::MeshGeometry> value) { geometry = std::move(value); }
-    void SetMaterial(std::shared_ptr<CullingMaterial> value) { material = std::move(value); }
-    void SetRenderMask(uint32_t value) { renderMask = value; }
+    void SetGeometry(std::shared_ptr<const Render::MeshGeometry> value);
+    void SetMaterial(std::shared_ptr<CullingMaterial> value);
+    void SetRenderMask(uint32_t value);
     void SetDrawKind(int value) { drawKind = value; }
     void SetSkinned(bool value) { skinned = value; }
     void SetId(uint32_t value) { id = uint16_t(value); }

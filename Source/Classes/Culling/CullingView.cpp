@@ -21,13 +21,6 @@ constexpr std::array<float, 3> VIEW_DISTANCES{15, 30, 100};
 constexpr int SKY_ORDER = std::numeric_limits<int>::min();
 constexpr int TRIANGLE = 3, QUAD = 4;
 
-// The drawing order, which does not look at the depth test, must not merge batches that differ in it.
-struct BatchKeyLess {
-    bool operator()(const RenderPipelineSettings& a, const RenderPipelineSettings& b) const {
-        return a < b || (a.depthTest < b.depthTest && !(b < a));
-    }
-};
-
 std::array<uint16_t, 3> ToHalves(const Vec3& v) {
     return {FloatToHalf(v.x), FloatToHalf(v.y), FloatToHalf(v.z)};
 }
@@ -37,8 +30,8 @@ uint64_t Digest(const std::vector<SurfaceBatch>& batches) {
     uint64_t sum = 0;
     for (const SurfaceBatch& batch : batches) {
         for (const auto& instance : batch.instances) {
-            const std::array<uint64_t, 3> identity{batch.surface->geometry->revision,
-                                                   uint64_t(batch.material->index->GetID()), instance.nodeId};
+            const std::array<uint64_t, 3> identity{batch.surface->geometry->revision, batch.material->revision,
+                                                   instance.nodeId};
             sum += std::hash<std::string_view>()({reinterpret_cast<const char*>(identity.data()), sizeof identity});
         }
     }
@@ -89,6 +82,10 @@ void CullingView::AddSky(const CullingSurface& surface) {
         groups[BATCHES_MAIN].batches.push_back({&surface, material, {{0, 0}}, false, SKY_ORDER});
 }
 
+uint64_t CullingView::GetDigest() const {
+    return Digest(groups[BATCHES_MAIN].batches) + Digest(groups[BATCHES_STATIC].batches);
+}
+
 CameraVisibilityList& CullingView::Build() {
     CameraVisibilityList& list = pass.list.cameraLists.emplace_back();
     list.inverseView = inverseView;
@@ -119,7 +116,7 @@ RenderPipelineSettings CullingView::GetBatchKey(const SurfaceBatch& batch) const
 }
 
 std::vector<ShaderBatch> CullingView::BuildGroup(Group& group) {
-    std::map<RenderPipelineSettings, std::vector<SurfaceBatch*>, BatchKeyLess> byKey;
+    std::map<RenderPipelineSettings, std::vector<SurfaceBatch*>> byKey;
     for (SurfaceBatch& batch : group.batches) byKey[GetBatchKey(batch)].push_back(&batch);
 
     std::vector<ShaderBatch> shaderBatches;

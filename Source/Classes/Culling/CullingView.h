@@ -64,6 +64,9 @@ public:
     /// After Build(), in the order of their kinds.
     const std::vector<CullingLight*>& GetLights() const { return lights; }
 
+    /// Differs when the surfaces found so far, their geometry or their materials differ, wherever they are.
+    uint64_t GetDigest() const;
+
     /// Appends the view's list, draw data and commands to the pass's visibility list. Call it once.
     CameraVisibilityList& Build();
 

@@ -30,13 +30,6 @@ constexpr std::pair<std::string_view, PostEffectSampler> SAMPLER_NAMES[] = {
     {"ZPOSITION", SAMPLER_ZPOSITION},
 };
 
-/// Null when there is no such member, or `object` is no object.
-const Json& Member(const Json& object, const char* key) {
-    static const Json none;
-    const auto found = object.find(key);
-    return found != object.end() ? *found : none;
-}
-
 int ReadCount(const Json& value, int fallback, int most) {
     return value.is_number_unsigned() ? int(std::min<uint64_t>(value.get<uint64_t>(), most)) : fallback;
 }

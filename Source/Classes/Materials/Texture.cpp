@@ -1,5 +1,6 @@
 #include "Classes/Materials/Texture.h"
 
+#include "Classes/Core/GameEngine.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/Stream.h"
@@ -7,6 +8,7 @@
 #include "Classes/Materials/Material.h"
 #include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Rendering/Vulkan/RenderTexture.h"
+#include "Classes/Scene/WeakList.h"
 
 #include <bit>
 
@@ -18,28 +20,44 @@ using MipChain = std::vector<std::shared_ptr<Pixmap>>;
 
 namespace {
 
+struct UpdateRequests : WeakList<Texture> {};
+
 /// Compressed chains end with the level whose longer side is one block.
 int CountFullChain(int width, int height, int format) {
     const unsigned blocks = std::max(width, height) / GetBlockSize(format);
     return std::max<int>(std::bit_width(blocks), 1);
 }
 
-/// One axis of a copy between two images.
+/// One axis of a copy between two images, in blocks.
 struct Span {
-    int64_t source, destination, length;
-
-    void AlignToBlocks(int block) {
-        const auto roundDown = [block](int64_t value) { return value - (value % block + block) % block; };
-        *this = {roundDown(source), roundDown(destination), roundDown(length + block - 1)};
+    /// Takes pixels. The starts are rounded down and the length up.
+    Span(int64_t from, int64_t to, int64_t pixels, int block) {
+        const auto toBlocks = [block](int64_t value) { return (value - (value % block + block) % block) / block; };
+        source = toBlocks(from);
+        destination = toBlocks(to);
+        length = toBlocks(pixels + block - 1);
     }
 
-    void Clip(int sourceSize, int destinationSize) {
+    void Clip(int sourceBlocks, int destinationBlocks) {
         const int64_t skipped = std::max<int64_t>({0, -source, -destination});
         source += skipped;
         destination += skipped;
-        length = std::min({length - skipped, sourceSize - source, destinationSize - destination});
+        length = std::min({length - skipped, sourceBlocks - source, destinationBlocks - destination});
     }
+
+    int64_t source, destination, length;
 };
+
+/// Unlike Pixmap::CopyRect, this takes every format and the partial blocks at an image's edge.
+std::shared_ptr<Pixmap> ExtractBlocks(const Pixmap& pixmap, const Span& across, const Span& down) {
+    const uint64_t rowBytes = across.length * pixmap.bytesperblock;
+    const auto bytes = CreateBuffer(rowBytes * down.length);
+    for (int64_t row = 0; row < down.length; ++row) {
+        const uint64_t firstBlock = (down.source + row) * pixmap.blocks.x + across.source;
+        bytes->PokeMemory(row * rowBytes, pixmap.pixels->Data() + firstBlock * pixmap.bytesperblock, rowBytes);
+    }
+    return CreatePixmap(across.length * pixmap.blocksize, down.length * pixmap.blocksize, pixmap.format, bytes);
+}
 
 void RequireMipmapBytes(const Pixmap& pixmap, uint64_t bytes) {
     if (!pixmap.pixels || pixmap.pixels->GetSize() != bytes) RuntimeError("Mipmap is incorrect size.");
@@ -169,18 +187,29 @@ void Texture::SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int x, int y, 
         !x && !y && !dstx && !dsty && iVec2(width, height) == levelSize && pixmap->size == levelSize;
     if (wholeLevel && GetDepth(level) == 1) return SetPixels(pixmap, level, layer);
 
-    Span spans[] = {{x, dstx, width}, {y, dsty, height}};
-    for (int axis = 0; axis < 2; ++axis) {
-        spans[axis].AlignToBlocks(GetBlockSize(format));
-        spans[axis].Clip(pixmap->size[axis], levelSize[axis]);
-        if (spans[axis].length <= 0) return;
+    const int block = pixmap->blocksize;
+    Span across(x, dstx, width, block), down(y, dsty, height, block);
+    across.Clip(pixmap->blocks.x, (levelSize.x + block - 1) / block);
+    down.Clip(pixmap->blocks.y, (levelSize.y + block - 1) / block);
+    if (across.length <= 0 || down.length <= 0) return;
+
+    const auto rectangle = ExtractBlocks(*pixmap, across, down);
+    Assert(rectangle);
+    const iVec2 corner(int(across.destination) * block, int(down.destination) * block);
+    const iVec2 extent = Min(rectangle->size, levelSize - corner);
+    GetRenderingThreadManager()->Post(&RenderTexture::SetSubPixels, renderTexture, rectangle, 0, 0, extent.x, extent.y,
+                                      corner.x, corner.y, level, layer);
+}
+
+void Texture::RequestUpdate() {
+    if (!std::exchange(updateRequested, true)) Core::Global<UpdateRequests>().Add(Self<Texture>());
+}
+
+void Texture::UpdateRequested() {
+    for (const auto& texture : Core::Global<UpdateRequests>().Take()) {
+        texture->updateRequested = false;
+        texture->Update();
     }
-    const auto& [across, down] = spans;
-    const auto rectangle = CreatePixmap(across.length, down.length, format);
-    if (!rectangle || !pixmap->CopyRect(across.source, down.source, across.length, down.length, rectangle, 0, 0))
-        return;
-    GetRenderingThreadManager()->Post(&RenderTexture::SetSubPixels, renderTexture, rectangle, 0, 0, across.length,
-                                      down.length, across.destination, down.destination, level, layer);
 }
 
 void Texture::BuildMipmaps(int face) {
@@ -232,7 +261,10 @@ std::shared_ptr<Texture> CreateTexture(TextureType type, int width, int height, 
 
     auto texture = std::make_shared<Texture>();
     texture->Initialize({type, width, height, layers, 0, format, flags, filter});
-    if (mipchain.empty()) return texture; // the GPU clears new images
+    if (mipchain.empty()) {
+        Post(&RenderTexture::StartBlank, texture->GetRenderTexture());
+        return texture;
+    }
 
     const int levels = static_cast<int>(mipchain.size()) / layers;
     if ((flags & TEXTURE_MIPMAPS) && !(flags & TEXTURE_GENMIPMAPS) && levels != texture->CountMipmaps()) {

@@ -52,6 +52,15 @@ public:
     void BuildMipmaps(int face);
     void BuildMipmaps();
 
+    /// Has the next World::Render() call Update(), once.
+    void RequestUpdate();
+
+    /// Where a subclass that makes its own pixels, such as a video, sends them.
+    virtual void Update() {}
+
+    /// Serves the requests made so far. World::Render() calls it.
+    static void UpdateRequested();
+
     void SetFilter(TextureFilter value);
     TextureFilter GetFilter() const { return filter; }
 
@@ -107,6 +116,7 @@ private:
     iVec3 size{0, 0, 1};
     int faces = 1;
     int mipmapCount = 1;
+    bool updateRequested = false;
     std::vector<std::shared_ptr<Pixmap>> pixmaps;
     std::shared_ptr<Pixmap> preview;
     std::set<std::weak_ptr<Material>, std::owner_less<>> users;

@@ -65,12 +65,13 @@ void MakeRefractionBuffer(CameraTargets& targets) {
 } // namespace
 
 void CameraTargets::Update(const iVec2& targetSize, int sampleCount,
-                           const std::vector<std::shared_ptr<RenderPostEffect>>& chain, bool withRefraction) {
+                           const std::vector<std::shared_ptr<RenderPostEffect>>& chain, bool withRefraction,
+                           bool keepPicture) {
     const int supportedSamples = sampleCount > 1 ? GPUDevice::Get().GetSupportedSamples(sampleCount) : 1;
     int flags = 0;
     for (const auto& effect : chain) flags |= GetRenderFlags(*effect);
 
-    const bool needed = (!chain.empty() || supportedSamples > 1) && targetSize.x > 0 && targetSize.y > 0;
+    const bool needed = (keepPicture || !chain.empty() || supportedSamples > 1) && targetSize.x > 0 && targetSize.y > 0;
     if (!needed || !mainBuffer || targetSize != size || flags != renderFlags) *this = {};
     if (!needed) return;
 

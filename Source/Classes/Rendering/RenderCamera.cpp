@@ -109,9 +109,20 @@ void RenderCamera::FinishRender(uint64_t cullingSerial) {
     if (requestedSerial && cullingSerial >= *requestedSerial) requestedSerial.reset();
 }
 
+bool RenderCamera::IsActive() const {
+    return settings.projectionMode != PROJECTION_NONE && !cascadeRole && !IsHidden();
+}
+
 bool RenderCamera::NeedsRender() const {
-    return settings.projectionMode != PROJECTION_NONE && !cascadeRole && !IsHidden() &&
-           (settings.realtime || requestedSerial);
+    return IsActive() && (settings.realtime || requestedSerial);
+}
+
+bool RenderCamera::KeepsPicture() const {
+    return !settings.realtime && !settings.renderTarget && (settings.clearMode & CLEAR_COLOR);
+}
+
+bool RenderCamera::HasKeptPicture() const {
+    return IsActive() && KeepsPicture() && targets.IsActive();
 }
 
 void RenderCamera::SetVoxelCascades(bool enabled, int resolution, float voxelSize, int cascades, int value) {
@@ -121,14 +132,15 @@ void RenderCamera::SetVoxelCascades(bool enabled, int resolution, float voxelSiz
 }
 
 void RenderCamera::Render(const RenderBuffer& window, const Culling::CameraVisibilityList& list) {
-    if (!NeedsRender()) return;
     const iVec2 size = (settings.renderTarget ? *settings.renderTarget : window).GetSize();
+    if (HasKeptPicture() && size != targets.size) RequestRender();
+    if (!NeedsRender()) return;
 
     const auto& refractionEffect = GetRenderingThreadManager()->GetRefractionEffect();
     const bool refraction = settings.refraction && list.refraction && refractionEffect;
     auto chain = postEffects;
     if (refraction) chain.insert(chain.begin(), refractionEffect);
-    targets.Update(size, settings.multisample, chain, refraction);
+    targets.Update(size, settings.multisample, chain, refraction, KeepsPicture());
 
     projection = GetProjection(size);
     cullingView = list.inverseView;

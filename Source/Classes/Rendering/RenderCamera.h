@@ -83,6 +83,10 @@ public:
     /// False for a camera that is hidden, switched off, or not real-time and already drawn.
     virtual bool NeedsRender() const;
 
+    /// A window's images do not last, so a camera that clears them and is not real-time draws into its own, from which
+    /// the frames in between show it. True once it has.
+    bool HasKeptPicture() const;
+
     /// Prepares a frame: the off-screen images and the projection. `window` is the frame's target.
     virtual void Render(const RenderBuffer& window, const Culling::CameraVisibilityList& list);
 
@@ -116,6 +120,8 @@ private:
     };
 
     std::shared_ptr<Culling::CullingCamera> GetCullingCamera() const;
+    bool IsActive() const;
+    bool KeepsPicture() const;
 
     const uint64_t serial;
     std::vector<std::shared_ptr<RenderPostEffect>> postEffects;

@@ -15,7 +15,7 @@ using Culling::CullingMaterial;
 
 namespace {
 
-constexpr int NORMAL_SLOT = 1, EMISSION_SLOT = 4;
+constexpr int BASE_SLOT = 0, NORMAL_SLOT = 1, EMISSION_SLOT = 4;
 constexpr int BLEND_TRANSPARENT = 1, BLEND_SECOND = 2;
 
 bool HasTwoChannels(int format) {
@@ -60,7 +60,9 @@ void RenderMaterial::SetState(Value& field, const Value& value) {
 }
 
 void RenderMaterial::SetColor(const Vec4& color) {
+    const bool alphaChanged = color.a != values.color.a;
     SetValue(values.color, color);
+    if (alphaChanged) ReshapeMask();
 }
 void RenderMaterial::SetSpecularColor(const Vec4& color) {
     SetValue(values.specularColor, color);
@@ -92,7 +94,9 @@ void RenderMaterial::SetRefractionStrength(float value) {
 }
 
 void RenderMaterial::SetTexture(const std::shared_ptr<RenderTexture>& texture, int slot) {
-    if (slot >= 0 && slot < MATERIAL_TEXTURE_COUNT && textures[slot] != texture) SetValue(textures[slot], texture);
+    if (slot < 0 || slot >= MATERIAL_TEXTURE_COUNT || textures[slot] == texture) return;
+    SetValue(textures[slot], texture);
+    if (slot == BASE_SLOT) ReshapeMask();
 }
 
 void RenderMaterial::SetTextureMapping(int slot, const Vec4& transform) {
@@ -142,6 +146,10 @@ void RenderMaterial::SendPipelineSettings() {
     settings.tessellation = tessellation;
     Post(&CullingMaterial::SetPipelineSettings, cullingMaterial, settings);
     Post(&CullingMaterial::SetRefraction, cullingMaterial, HasRefraction());
+}
+
+void RenderMaterial::ReshapeMask() {
+    if (alphaCutoff < 1) SendPipelineSettings();
 }
 
 MaterialRecord RenderMaterial::GetRecord() const {

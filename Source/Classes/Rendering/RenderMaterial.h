@@ -89,6 +89,9 @@ private:
     void QueueUpload();
     void SendPipelineSettings();
 
+    /// Has the shadows of a masked material drawn again after a change of its alpha.
+    void ReshapeMask();
+
     const std::shared_ptr<Core::IDHandle> index;
     const std::shared_ptr<Culling::CullingMaterial> cullingMaterial;
 

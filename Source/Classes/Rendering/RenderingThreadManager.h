@@ -69,6 +69,7 @@ public:
     bool Update(bool wait) override;
 
     void SetFrame(Frame next);
+    const Frame& GetFrame() const { return frame; }
 
     /// Replaces the bones of all skeletons: SKELETON_ROW_SIZE bytes for each id. The buffer must not change afterwards.
     void SetSkeletonBuffer(const std::shared_ptr<Buffer>& buffer);

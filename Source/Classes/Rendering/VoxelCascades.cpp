@@ -1,10 +1,13 @@
 #include "Classes/Rendering/VoxelCascades.h"
 
+#include "Classes/Core/GameEngine.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Culling/CullingCamera.h"
 #include "Classes/Rendering/RenderCamera.h"
 #include "Classes/Rendering/RenderMaterial.h"
 #include "Classes/Rendering/Vulkan/RenderTexture.h"
+
+#include <map>
 
 namespace BrelkEngine::Render {
 
@@ -14,20 +17,37 @@ namespace {
 
 constexpr int CELL_VOXELS = 8;
 constexpr int OCCUPANCY_SLOT = 6;
-constexpr int OCCUPANCY_MIP_COUNT = 6;
+constexpr int VOLUME_MIP_COUNT = 6;
 
-std::shared_ptr<RenderTexture> MakeVolume(int format, int edge, int mipCount) {
+struct SharedImagesByResolution : std::map<int, std::weak_ptr<const VoxelCascades::SharedImages>> {};
+
+std::shared_ptr<RenderTexture> MakeVolume(int format, int edge, int mipCount, int usage = TEXTURE_STORAGE) {
     mipCount = Min(mipCount, int(std::bit_width(unsigned(edge))));
     auto texture = std::make_shared<RenderTexture>();
-    texture->Initialize(TEXTURE_3D, format, edge, edge, edge, 1, mipCount > 1, 1, TEXTURE_CLAMP_UVW | TEXTURE_STORAGE,
+    texture->Initialize(TEXTURE_3D, format, edge, edge, edge, 1, mipCount > 1, 1, int(TEXTURE_CLAMP_UVW) | usage,
                         TEXTUREFILTER_LINEAR, mipCount);
+    texture->StartBlank();
     return texture;
+}
+
+std::shared_ptr<const VoxelCascades::SharedImages> ShareImages(int resolution) {
+    auto& known = Core::Global<SharedImagesByResolution>()[resolution];
+    if (auto images = known.lock()) return images;
+
+    auto images = std::make_shared<VoxelCascades::SharedImages>();
+    images->volume = MakeVolume(TEXTURE_RGBA8, resolution, VOLUME_MIP_COUNT, TEXTURE_DEFAULT);
+    images->slice = std::make_shared<RenderTexture>();
+    images->slice->Initialize(TEXTURE_2D, TEXTURE_R8, resolution, resolution, 1, 1, true, 1, TEXTURE_DEFAULT,
+                              TEXTUREFILTER_LINEAR, 0);
+    images->slice->StartBlank();
+    known = images;
+    return images;
 }
 
 } // namespace
 
 VoxelCascades::VoxelCascades(RenderCamera& parent, int resolution, float voxelSize, int levelCount, int value)
-    : resolution(Max(resolution, 1)), voxelSize(voxelSize), value(value) {
+    : resolution(Max(resolution, 1)), voxelSize(voxelSize), value(value), sharedImages(ShareImages(this->resolution)) {
     levelCount = Min(levelCount, MAX_LEVELS);
     for (int i = 0; i < levelCount; ++i) levels.push_back(MakeLevel(parent, i, levelCount));
 }
@@ -42,7 +62,7 @@ VoxelCascades::Level VoxelCascades::MakeLevel(RenderCamera& parent, int index, i
     level.material->Initialize();
     for (int slot = 0; slot < OCCUPANCY_SLOT; ++slot)
         level.material->SetTexture(MakeVolume(TEXTURE_RGBA8, resolution, 1), slot);
-    level.material->SetTexture(MakeVolume(TEXTURE_R8, resolution, OCCUPANCY_MIP_COUNT), OCCUPANCY_SLOT);
+    level.material->SetTexture(MakeVolume(TEXTURE_R8, resolution, VOLUME_MIP_COUNT), OCCUPANCY_SLOT);
 
     RenderCamera& camera = *level.camera;
     camera.cascadeRole = {parent.GetID(), level.material->GetIndex(), levelCount, level.voxelSize};

@@ -26,6 +26,11 @@ public:
         bool needsRender = true;
     };
 
+    /// Working images that all cascades of one resolution share.
+    struct SharedImages {
+        std::shared_ptr<RenderTexture> volume, slice;
+    };
+
     /// `resolution` is the voxels per edge and `voxelSize` that of the innermost level.
     VoxelCascades(RenderCamera& parent, int resolution, float voxelSize, int levelCount, int value);
     VoxelCascades(const VoxelCascades&) = delete;
@@ -38,6 +43,7 @@ public:
     void Invalidate();
 
     std::vector<Level>& GetLevels() { return levels; }
+    const SharedImages& GetSharedImages() const { return *sharedImages; }
     float GetVoxelSize() const { return voxelSize; }
     int GetValue() const { return value; }
 
@@ -50,6 +56,7 @@ private:
     const int resolution;
     const float voxelSize;
     const int value;
+    const std::shared_ptr<const SharedImages> sharedImages;
     std::vector<Level> levels;
 };
 

@@ -72,7 +72,7 @@ public:
     void SetOrder(int value);
     int GetOrder() const { return order; }
 
-    /// A camera that is not real-time draws once after each call of Render().
+    /// A camera that is not real-time draws once after each call of Render(), and its picture stays meanwhile.
     void SetRealtime(bool value);
     bool GetRealtime() const { return realtime; }
     void Render();

@@ -89,6 +89,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     ReleaseRetained();
     InitEnvironment();
     StartActors();
+    Texture::UpdateRequested();
     for (const auto& interface : interfaces.Lock()) interface->UpdateSprites();
     UpdateCameraLights(*this, framebuffer);
     for (const auto& linked : linkedWorlds) UpdateCameraLights(*linked, framebuffer);

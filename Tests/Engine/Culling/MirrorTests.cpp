@@ -223,6 +223,7 @@ TEST_F(Mirrors, VoxelCascadesDoubleInSizeAndMoveByWholeCells) {
     VoxelCascades cascades(*camera, 16, 0.125f, 20, 1);
     auto& levels = cascades.GetLevels();
     ASSERT_EQ(levels.size(), 8u);
+    EXPECT_EQ(VoxelCascades(*camera, 16, 1, 1, 1).GetSharedImages().volume, cascades.GetSharedImages().volume);
     cascades.Follow({10.9f, 0, -0.1f});
     const auto record = Read<CameraRecord>(*levels[2].camera);
     EXPECT_EQ(record.node.position, Vec3(8, 0, -4));

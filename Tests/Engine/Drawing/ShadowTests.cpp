@@ -1,3 +1,4 @@
+#include "Classes/Models/Mesh.h"
 #include "Classes/Scene/BoxLight.h"
 #include "Classes/Scene/DirectionalLight.h"
 #include "Classes/Scene/Pivot.h"
@@ -128,6 +129,40 @@ TEST_F(Lights, AStaticLightCachesStaticCastersAndStillSeesNewOnes) {
     EXPECT_TRUE(bothShadows(-3));
     light->SetShadowMapSize(256);
     EXPECT_TRUE(bothShadows(-3));
+}
+
+TEST_F(Lights, ShadowsFollowEditsOfMeshesAndMaterialsEvenInTheStaticCache) {
+    const auto material = CreateMaterial();
+    caster->SetMaterial(material);
+    caster->MakeStatic();
+    AddLight(LIGHT_SPOT)->MakeStatic();
+    const auto mesh = caster->lods[0]->meshes[0];
+    const auto distant = AddBox({0, 900, 0}, Vec4(1));
+    Draw();
+
+    const std::pair<const char*, std::function<void(bool)>> edits[] = {
+        {"shadow", [&](bool on) { material->SetShadow(on); }},
+        {"transparency", [&](bool on) { material->SetTransparent(!on); }},
+        {"mask",
+         [&](bool on) {
+             material->SetAlphaMask(true);
+             Draw();
+             material->SetTexture(CreateTestTexture(1, {on ? WHITE : 0xFF000000}));
+         }},
+        {"vertices", [&](bool on) { mesh->Translate(0, on ? -1 : 1, 0); }},
+        {"render mask", [&](bool on) { caster->SetRenderMask(on ? 1 : 2); }},
+        {"hiding", [&](bool on) { caster->SetHidden(!on); }},
+    };
+    for (const auto& [name, cast] : edits) {
+        cast(false);
+        EXPECT_GT(WallAt(Draw(), 1, 0), BRIGHT) << name;
+        cast(true);
+        EXPECT_TRUE(ShowsShadowAt(Draw(), 0)) << name;
+    }
+
+    distant->SetMaterial(CreateMaterial());
+    Step();
+    EXPECT_EQ(world->renderstats.shadows, 0) << "for an edit out of reach";
 }
 
 TEST_F(Lights, CascadesCoverTheViewAndStayPutWhileTheCameraBarelyMoves) {

@@ -54,9 +54,9 @@ TEST_F(TextureUpload, ShowsEachKindOfFormat) {
     }
 }
 
-TEST_F(TextureUpload, ShowsMagentaUntilThereArePixelsAndThenEachChangeInOrder) {
+TEST_F(TextureUpload, StartsBlankAndThenShowsEachChangeInOrder) {
     const auto texture = CreateTexture(TEXTURE_2D, 2, 2);
-    EXPECT_EQ(Show(texture), All(0xFF00FF));
+    EXPECT_EQ(Show(texture), All(BLACK));
 
     const auto fill = [](int width, int height, uint32_t color) {
         const auto pixmap = CreatePixmap(width, height);
@@ -68,6 +68,38 @@ TEST_F(TextureUpload, ShowsMagentaUntilThereArePixelsAndThenEachChangeInOrder) {
     texture->SetSubPixels(fill(2, 1, Rgba(0, 255, 0)), 0, 0, 2, 1, 0, 1);
     texture->SetSubPixels(fill(1, 2, Rgba(0, 0, 255)), 0, 0, 1, 2, 1, 0);
     EXPECT_EQ(Show(texture), (std::vector{RED, BLUE, GREEN, BLUE}));
+}
+
+TEST_F(TextureUpload, TakesRectanglesOfCompressedImagesInWholeBlocks) {
+    // Mode 6 with all end points at their maximum.
+    const std::vector<uint8_t> whiteBC7{0xC0, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 1, 0, 0, 0, 0, 0, 0, 0};
+    const std::vector<uint8_t> whiteBC1{0xFF, 0xFF, 0, 0, 0, 0, 0, 0};
+    for (const auto& [format, block] : {std::pair(TEXTURE_BC7, whiteBC7), {TEXTURE_BC1, whiteBC1}}) {
+        const auto pixmap = CreatePixmap(8, 4, format);
+        pixmap->pixels->Clear();
+        pixmap->pixels->PokeMemory(block.size(), block.data(), block.size());
+
+        const auto texture = CreateTexture(TEXTURE_2D, 6, 6, format); // its last blocks are partial
+        texture->SetSubPixels(pixmap, 5, 0, 6, 3, 1, 0);
+        texture->SetSubPixels(pixmap, 0, 0, 8, 4, 0, 4);
+        EXPECT_EQ(Show(texture), (std::vector{WHITE, BLACK, BLACK, WHITE})) << format;
+    }
+}
+
+TEST_F(TextureUpload, AnUpdateRunsOnceBeforeTheFrameThatShowsIt) {
+    struct Video : Texture {
+        void Update() override {
+            ++updates;
+            SetPixels(CreateBuffer("\0\xFF\0\xFF", 4));
+        }
+        int updates = 0;
+    };
+    const auto video = std::make_shared<Video>();
+    video->Initialize({.width = 1, .height = 1, .format = TEXTURE_RGBA});
+    video->RequestUpdate();
+    video->RequestUpdate();
+    EXPECT_EQ(Show(video), All(GREEN));
+    EXPECT_EQ(video->updates, 1);
 }
 
 TEST_F(TextureUpload, GeneratesMipmapsAndChangesItsFilter) {

@@ -82,6 +82,20 @@ TEST_F(WindowRendering, ViewportsAreClippedToTheWindow) {
     }
 }
 
+TEST_F(WindowRendering, ACameraThatIsNotRealtimeKeepsItsPictureUntilAskedForAnother) {
+    const auto box = AddBox(BOX_POSITION, Vec4(1));
+    box->SetColor(1, 0, 0);
+    camera->SetRealtime(false);
+    Draw();
+    box->SetColor(0, 1, 0);
+    const Screenshot kept = Draw();
+    EXPECT_EQ(CoveredArea(kept), BOX_AREA);
+    EXPECT_THAT(kept.At(128, 96), IsColor(RED));
+
+    camera->Render();
+    EXPECT_THAT(Draw().At(128, 96), IsColor(GREEN));
+}
+
 TEST_F(WindowRendering, HooksRunUntilTheyOrTheirObjectsEnd) {
     const auto calls = std::make_shared<std::string>();
     const auto note = [=](char letter) {
@@ -89,6 +103,9 @@ TEST_F(WindowRendering, HooksRunUntilTheyOrTheirObjectsEnd) {
             if (renderer.device && renderer.instance && renderer.commandbuffer) *calls += letter;
         };
     };
+    const auto linked = CreateWorld();
+    const auto linkedCamera = CreateCamera(linked);
+    world->AddLinkedWorld(linked); // its camera is culled first
     world->AddHook(HOOKID_RENDER, note('r'));
     world->AddHook(HOOKID_RENDER, note('1'), nullptr, false);
     world->AddHook(HOOKID_TRANSFER, note('t'));

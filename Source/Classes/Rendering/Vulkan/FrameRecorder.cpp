@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Rendering/RenderLight.h"
 #include "Classes/Rendering/RenderWorld.h"
+#include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Rendering/Vulkan/DescriptorSet.h"
 #include "Classes/Rendering/Vulkan/FilterPasses.h"
 #include "Classes/Rendering/Vulkan/GPUDevice.h"
@@ -31,8 +32,7 @@ FrameRecorder::FrameRecorder(GPUCommandBuffer& commands, const Culling::Visibili
     : commands(commands), list(list), window(std::move(window)) {
     for (const Culling::CameraVisibilityList& cameraList : list.cameraLists) {
         auto camera = cameraList.camera.lock();
-        if (camera && !world) world = camera->GetWorld();
-        if (!camera || !camera->NeedsRender()) continue;
+        if (!camera || !(camera->NeedsRender() || camera->HasKeptPicture())) continue;
 
         Stage stage = camera->GetSettings().renderTarget ? Stage::Texture : Stage::Window;
         if (const auto light = camera->As<RenderLight>())
@@ -45,6 +45,7 @@ FrameRecorder::FrameRecorder(GPUCommandBuffer& commands, const Culling::Visibili
 }
 
 void FrameRecorder::RunHooks(HookId id, GPUCommandBuffer& target) {
+    const auto& world = GetRenderingThreadManager()->GetFrame().renderWorld;
     if (!world) return;
     const VkRenderer renderer{target.GetDevice().device, target.GetDevice().instance, target.GetHandle()};
     bool called = false;
@@ -73,7 +74,7 @@ void FrameRecorder::Record() {
     auto view = views.begin();
     for (; view != views.end() && view->stage == Stage::Shadow; ++view)
         DrawShadowMap(static_cast<RenderLight&>(*view->camera), *view->list);
-    RunHooks(HOOKID_RENDER, commands);
+    if (!list.cameraLists.empty()) RunHooks(HOOKID_RENDER, commands);
     for (; view != views.end() && view->stage == Stage::Probe; ++view)
         DrawProbe(static_cast<RenderLight&>(*view->camera), *view->list);
     for (; view != views.end(); ++view) DrawCamera(*view->camera, *view->list);
@@ -149,6 +150,8 @@ void FrameRecorder::DrawCamera(RenderCamera& camera, const Culling::CameraVisibi
     if (!scene.IsDrawable()) return;
     PostEffectPass effects(commands, camera, cameraList.lightGridOffset);
     ScenePass pass(commands, list, cameraList, camera, scene.GetSize());
+    if (!camera.NeedsRender()) return effects.Draw(output, pass.GetViewport());
+
     pass.SetRenderFlags(targets.renderFlags | (effects.IsEmpty() ? RENDER_FINAL : 0));
     pass.DrawScene(scene, targets.refraction);
 

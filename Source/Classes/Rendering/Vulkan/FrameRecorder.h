@@ -7,7 +7,6 @@
 namespace BrelkEngine::Render {
 
 class RenderLight;
-class RenderWorld;
 
 /// Records one frame of a window: shadow maps, probes, the cameras that draw into textures, then those of the window.
 class FrameRecorder {
@@ -15,7 +14,7 @@ public:
     FrameRecorder(GPUCommandBuffer& commands, const Culling::VisibilityList& list,
                   std::shared_ptr<RenderBuffer> window);
 
-    /// Lets the world's hooks of that id record into `target`.
+    /// Lets the hooks of that id of the frame's world record into `target`.
     void RunHooks(HookId id, GPUCommandBuffer& target);
 
     /// Fills the command buffer from its beginning to its end, and leaves the window's image ready to present.
@@ -41,7 +40,6 @@ private:
     const Culling::VisibilityList& list;
     std::shared_ptr<RenderBuffer> window;
     std::vector<View> views;
-    std::shared_ptr<RenderWorld> world;
 };
 
 } // namespace BrelkEngine::Render

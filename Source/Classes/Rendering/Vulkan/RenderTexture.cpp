@@ -182,6 +182,17 @@ void RenderTexture::FlagDescriptorsDirty() {
     GPUDevice::Get().descriptorsDirty = true;
 }
 
+void RenderTexture::StartBlank() {
+    startsBlank = true;
+    if (slot < 0 || !IsCompressedFormat(format)) return;
+
+    // A GPU cannot clear compressed images.
+    const auto zeros = CreateBuffer(GetMipByteSize(0));
+    zeros->Clear();
+    for (int layer = 0; layer < layers; ++layer)
+        for (int level = 0; level < mipCount; ++level) SetPixels(zeros, level, layer);
+}
+
 bool RenderTexture::SetPixels(const std::shared_ptr<Buffer>& pixels, int level, int layer) {
     if (slot < 0) return false; // Initialize has reported why
     Assert(level >= 0 && level < mipCount && layer >= 0 && layer < layers);
@@ -294,7 +305,7 @@ void RenderTexture::RecordUploads(GPUCommandBuffer& commands) {
     else
         for (int layer : mipmapped) commands.GenerateMipmaps(core, layer, 1);
 
-    if (!hasContents && (!pixels.empty() || (flags & (TEXTURE_BUFFER | TEXTURE_STORAGE)))) {
+    if (!hasContents && (startsBlank || !pixels.empty() || (flags & (TEXTURE_BUFFER | TEXTURE_STORAGE)))) {
         hasContents = true;
         FlagDescriptorsDirty();
     }

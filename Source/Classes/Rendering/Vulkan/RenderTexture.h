@@ -36,6 +36,9 @@ public:
     /// `clamp` is for u, v and w.
     void SetSamplerState(std::array<bool, 3> clamp, int filter);
 
+    /// Right after Initialize: shaders see zeros, instead of the default texture, until there are pixels.
+    void StartBlank();
+
     /// Queues one whole level of one layer. The buffer is read in the next frame, so it must not change meanwhile.
     bool SetPixels(const std::shared_ptr<Buffer>& pixels, int level, int layer);
 
@@ -111,6 +114,7 @@ private:
 
     std::shared_ptr<RenderTextureCore> core;
     bool unsupported = false;
+    bool startsBlank = false;
     bool hasContents = false;
     bool uploadQueued = false;
     std::vector<PendingPixels> pendingPixels;

@@ -43,7 +43,7 @@ ScenePass::ScenePass(GPUCommandBuffer& commands, const Culling::VisibilityList& 
     constants.viewport = Vec4(float(viewport.x), float(viewport.y), float(viewport.z), float(viewport.w));
     constants.gamma = settings.gamma;
     constants.tessellation = cameraList.tessellation;
-    if (const auto world = camera.GetWorld()) constants.linearMaps = FindLinearMaps(*world);
+    if (const auto& world = manager.GetFrame().renderWorld) constants.linearMaps = FindLinearMaps(*world);
     area = Clip(constants.viewport, targetSize);
 }
 
