@@ -15,6 +15,7 @@ constexpr uint32_t FourCC(const char (&text)[5]) {
 constexpr uint32_t MAGIC = FourCC("DDS ");
 constexpr uint32_t FOURCC_EXTENDED = FourCC("DX10");
 
+constexpr uint32_t HEADER_REQUIRED = 0x1007; ///< caps, height, width and pixel format, which strict readers demand
 constexpr uint32_t HEADER_HAS_MIPMAP_COUNT = 0x20000;
 constexpr uint32_t HEADER_HAS_DEPTH = 0x800000;
 

@@ -133,7 +133,7 @@ bool WriteDDS(Stream& stream, TextureType type, const Contents& contents, int la
 
     const bool isCube = type == TEXTURE_CUBE, isVolume = type == TEXTURE_3D;
     DDS::Header header;
-    header.flags = DDS::HEADER_HAS_MIPMAP_COUNT | (isVolume ? DDS::HEADER_HAS_DEPTH : 0);
+    header.flags = DDS::HEADER_REQUIRED | DDS::HEADER_HAS_MIPMAP_COUNT | (isVolume ? DDS::HEADER_HAS_DEPTH : 0);
     header.height = top.size.y;
     header.width = top.size.x;
     header.pitchOrLinearSize =
