@@ -17,7 +17,7 @@ namespace {
 struct PlayedSounds : std::set<std::shared_ptr<Sound>> {};
 
 WString ShownSoundPath(const WString& path) {
-    return "\"" + (path.StartsWith(AppDir() + "/") ? path.Mid(AppDir().GetSize() + 1) : path) + "\"";
+    return "\"" + WithoutAppDir(path) + "\"";
 }
 
 } // namespace

@@ -62,10 +62,18 @@ void Speaker::Stop() {
     if (GetSource()) alSourceStop(GetSource());
 }
 
-SpeakerState Speaker::GetState() {
+int Speaker::GetOutputState() const {
     ALint output = AL_STOPPED;
     if (GetSource()) alGetSourcei(GetSource(), AL_SOURCE_STATE, &output);
-    return state == SPEAKER_PLAYING && output == AL_STOPPED ? SPEAKER_STOPPED : state;
+    return output;
+}
+
+SpeakerState Speaker::GetState() {
+    return state == SPEAKER_PLAYING && GetOutputState() == AL_STOPPED ? SPEAKER_STOPPED : state;
+}
+
+bool Speaker::IsSounding() const {
+    return GetOutputState() == AL_PLAYING;
 }
 
 void Speaker::SetTime(float seconds) {

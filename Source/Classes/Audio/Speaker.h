@@ -29,6 +29,9 @@ public:
     /// A sound that has played out counts as stopped.
     SpeakerState GetState();
 
+    /// Whether the device is playing it now. Unlike GetState(), false for a sound that was out of range at its start.
+    bool IsSounding() const;
+
     /// The position in the sound, in seconds.
     void SetTime(float seconds);
     float GetTime() const;
@@ -67,6 +70,7 @@ private:
 
     void Attach(const std::shared_ptr<Audio::Handle>& samples);
     void Start();
+    int GetOutputState() const;
     void SendPosition();
     void Set(int parameter, float value);
     void Set(int parameter, int value);

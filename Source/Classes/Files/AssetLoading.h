@@ -11,6 +11,12 @@ inline WString ShownPath(const WString& path) {
     return "\"" + RelativePath(path) + "\"";
 }
 
+/// Relative when the path lies below the program's folder, and otherwise as it is.
+inline WString WithoutAppDir(const WString& path) {
+    const WString prefix = AppDir() + "/";
+    return path.StartsWith(prefix) ? path.Mid(prefix.GetSize()) : path;
+}
+
 /// The usual body of a Load function. Gives the cached asset (null when that is of another kind), or has
 /// `read(asset)` fill a new one that carries the absolute path, and caches it. Null when `read` returns false.
 template <class T, class Read>

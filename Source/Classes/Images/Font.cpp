@@ -1,6 +1,7 @@
 #include "Classes/Images/Font.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/Path.h"
 #include "Classes/Files/Stream.h"
 #include "Classes/Images/Pixmap.h"
@@ -20,10 +21,6 @@ constexpr int GLYPH_GAP = 2;
 /// FreeType measures in sixty-fourths of a pixel.
 constexpr float UNITS_PER_PIXEL = 64;
 constexpr float LINE_HEIGHT_FACTOR = 2.0f / 3;
-
-WString Shown(const WString& path) {
-    return path.Replace(AppDir() + "/", "");
-}
 
 /// Places the glyphs on shelves in the order of their codes; false when they do not fit.
 bool PlaceGlyphs(Font::GlyphMap& glyphs, int side) {
@@ -88,7 +85,7 @@ struct Font::FontFace {
 };
 
 Font::~Font() {
-    if (!path.empty()) Print("Deleting font \"" + Shown(path) + "\"");
+    if (!path.empty()) Print("Deleting font \"" + WithoutAppDir(path) + "\"");
 }
 
 void Font::Unload() {
@@ -99,7 +96,7 @@ void Font::Unload() {
 bool Font::Reload(int flags) {
     if (path.empty()) return false;
     Unload();
-    Print("Loading font \"" + Shown(path) + "\"");
+    Print("Loading font \"" + WithoutAppDir(path) + "\"");
     return Load(OpenSource(flags), flags);
 }
 
@@ -238,7 +235,7 @@ std::shared_ptr<Font> LoadFont(const WString& path, int flags) {
     auto font = std::make_shared<Font>();
     font->SetPath(path);
     if (!font->Reload(flags)) {
-        Warn("Error: Failed to load font \"" + Shown(path) + "\"");
+        Warn("Error: Failed to load font \"" + WithoutAppDir(path) + "\"");
         font->SetPath({}); // it was never there, so it goes without a "Deleting" line
         return nullptr;
     }

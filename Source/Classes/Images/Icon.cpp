@@ -1,6 +1,7 @@
 #include "Classes/Images/Icon.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
 #include "Classes/Images/Pixmap.h"
@@ -102,7 +103,7 @@ std::shared_ptr<Icon> LoadIcon(const WString& path, int flags) {
     const bool cached = !(flags & LOAD_UNMANAGED), quiet = flags & LOAD_QUIET;
     if (const auto asset = cached ? FindCachedAsset(path) : nullptr) return Cast<Icon>(asset);
 
-    const WString shown = path.Replace(AppDir() + "/", "");
+    const WString shown = WithoutAppDir(path);
     if (!quiet) Print("Loading icon \"" + shown + "\"");
     const auto stream = ReadFile(path);
     if (!stream) return nullptr;

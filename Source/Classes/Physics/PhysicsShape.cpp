@@ -7,6 +7,7 @@
 namespace BrelkEngine::Physics {
 namespace {
 
+/// The far corners of the last cells have no values of their own, and repeat those before them.
 template <class T, class Write>
 void Patch(HeightSamples& samples, int x, int y, int columns, int rows, const std::shared_ptr<std::vector<T>>& values,
            Write write) {
@@ -14,10 +15,15 @@ void Patch(HeightSamples& samples, int x, int y, int columns, int rows, const st
     Assert(values && values->size() >= size_t(columns) * rows);
 
     std::scoped_lock lock(samples.mutex);
-    const int64_t right = Min(int64_t{x} + columns, samples.width), bottom = Min(int64_t{y} + rows, samples.height);
-    for (int64_t row = Max(y, 0); row < bottom; ++row)
-        for (int64_t column = Max(x, 0); column < right; ++column)
-            write(samples.IndexOf(column, row), (*values)[(column - x) + (row - y) * columns]);
+    for (int row = Max(y, 0); row <= samples.height; ++row) {
+        const int64_t j = int64_t{Min(row, samples.height - 1)} - y;
+        if (j < 0 || j >= rows) break;
+        for (int column = Max(x, 0); column <= samples.width; ++column) {
+            const int64_t i = int64_t{Min(column, samples.width - 1)} - x;
+            if (i < 0 || i >= columns) break;
+            write(samples.IndexOf(column, row), (*values)[i + j * columns]);
+        }
+    }
     ++samples.revision;
 }
 

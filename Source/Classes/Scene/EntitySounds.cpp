@@ -3,6 +3,7 @@
 #include "Classes/Audio/AudioDevice.h"
 #include "Classes/Audio/Sound.h"
 #include "Classes/Audio/Speaker.h"
+#include "Classes/Scene/World.h"
 
 namespace BrelkEngine {
 
@@ -12,8 +13,13 @@ std::shared_ptr<Speaker> Entity::EmitSound(const std::shared_ptr<Sound>& sound, 
     const bool cullable = cull && !loop && range > 0 && sound->GetChannels() == 1;
     if (cullable && GetDistance(GetAudioListenerPosition()) > range) return nullptr;
 
-    UpdateSounds(); // an entity that never moves would otherwise hoard the device's sources
-    const auto speaker = CreateSpeaker(sound);
+    // Entities that do not move would otherwise hoard the device's sources.
+    UpdateSounds();
+    auto speaker = CreateSpeaker(sound);
+    if (const auto home = speaker ? nullptr : GetWorld()) {
+        for (const auto& entity : home->GetEntities()) entity->UpdateSounds();
+        speaker = CreateSpeaker(sound);
+    }
     if (!speaker) return nullptr;
     speaker->SetPosition(GetPosition(true));
     speaker->SetVolume(volume);
@@ -28,7 +34,8 @@ std::shared_ptr<Speaker> Entity::EmitSound(const std::shared_ptr<Sound>& sound, 
 void Entity::UpdateSounds() {
     std::erase_if(speakers, [this](const auto& speaker) {
         speaker->SetPosition(GetPosition(true));
-        return speaker->GetState() == SPEAKER_STOPPED;
+        const bool abandoned = speaker.use_count() == 1 && !speaker->IsSounding();
+        return abandoned || speaker->GetState() == SPEAKER_STOPPED;
     });
 }
 

@@ -33,9 +33,10 @@ WString SidePath(const WString& path) {
     return StripExt(path) + ".bin";
 }
 
-WString WithoutAppDir(const WString& path) {
-    const WString prefix = AppDir() + "/";
-    return path.StartsWith(prefix) ? path.Mid(prefix.GetSize()) : path;
+/// The path of a material from an OBJ file's library is only its name.
+bool HasFile(const Material& material) {
+    const WString& path = material.GetPath();
+    return !path.empty() && (IsAbsolutePath(path) || IsUrl(path) || FileType(path) == FILE_FILE);
 }
 
 /// Depth first. The lists are copied, since a script may change them.
@@ -248,7 +249,7 @@ int Scene::AddMaterial(const std::shared_ptr<Material>& material) {
 }
 
 Json Scene::ReferTo(const std::shared_ptr<Material>& material) {
-    if (material && !material->GetPath().empty()) return WStringToJson(WithoutAppDir(material->GetPath()));
+    if (material && HasFile(*material)) return WStringToJson(WithoutAppDir(material->GetPath()));
     return AddMaterial(material);
 }
 

@@ -88,7 +88,7 @@ public:
     int AddMesh(const std::shared_ptr<Mesh>& mesh, const std::shared_ptr<Stream>& side, int flags);
     int AddMaterial(const std::shared_ptr<Material>& material);
 
-    /// How a record names a material: by its path, or else by its position.
+    /// How a record names a material: by the path of its file, or else by its position.
     Json ReferTo(const std::shared_ptr<Material>& material);
     std::shared_ptr<Material> ResolveMaterial(const Json& reference) const;
 

@@ -104,7 +104,9 @@ Vec3 HeightField::GetNormal(int x, int y, const Vec3& scale) const {
 }
 
 HeightField::Face HeightField::GetFace(int x, int y, bool towardsX) const {
-    const auto corner = [&](int i, int j) { return Vec3(x + i, GetHeight(x + i, y + j), y + j); };
+    const auto corner = [&](int i, int j) {
+        return Vec3(x + i, GetHeight(Min(x + i, size.x - 1), Min(y + j, size.y - 1)), y + j);
+    };
     return towardsX ? Face{corner(0, 0), corner(1, 1), corner(1, 0)} : Face{corner(0, 0), corner(0, 1), corner(1, 1)};
 }
 

@@ -13,8 +13,8 @@ class Pixmap;
 
 /// The shape of a terrain in grid space, where sample (x, y) lies at (x, height, y).
 ///
-/// There are as many cells as samples, so the last cells end on corners outside the grid, which have height 0. Each
-/// cell is split along its diagonal from (x, y) to (x + 1, y + 1).
+/// There are as many cells as samples, so the last cells end on corners outside the grid, which repeat the nearest
+/// sample. Each cell is split along its diagonal from (x, y) to (x + 1, y + 1).
 class HeightField {
 public:
     /// The corners of a triangle, in the order that makes (b - a) x (c - a) point up.

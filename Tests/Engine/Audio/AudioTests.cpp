@@ -150,6 +150,19 @@ TEST_F(Sounds, APlayedSoundLivesUntilItEnds) {
     EXPECT_TRUE(watched.expired());
 }
 
+TEST_F(Sounds, SilentSpeakersOfStillEntitiesGiveTheirSourcesBack) {
+    const auto world = CreateWorld();
+    const auto tone = Tone("0.01");
+    std::vector<std::shared_ptr<Entity>> emitters;
+    for (const float distance : {0.0f, 50.0f}) { // played out, and never started
+        for (int i = 0; i < 600; ++i) {
+            const auto emitter = emitters.emplace_back(CreatePivot(world));
+            emitter->SetPosition(distance, 0, 0);
+            ASSERT_TRUE(WaitUntil([&] { return emitter->EmitSound(tone, 10, 1, 1, false, false) != nullptr; })) << i;
+        }
+    }
+}
+
 TEST_F(Sounds, ForeignWaveFilesLoadWithTheirLength) {
     const std::pair<const char*, SoundFormat> cases[] = {
         {"-r 8001 -b 8 -c 1", SOUND_MONO8},

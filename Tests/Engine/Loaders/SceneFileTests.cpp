@@ -149,6 +149,26 @@ TEST_F(SceneFile, ACopyOfAModelFileKeepsItsGeometry) {
     EXPECT_EQ(part->lods[0]->meshes.at(0)->CountVertices(), 3u);
 }
 
+TEST_F(SceneFile, AnObjModelKeepsItsMaterialAndItsColliderFile) {
+    folder.Write("tile.mtl", "newmtl clay\nKd 1 0.5 0\n");
+    folder.Write("tile.phy", R"({"collider": {"subShapes": [{"shape": "BOX", "size": [1, 2, 3]}]}})");
+    const auto instance = LoadModel(
+        world, folder.Write("tile.obj", "mtllib tile.mtl\nusemtl clay\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"));
+    original.entities = {instance, instance->Copy()};
+    ASSERT_TRUE(original.Save(path));
+
+    PrintCapture printed;
+    const auto scene = LoadScene(world, path);
+    EXPECT_FALSE(printed.Contains("Error"));
+    ASSERT_EQ(scene->entities.size(), 2u);
+    for (const auto& entity : scene->entities) {
+        const auto material = entity->As<Model>()->lods[0]->meshes.at(0)->GetMaterial();
+        ASSERT_TRUE(material && entity->GetCollider());
+        EXPECT_THAT(material->GetColor(), IsNear(Vec4(1, 0.5f, 0, 1)));
+        EXPECT_THAT(entity->GetCollider()->GetBounds().size, IsNear(Vec3(1, 2, 3)));
+    }
+}
+
 TEST_F(SceneFile, AFullDiskLeavesTheEarlierPair) {
     const auto box = CreateBox(world);
     original.entities = {box};

@@ -1,3 +1,4 @@
+#include "Classes/Brushes/Brush.h"
 #include "Classes/Navigation/NavAgent.h"
 #include "Classes/Navigation/NavMesh.h"
 #include "Classes/Physics/Collider.h"
@@ -70,6 +71,12 @@ TEST_F(Navigating, ObstaclesThatChangeRebuildTheirTiles) {
     wall->SetNavigationMode(true);
     EXPECT_TRUE(becomes(AROUND));
     wall = nullptr;
+    EXPECT_TRUE(becomes(STRAIGHT));
+
+    floor = nullptr;
+    EXPECT_TRUE(becomes(0));
+    const auto slab = CreateBoxBrush(world, 40, 1, 40);
+    slab->SetPosition(0, -0.5f, 0);
     EXPECT_TRUE(becomes(STRAIGHT));
 }
 

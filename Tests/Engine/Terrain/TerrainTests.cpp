@@ -206,6 +206,20 @@ TEST_F(Terrains, ABallRollsDownhillAndFallsThroughANewHole) {
     EXPECT_LT(ball->GetPosition().y, 9);
 }
 
+TEST_F(Terrains, TheLastCellsAreLevelForPicksAndBodies) {
+    terrain->SetScale(4, 10, 4);
+    terrain->SetHeight(127, 63, 1);
+    const Vec3 point(255, 10, 127);
+    EXPECT_NEAR(PickDown(point.x, point.z).position.y, 10, 1e-3);
+    EXPECT_NEAR(terrain->GetElevation(point), 10, 1e-3);
+
+    const auto ball = CreateSphere(world, 0.4f);
+    ball->SetPosition(point + Vec3(0, 0.5f, 0));
+    ball->SetMass(1);
+    for (int step = 0; step < 40; ++step) world->Update();
+    EXPECT_NEAR(ball->GetPosition().y, 10.4f, 0.1f);
+}
+
 TEST_F(Terrains, BodiesMeetTheSameDiagonalAsPicks) {
     // Split the other way, this cell would have a ridge of height 1 across its middle.
     terrain->SetScale(20, 1, 20);
