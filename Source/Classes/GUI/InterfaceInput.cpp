@@ -73,6 +73,8 @@ void Interface::RoutePress(int button, int x, int y) {
     const auto target = GetWidgetAtPoint(x, y);
     if (!target || target->disabled) return;
     if (target->GetDisabled()) return SetFocus(nullptr);
+    // The widget may have appeared under a resting pointer.
+    if (target != GetHoveredWidget()) RouteMove(x, y);
     Deliver(target, &Widget::MouseDown, x, y, button);
     SetFocus(target);
 }

@@ -144,6 +144,7 @@ void Widget::Hide() {
     const iVec2 pointer = ui ? ui->mousePosition : iVec2();
     if (ui) {
         const bool focused = HasFocus();
+        if (const auto focus = ui->GetFocus(); Contains(focus)) focus->ClosePopup();
         const auto pointed = GetWidgetAtPoint(pointer.x, pointer.y);
         (pointed ? pointed : self)->MouseLeave(INT_MAX, INT_MAX);
         if (focused) LoseFocus();

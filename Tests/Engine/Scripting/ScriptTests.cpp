@@ -114,6 +114,7 @@ TEST(LuaStack, ValuesRenderAsText) {
 }
 
 TEST(Debugger, GetsTheLinesOfOtherThreadsInOrderWhenFlushed) {
+    Lua::FlushDebuggerPrints(); // whatever this process has printed so far
     ASSERT_TRUE(RunLua("heard = '' debuggee = {print = function(line) heard = heard .. line Print('echo') end}"));
     std::thread([] {
         Print("a");

@@ -153,6 +153,24 @@ TEST_F(Buttons, ActOnReleaseAccordingToTheirKind) {
     }
 }
 
+TEST_F(Buttons, AreClickedWithoutThePointerMoving) {
+    Move(20, 20);
+    const auto button = CreateButton("", 10, 10, 80, 20, root);
+    EventLog log(button);
+    Click(20, 20);
+    EXPECT_EQ(log.Count(EVENT_WIDGETACTION), 1) << "made under the pointer";
+    EXPECT_EQ(ui->GetHoveredWidget(), button);
+
+    ui->SetFocus(nullptr);
+    Click(20, 20);
+    EXPECT_EQ(log.Count(EVENT_WIDGETACTION), 2) << "after a dialog took the focus";
+
+    Press(200, 20);
+    Release(20, 20);
+    Click(20, 20);
+    EXPECT_EQ(log.Count(EVENT_WIDGETACTION), 3) << "after a drag that ended on it";
+}
+
 TEST_F(Buttons, RadioGroupsAreRunsOfNeighbors) {
     std::vector<std::shared_ptr<Widget>> kids;
     for (const int style : {BUTTON_RADIO, BUTTON_CHECKBOX, BUTTON_RADIO, BUTTON_CHECKBOX, BUTTON_RADIO, BUTTON_RADIO})

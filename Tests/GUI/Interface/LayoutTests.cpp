@@ -38,6 +38,15 @@ TEST_F(Layout, AnchorsKeepDistancesInsideThePadding) {
     }
 }
 
+TEST_F(Layout, TheContentsOfAGroupScaleWithIt) {
+    const auto group = CreatePanel(5, 5, 150, 100, root, PANEL_GROUP);
+    const auto content = CreatePanel(0, 0, 110, 60, group);
+    content->SetLayout(1, 1, 1, 1);
+    ui->SetScale(2);
+    EXPECT_EQ(content->GetPosition(true), iVec2(50, 50));
+    EXPECT_EQ(content->GetSize(), iVec2(220, 120));
+}
+
 TEST_F(Layout, ScalingMultipliesShapesButNotTheRoot) {
     const auto fixed = CreatePanel(10, 20, 100, 30, root), corner = CreatePanel(340, 270, 50, 20, root);
     corner->SetLayout(0, 1, 0, 1);

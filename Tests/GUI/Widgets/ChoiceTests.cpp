@@ -83,6 +83,16 @@ TEST_F(Choices, ADropDownListTakesClicksKeysAndTheWheel) {
     EXPECT_EQ(ok.Count(EVENT_WIDGETACTION), 0);
 }
 
+TEST_F(Choices, ADropDownListClosesWhenItsPageIsHidden) {
+    const auto page = CreatePanel(0, 0, 200, 100, root);
+    const auto box = CreateComboBox(10, 10, 100, 24, page);
+    box->AddItem("Only");
+    Click(box);
+    ASSERT_TRUE(box->IsPopupOpen());
+    page->Hide();
+    EXPECT_FALSE(box->IsPopupOpen());
+}
+
 TEST_F(Choices, ADropDownListStaysOnTheScreen) {
     window->SetShape(0, 700, 400, 300);
     Click(Filled(CreateComboBox(10, 270, 100, 24, root), 100));

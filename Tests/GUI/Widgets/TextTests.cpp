@@ -88,6 +88,14 @@ TEST_F(TextFields, ForgetModifiersThatAreReleasedElsewhere) {
     Key(KEY_A);
     Type("a");
     EXPECT_EQ(field->GetText(), "texta");
+
+    HoldKey(KEY_SHIFT);
+    root->Hide();
+    HoldKey(KEY_SHIFT, false);
+    root->Show();
+    field->Activate();
+    Key(KEY_LEFT);
+    EXPECT_EQ(field->GetText(true), "");
 }
 
 TEST_F(TextFields, KeepTheCaretInView) {

@@ -70,9 +70,10 @@ void Button::MouseLeave(int x, int y) {
     if (std::exchange(hovered, false)) Redraw();
 }
 
-void Button::MouseDown(int button, int, int) {
-    if (button != MOUSE_LEFT || !hovered) return;
-    pressed = true;
+void Button::MouseDown(int button, int x, int y) {
+    // Not `hovered`: that lags behind until the pointer moves with the left button up.
+    if (button != MOUSE_LEFT || !IsInside(x, y)) return;
+    hovered = pressed = true;
     Redraw();
 }
 

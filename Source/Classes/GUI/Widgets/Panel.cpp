@@ -9,11 +9,10 @@ namespace {
 
 enum Block { BACKGROUND, PICTURE, FRAME, CAPTION_BACKGROUND, CAPTION, BLOCK_COUNT };
 
-// A group's metrics are not scaled.
-constexpr int GROUP_PADDING = 20;
-constexpr int GROUP_FRAME_INSET = 8;
-constexpr int CAPTION_X = 16;
-constexpr int CAPTION_GAP = 2;
+constexpr float GROUP_PADDING = 20;
+constexpr float GROUP_FRAME_INSET = 8;
+constexpr float CAPTION_X = 16;
+constexpr float CAPTION_GAP = 2;
 constexpr Vec4 GROUP_BORDER_COLOR(0.9f, 0.9f, 0.9f, 1);
 
 } // namespace
@@ -22,12 +21,23 @@ bool Panel::Initialize(const WString& caption, int x, int y, int width, int heig
                        int newStyle) {
     if (!Widget::Initialize(caption, x, y, width, height, std::move(container), newStyle)) return false;
     if (style & PANEL_GROUP) {
-        SetPadding(GROUP_PADDING, GROUP_PADDING, GROUP_PADDING, GROUP_PADDING);
+        PadGroup();
         colors[COLOR_BORDER] = GROUP_BORDER_COLOR;
     } else if (style & PANEL_BORDER) {
         SetPadding(1, 1, 1, 1);
     }
     return true;
+}
+
+void Panel::PadGroup() {
+    const int margin = Scaled(GROUP_PADDING);
+    SetPadding(margin, margin, margin, margin);
+}
+
+bool Panel::Load(const Json& json) {
+    // After a change of scale the kids must be fitted into the new client area.
+    if (style & PANEL_GROUP) PadGroup();
+    return Widget::Load(json);
 }
 
 void Panel::Draw(int, int, int, int) {
@@ -42,8 +52,8 @@ void Panel::Draw(int, int, int, int) {
     if (style & PANEL_BORDER) {
         blocks[FRAME].ShowOutline({}, size, colors[COLOR_BORDER], radius);
     } else if (style & PANEL_GROUP) {
-        blocks[FRAME].ShowOutline(iVec2(GROUP_FRAME_INSET), size - 2 * GROUP_FRAME_INSET, colors[COLOR_FOREGROUND],
-                                  radius);
+        const int inset = Scaled(GROUP_FRAME_INSET);
+        blocks[FRAME].ShowOutline(iVec2(inset), size - 2 * inset, colors[COLOR_FOREGROUND], radius);
         DrawGroupCaption();
     }
     if (!(style & PANEL_GROUP) && !text.empty())
@@ -86,7 +96,8 @@ void Panel::DrawGroupCaption() {
 
     // A large caption may stick out of the panel, but only with the blank above its letters.
     const int blank = extent.y / 7;
-    const iVec2 at(CAPTION_X, std::max(GROUP_FRAME_INSET - extent.y / 2, -blank)), gap(CAPTION_GAP, 0);
+    const iVec2 at(Scaled(CAPTION_X), std::max(Scaled(GROUP_FRAME_INSET) - extent.y / 2, -blank));
+    const iVec2 gap(Scaled(CAPTION_GAP), 0);
     blocks[CAPTION_BACKGROUND].ShowRect(at - gap, extent + 2 * gap, colors[COLOR_BACKGROUND]);
     blocks[CAPTION].ShowText(text, at, extent, colors[COLOR_FOREGROUND]);
 }

@@ -18,11 +18,13 @@ public:
     using Widget::Initialize;
     bool Initialize(const WString& text, int x, int y, int width, int height, std::shared_ptr<Widget> parent,
                     int style) override;
+    bool Load(const Json& json) override;
 
 protected:
     void Draw(int x, int y, int width, int height) override;
 
 private:
+    void PadGroup();
     void DrawPixmap(WidgetBlock& block) const;
     void DrawGroupCaption();
 };

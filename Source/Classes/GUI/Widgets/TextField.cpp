@@ -316,6 +316,8 @@ void TextField::TripleClick(int button, int, int) {
 }
 
 void TextField::GainFocus() {
+    // A field that was hidden with its parent has not been told that it lost the focus.
+    shiftDown = controlDown = false;
     SetSelection(0, -1);
     ShowCaret();
 }
