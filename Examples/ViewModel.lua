@@ -26,8 +26,7 @@ local playing = 0
 local function PlayNext()
     if #animations == 0 then return end
     playing = playing % #animations + 1
-    -- Animate() counts from 0, and multiplies the speed by the track's own: this plays it as it was authored.
-    model:Animate(playing - 1, 1 / animations[playing].speed)
+    model:Animate(playing - 1, 1) -- animations count from 0
 end
 PlayNext()
 

@@ -76,7 +76,9 @@ bool GameEngine::GetProjectFlag(const String& key, bool fallback) const {
 }
 
 bool GameEngine::IsMultithreaded() const {
-    return multithreading;
+    // Settled on first use: threads that are running cannot become synchronous.
+    static const bool settled = multithreading;
+    return settled;
 }
 
 void GameEngine::AtShutdown(std::function<void()> handler) {

@@ -7,8 +7,6 @@ namespace BrelkEngine::Core {
 
 namespace {
 
-constexpr float SECONDS_PER_FRAME = 1.0f / 60;
-
 /// Roughly what one entry of a std::map costs.
 constexpr size_t BYTES_PER_KEY = 64;
 
@@ -94,17 +92,15 @@ void GLTFRig::BuildAnimation(const GLTFAnimation& animation) {
     document.Claim(bones.size() * ((clip.frameCount + 1) * sizeof(KeyFrame) + sizeof(Sequence) +
                                    animation.name.size() * sizeof(char16_t)));
 
-    const auto addTrack = [&, name = WString(animation.name)](Bone& bone, std::vector<KeyFrame> frames, float speed) {
+    const auto addTrack = [&, name = WString(animation.name)](Bone& bone, std::vector<KeyFrame> frames) {
         auto track = std::make_shared<Sequence>();
         track->name = name;
         track->duration = clip.duration;
-        track->speed = speed;
         track->keyframes = std::move(frames);
         bone.InitAnimation(std::move(track));
     };
-    const float speed = clip.duration > 0 ? SECONDS_PER_FRAME / clip.duration * float(clip.frameCount) : 1;
-    for (int i = 0; i < std::ssize(bones); ++i) addTrack(*bones[i], Resample(clip, i), speed);
-    if (hasContainer) addTrack(*skeleton->root, std::vector<KeyFrame>(clip.frameCount), 1);
+    for (int i = 0; i < std::ssize(bones); ++i) addTrack(*bones[i], Resample(clip, i));
+    if (hasContainer) addTrack(*skeleton->root, std::vector<KeyFrame>(clip.frameCount));
 }
 
 } // namespace BrelkEngine::Core

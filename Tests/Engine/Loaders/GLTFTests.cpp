@@ -161,7 +161,7 @@ TEST(GLTF, AnimatedNodesMoveTheirOwnCopyOfASharedMesh) {
 
     const Sequence& track = *model->skeleton->GetBone(1)->animations.at(0);
     EXPECT_EQ(track.keyframes.size(), 3u);
-    EXPECT_FLOAT_EQ(track.speed, 2.0f / 60);
+    EXPECT_EQ(track.speed, 1) << "the pace must not depend on the number of keys";
 }
 
 TEST(GLTF, AnAnimatedRootIsNotTransformedTwice) {
