@@ -51,28 +51,30 @@ void BindFileFunctions() {
     Lua::Function("RequestFile", &RequestAndAllowFile, "", "All Files:*", 0, false);
 }
 
+/// A field that scripts may replace, but not clear: the editor relies on it.
+template <auto MEMBER, class Owner, class Base>
+void BindRequired(Lua::Class<Owner, Base>& type, const char* name) {
+    using Value = typename std::remove_reference_t<decltype(std::declval<Owner&>().*MEMBER)>::element_type;
+    type.Property(
+        name, [](Owner& owner) { return owner.*MEMBER; },
+        [](Owner& owner, Value& value) { owner.*MEMBER = value.template Self<Value>(); });
+}
+
 void BindPanels() {
-    Lua::Class<Console, Panel>("Console")
-        .Field("log", &Console::log)
-        .Field("inputfield", &Console::inputfield)
-        .Field("errorlog", &Console::errorlog)
-        .Field("warninglog", &Console::warninglog);
+    Lua::Class<Console, Panel> console("Console");
+    BindRequired<&Console::log>(console, "log");
+    BindRequired<&Console::inputfield>(console, "inputfield");
+    BindRequired<&Console::errorlog>(console, "errorlog");
+    BindRequired<&Console::warninglog>(console, "warninglog");
+    Lua::Class<OptionsWindow, Panel> options("OptionsWindow");
+    BindRequired<&OptionsWindow::window>(options, "window");
     Lua::Class<PropertyGrid, Widget>("PropertyGridClass").Method("AddGroup", &PropertyGrid::AddGroup, nullptr);
-    Lua::Class<OptionsWindow, Panel>("OptionsWindow").Field("window", &OptionsWindow::window);
 
     Lua::Class<SceneObject>("SceneObject")
         .Method("SetSelected", &SceneObject::SetSelected)
         .Method("SetName", &SceneObject::SetName)
         .Method("GetParent", &SceneObject::GetParent);
     Lua::Function("CreateSceneObject", &CreateSceneObject, true);
-}
-
-/// A field that scripts may replace, but not clear: the editor relies on it.
-template <class Value, std::shared_ptr<Value> Program::*MEMBER>
-void BindRequired(Lua::Class<Program>& type, const char* name) {
-    type.Property(
-        name, [](Program& editor) { return editor.*MEMBER; },
-        [](Program& editor, Value& value) { editor.*MEMBER = value.template Self<Value>(); });
 }
 
 void BindProgram() {
@@ -90,11 +92,11 @@ void BindProgram() {
         .Property("optionsdialog", &Program::GetOptionsWindow)
         .Property("sidepanel",
                   [](Program& editor) { return editor.mainsplitter ? editor.mainsplitter->GetPane(1) : nullptr; });
-    BindRequired<AssetBrowser, &Program::assetbrowser>(type, "assetbrowser");
-    BindRequired<World, &Program::world>(type, "world");
-    BindRequired<Widget, &Program::menu>(type, "menu");
-    BindRequired<Interface, &Program::ui>(type, "ui");
-    BindRequired<Window, &Program::window>(type, "window");
+    BindRequired<&Program::assetbrowser>(type, "assetbrowser");
+    BindRequired<&Program::world>(type, "world");
+    BindRequired<&Program::menu>(type, "menu");
+    BindRequired<&Program::ui>(type, "ui");
+    BindRequired<&Program::window>(type, "window");
 
     Lua::Global("program", program);
     Lua::Constants({BRELK_CONSTANT(EVENT_PROGRAMSTART)});

@@ -4,6 +4,7 @@
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Process.h"
+#include "Classes/Scripting/Sandbox.h"
 #include "Classes/Scripting/VirtualMachine.h"
 #include "Platform/System/ChildProcess.h"
 
@@ -87,7 +88,7 @@ std::optional<ScriptError> RunChunk(const String& code, const WString& file) {
     ScriptError error;
     lua_pushlightuserdata(L, &error);
     lua_pushcclosure(L, LocateError, 1);
-    if (luaL_loadbuffer(L, code.data(), code.size(), chunkName.c_str()) != 0) {
+    if (Lua::Detail::LoadChunk(L, code, chunkName.c_str()) != 0) {
         error.text = Lua::Detail::ErrorText(L);
         TakeLocation(error, AbbreviatedName(L, chunkName), file);
         return error;
@@ -193,7 +194,7 @@ bool Call(int argumentCount, int resultCount, int errorHandler) {
 bool ExecuteString(const std::string& code) {
     const StackGuard guard;
     lua_State* L = Detail::StateWithRoom();
-    if (luaL_loadbuffer(L, code.data(), code.size(), code.c_str()) == 0) return Call(0, 0);
+    if (Detail::LoadChunk(L, code, code.c_str()) == 0) return Call(0, 0);
     ReportError(Detail::ErrorText(L));
     return false;
 }
@@ -201,7 +202,7 @@ bool ExecuteString(const std::string& code) {
 bool CompileString(const std::string& code) {
     const StackGuard guard;
     lua_State* L = Detail::StateWithRoom();
-    if (luaL_loadbuffer(L, code.data(), code.size(), "") == 0) return true;
+    if (Detail::LoadChunk(L, code, "") == 0) return true;
     Print("Lua:" + Detail::ErrorText(L));
     return false;
 }

@@ -97,7 +97,7 @@ TEST_F(EditorScripting, TheSandboxLeavesNoWayBackAndOutlastsARestart) {
     folder.Write("native.so", "not a library");
     program->OpenFolder(folder.Path());
     const char* attempts = R"(
-        assert(not (io or os or package or WriteFile or CreateProcess or RunFile or LoadPlugin))
+        assert(not (io or os or package or WriteFile or CreateProcess or RunFile or LoadPlugin or CreateBuffer(1).Save))
         for _, name in ipairs{"io", "os", "package", "native", "native.sub"} do
             local found, message = pcall(require, name)
             assert(not found and not message:find("%.so"), name)
@@ -121,6 +121,36 @@ TEST_F(EditorScripting, TheSandboxLeavesNoWayBackAndOutlastsARestart) {
     EXPECT_TRUE(RunLua("assert(io and os)"));
 }
 
+TEST_F(EditorScripting, TheSandboxLoadsSourceCodeButNoPrecompiledCode) {
+    folder.Write("text.lua", "#!/usr/bin/lua\nreturn 7, 8");
+    ASSERT_TRUE(RunLua(R"(
+        compiled = string.dump(function() ran = true end)
+        for name, start in pairs{["compiled.lua"] = "", ["hidden.lua"] = "#!\n", ["marked.lua"] = "\239\187\191"} do
+            local file = io.open(name, "wb")
+            file:write(start, compiled)
+            file:close()
+        end
+        RunScript("compiled.lua")
+        assert(ran)
+        ran, debug = false, true -- a script's own use of the name must not keep the sandbox from closing
+    )"));
+    Choose("Enable Sandboxing");
+    EXPECT_TRUE(RunLua(R"(
+        local function Letters(text) return text:gmatch(".") end
+        assert(not (loadstring(compiled) or load(Letters(compiled)) or pcall(require, "io")))
+        for _, name in ipairs{"compiled", "hidden", "marked"} do
+            local file = name .. ".lua"
+            assert(not (loadfile(file) or pcall(dofile, file) or pcall(require, name)), name)
+            RunScript(file)
+            assert(not pcall(import, file), name)
+        end
+        assert(not ran)
+        assert(loadstring("return 7")() == 7 and load(Letters("return 7"))() == 7 and loadfile("text.lua")() == 7)
+        assert(select(2, dofile("text.lua")) == 8 and require("text") == 7)
+    )"));
+    EXPECT_TRUE(printed.Contains("Error: Precompiled code is not allowed in the sandbox"));
+}
+
 TEST_F(EditorScripting, RunScriptNeverRunsAFileName) {
     chosenPath = folder.Write("a.lua", "ran = true");
     Choose("Run Script");
@@ -138,6 +168,46 @@ TEST_F(EditorScripting, ScriptsReachTheProgramButCannotTakeItsWindowAway) {
         program:UpdateLayout()
         program:ResetLayout()
     )"));
+}
+
+TEST_F(EditorScripting, BadArgumentsLeaveTheEditorWorking) {
+    EXPECT_TRUE(RunLua(R"(
+        local pivot = CreatePivot(program.world)
+        local object = CreateSceneObject(pivot)
+        local stray = CreateWindow("Stray", 0, 0, 64, 64, GetDisplays()[1])
+        local values = {false, -1, 3, 1e30, 0 / 0, "", "\255\0", {}, print, pivot, object, program, program.console,
+                        program.optionsdialog, program.assetbrowser, program.menu, CreateWorld(), stray, n = 19}
+        local function Call(target, ...)
+            for i = 1, values.n do
+                pcall(target, values[i])
+                pcall(target, ..., values[i])
+                pcall(target, ..., values[i], values[i])
+            end
+        end
+
+        for _, target in ipairs{WriteFile, OpenFile, RequestFile, FormatTime, FormatDate, FormatBytes} do
+            Call(target, "")
+        end
+        Call(CreateSceneObject, pivot)
+        local samples = {[ProgramClass] = program, [Console] = program.console, [SceneObject] = object,
+                         [OptionsWindow] = program.optionsdialog, [PropertyGridClass] = program.menu}
+        for class, sample in pairs(samples) do
+            for name, member in pairs(class) do
+                if type(member) ~= "function" then
+                    for i = 1, values.n do pcall(function() sample[name] = values[i] end) end
+                elseif name ~= "Quit" then
+                    Call(member, sample)
+                end
+            end
+        end
+        program:ResetLayout()
+        for _, sample in pairs(samples) do sample:debug() end
+    )"));
+    Print("Warning: still here");
+    Print("Error: still here");
+    Choose("Options");
+    Choose("Status Bar");
+    EXPECT_TRUE(program->OpenFolder(folder.Path()));
 }
 
 } // namespace
