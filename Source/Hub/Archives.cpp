@@ -30,10 +30,13 @@ std::optional<std::vector<String>> Run(const std::vector<String>& command) {
 
 /// Judges a line of the long listing: "lrwxrwxrwx ... name -> target". A link may only lead downward, because a
 /// ".." that seems to stay inside can leave through another link.
-bool IsAllowedKind(const String& details, ArchiveLinks links) {
+bool IsAllowedKind(const String& name, const String& details, ArchiveLinks links) {
+    if (details.Contains(name + " link to ")) return false;
     if (details.StartsWith("l"))
         return links == ArchiveLinks::AllowDownward && !details.Contains(" -> /") && !details.Contains("..");
-    return details.StartsWith("-") || details.StartsWith("d");
+
+    // bsdtar makes a link of any member that has a target, whatever kind it claims to be.
+    return (details.StartsWith("-") || details.StartsWith("d")) && !details.Contains(name + " -> ");
 }
 
 } // namespace
@@ -48,9 +51,8 @@ std::optional<std::vector<String>> ScreenArchive(const WString& archive, Archive
     if (!names || !details || names->size() != details->size()) return std::nullopt;
 
     for (size_t i = 0; i < names->size(); ++i) {
-        const String &name = (*names)[i], &line = (*details)[i];
-        const bool hardLink = line.Contains(name + " link to ");
-        if (LeavesFolder(name) || hardLink || !IsAllowedKind(line, links)) return std::nullopt;
+        const String& name = (*names)[i];
+        if (LeavesFolder(name) || !IsAllowedKind(name, (*details)[i], links)) return std::nullopt;
     }
     return names;
 }

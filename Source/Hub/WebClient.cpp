@@ -19,7 +19,9 @@ String ReadServiceSetting(const Json& settings, const char* key, const char* var
     return value && *value ? String(value) : String(JsonToWString(Member(settings, key)));
 }
 
-Platform::HttpResponse Send(const Platform::HttpRequest& request) {
+Platform::HttpResponse Send(Platform::HttpRequest request) {
+    // A redirect would carry the password along to any host.
+    request.redirects = Platform::Redirects::Never;
     auto response = Platform::SendHttpRequest(request);
     if (!response.complete) std::fprintf(stderr, "curl_easy_perform() failed: %s\n", response.error.c_str());
     return response;

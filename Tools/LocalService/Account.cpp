@@ -15,6 +15,7 @@ namespace {
 
 constexpr size_t PASSWORD_BYTES = 8, SALT_BYTES = 16, TOKEN_BYTES = 32, HASH_BYTES = 32;
 constexpr int PASSWORD_ROUNDS = 200000;
+constexpr int OWNER_ONLY = 0600;
 
 /// A token is too long to guess, so its hash need not be slow.
 constexpr int TOKEN_ROUNDS = 1;
@@ -85,7 +86,8 @@ bool Account::Accepts(const String& token) const {
 }
 
 void Account::Save(const Json& record) const {
-    if (!SaveJson(record, path)) throw std::runtime_error("Failed to write \"" + String(path) + "\".");
+    if (!SaveJson(record, path) || !SetFileMode(path, OWNER_ONLY))
+        throw std::runtime_error("Failed to write \"" + String(path) + "\".");
 }
 
 } // namespace BrelkEngine::Service

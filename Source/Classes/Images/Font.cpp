@@ -220,7 +220,7 @@ int Font::GetTextWidth(const WString& text, int size) {
 }
 
 String Font::GetFamilyName() const {
-    return face ? face->handle->family_name : "";
+    return face && face->handle->family_name ? face->handle->family_name : "";
 }
 
 std::shared_ptr<Font> LoadFont(const std::shared_ptr<Stream>& stream, int flags) {

@@ -1,5 +1,6 @@
 #include "Classes/Images/TextureMeta.h"
 
+#include "Classes/Core/Json.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Images/TextureTarget.h"
 #include "Classes/Math/Scalar.h"
@@ -7,14 +8,6 @@
 #include <nlohmann/json.hpp>
 
 namespace BrelkEngine {
-namespace {
-
-/// Null unless `value` is an object that has the member.
-Json Member(const Json& value, const char* key) {
-    return value.contains(key) ? value[key] : Json();
-}
-
-} // namespace
 
 void ApplyTextureMeta(const WString& texturePath, TextureDescription& description) {
     if (texturePath.empty()) return;

@@ -123,6 +123,12 @@ bool InstallPanel::ProcessEvent(const Event& event) {
     return false;
 }
 
+bool InstallPanel::FetchChannels() {
+    const auto token = GetAuthenticationToken();
+    channels = (token ? GetChannels(*token) : std::nullopt).value_or(std::vector<ChannelRecord>());
+    return token.has_value();
+}
+
 bool InstallPanel::QueryChannels() {
     const auto token = GetAuthenticationToken();
     const auto list = token ? GetChannels(*token) : std::nullopt;

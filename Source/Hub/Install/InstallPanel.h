@@ -31,6 +31,9 @@ public:
     /// Asks for the channels and shows whether there is an update. Blocks. False when signed out or unanswered.
     bool QueryChannels();
 
+    /// Replaces the known channels without changing what the page shows. Blocks. False when signed out.
+    bool FetchChannels();
+
     /// Stops a running update and returns the page to rest. Does nothing when none runs.
     void CancelUpdate();
 

@@ -1,10 +1,12 @@
 #include "Hub/Install/Installation.h"
 
+#include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/GUI/Shell.h"
 #include "Hub/Client.h"
 #include "Hub/Style.h"
 
+#include <filesystem>
 #include <nlohmann/json.hpp>
 #include <ranges>
 
@@ -39,6 +41,12 @@ bool AddFiles(const WString& path, std::set<String> files) {
     files.merge(FileSet(record["files"]));
     record["files"] = std::vector<std::string>(files.begin(), files.end());
     return SaveJson(record, path);
+}
+
+/// A link to a folder is removed like a file.
+bool IsRealFolder(const WString& path) {
+    std::error_code missing;
+    return std::filesystem::is_directory(std::filesystem::symlink_status(DiskPath(path), missing));
 }
 
 bool MayRemove(const WString& path) {
@@ -117,7 +125,7 @@ InstallScript ComposeRemovalScript(const WString& installFolder, const Json& rec
     for (const Json& path : recorded) paths.insert(JsonToWString(path));
     for (const String& path : paths) {
         if (!MayRemove(path)) continue;
-        if (FileType(installFolder + "/" + path, false) == FILE_FOLDER)
+        if (IsRealFolder(installFolder + "/" + path))
             folders.insert(path);
         else
             script.AddBatched("rm -f", InstallScript::Below("INSTALLPATH", path));

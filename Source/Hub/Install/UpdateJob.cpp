@@ -24,6 +24,15 @@ struct UpdateError {
     WString text;
 };
 
+/// Even a service on this machine may not hand the download over to plain HTTP, which anybody on the way could answer.
+Platform::HttpRequest MakeRequest(const String& url, const std::atomic<bool>& cancelled) {
+    Platform::HttpRequest request;
+    request.url = url;
+    request.redirects = Platform::Redirects::HttpsOnly;
+    request.progress = [&cancelled](uint64_t, uint64_t) { return !cancelled; };
+    return request;
+}
+
 bool IsAtLeastAsNew(const WString& file, uint64_t time) {
     return FileType(file, false) == FILE_FILE && std::cmp_greater_equal(FileTime(file, false), time);
 }
@@ -89,11 +98,9 @@ bool UpdateJob::DownloadUpdate() try {
 }
 
 Json UpdateJob::FetchFileList() const {
-    Platform::HttpRequest request;
-    request.url =
+    const String url =
         ReleaseUrl("listfiles", {{"version", channel.name}, {"authtoken", token}, {"clientversion", ClientVersion}});
-    request.progress = [this](uint64_t, uint64_t) { return !cancelled; };
-    const Platform::HttpResponse response = Platform::SendHttpRequest(request);
+    const Platform::HttpResponse response = Platform::SendHttpRequest(MakeRequest(url, cancelled));
 
     const Json reply = ParseJson(response.body);
     if (const Json& list = Member(reply, "results"); response.Succeeded() && list.is_array()) return list;
@@ -152,9 +159,8 @@ void UpdateJob::Fetch(const Entry& entry) {
 bool UpdateJob::Transfer(const Entry& entry) const {
     return SaveFile(entry.CachePath(), [&](const std::shared_ptr<Stream>& file) {
         uint64_t received = 0;
-        Platform::HttpRequest request;
-        request.url = ReleaseUrl("download", {{"file", entry.name}, {"version", channel.name}, {"authtoken", token}});
-        request.progress = [this](uint64_t, uint64_t) { return !cancelled; };
+        Platform::HttpRequest request = MakeRequest(
+            ReleaseUrl("download", {{"file", entry.name}, {"version", channel.name}, {"authtoken", token}}), cancelled);
         request.receive = [&](std::string_view bytes) {
             received += bytes.size();
             return received <= entry.size && file->Write(bytes.data(), bytes.size()) == bytes.size();

@@ -37,7 +37,8 @@ std::shared_ptr<Pixmap> LoadThumbnail(const WString& cached, const WString& url)
     if (FileType(cached, false) == FILE_FILE)
         if (auto picture = LoadPixmap(cached)) return picture;
 
-    auto picture = url.empty() ? nullptr : LoadPixmap(url);
+    // Quietly, since the address may hold a key.
+    auto picture = url.empty() ? nullptr : LoadPixmap(url, LOAD_QUIET);
     if (picture && CreateDir(ExtractDir(cached), true)) picture->Save(cached);
     return picture;
 }

@@ -50,8 +50,9 @@ void Configure(CURL* curl, Transfer& transfer) {
     const HttpRequest& request = transfer.request;
     curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, PROTOCOLS);
-    curl_easy_setopt(curl, CURLOPT_REDIR_PROTOCOLS_STR, request.url.starts_with("https:") ? "https" : PROTOCOLS);
-    curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, 1L);
+    const bool httpsOnly = request.redirects == Redirects::HttpsOnly || request.url.starts_with("https:");
+    curl_easy_setopt(curl, CURLOPT_REDIR_PROTOCOLS_STR, httpsOnly ? "https" : PROTOCOLS);
+    curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, static_cast<long>(request.redirects != Redirects::Never));
     curl_easy_setopt(curl, CURLOPT_MAXREDIRS, MAX_REDIRECTS);
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, CONNECT_SECONDS);

@@ -9,11 +9,15 @@
 
 namespace BrelkEngine::Platform {
 
+/// Where a server may send a request on to. An HTTPS request never leaves HTTPS.
+enum class Redirects { Anywhere, HttpsOnly, Never };
+
 struct HttpRequest {
     std::string url;                  ///< http, https or ftp.
     std::vector<std::string> headers; ///< "Name: value". "Authorization" does not follow a redirect to another host.
     std::optional<std::string> body;  ///< Makes it a POST.
     int timeoutSeconds = 0;           ///< For the whole transfer; at 0 only a stalled one is given up.
+    Redirects redirects = Redirects::Anywhere;
 
     /// Takes the reply piece by piece instead of HttpResponse::body. False cancels.
     std::function<bool(std::string_view bytes)> receive;
@@ -40,7 +44,7 @@ bool HasNetworkConnection();
 /// The host of an address as a request would read it; empty when it is malformed.
 std::string GetUrlHost(const std::string& url);
 
-/// Blocks; any thread. Follows redirects, verifies certificates and honours the proxy variables.
+/// Blocks; any thread. Verifies certificates and honours the proxy variables.
 HttpResponse SendHttpRequest(const HttpRequest& request);
 
 /// Percent-encodes everything but letters, digits and "-._~".

@@ -115,6 +115,7 @@ TEST_F(ModInstallerTest, ConflictingAndHostileModsChangeNothing) {
         {MakeZip({harmless, {"../escaped", "x"}})},
         {MakeZip({harmless, {home / "escaped", "x"}})},
         {MakeZip({harmless, {"link", "a.txt", ZipMember::LINK}})},
+        {"#mtree\n./private type=dir mode=0755 link=" + home / ".steam" + "\n"},
         {"no archive"},
     };
     for (const auto& mod : cases) {

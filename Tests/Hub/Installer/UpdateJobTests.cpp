@@ -116,6 +116,8 @@ TEST_F(UpdateJobTest, RefusesArchivesThatReachOutside) {
         MakeZip({{"out", machine.Path(), ZipMember::LINK}, {"out/escaped", "x"}}),
         MakeZip({{"here", ".", ZipMember::LINK}, {"up", "here/..", ZipMember::LINK}}),
         MakeZip({{"cut", std::string(500, 'x')}}).substr(0, 100),
+        "#mtree\n./out type=dir mode=0755 link=" + machine.Path() + "\n",
+        "#mtree\n./out type=file mode=0644 link=" + machine.Path() + "\n",
         "no archive",
     };
     for (const std::string& archive : archives) {
@@ -144,6 +146,22 @@ TEST_F(UpdateJobTest, ABadTransferIsTriedFourTimesAndLeavesNothing) {
         EXPECT_EQ(downloads, 4);
         EXPECT_EQ(ReadTree(GetUpdateCacheFolder()), (Tree{{"Bin/", ""}}));
     }
+}
+
+TEST_F(UpdateJobTest, FollowsNoRedirectToPlainHttp) {
+    Offer("linux/Editor", "12345");
+    const ScriptedService elsewhere([](auto&, auto& response) { response.body = "evil!"; });
+    sendFile = [&](auto& response) { response.set_redirect(elsewhere.address + "/Editor"); };
+    EXPECT_EQ(Update(), "Failed to download file \"Editor\"");
+}
+
+TEST_F(UpdateJobTest, RemovalTakesALinkToAFolderButNotWhatTheUserPutThere) {
+    Offer("linux/tools.zip", MakeZip({{"v1/tool", "tool"}, {"latest", "v1", ZipMember::LINK}}));
+    ASSERT_EQ(Update(), "");
+    ASSERT_TRUE(SaveFile(install + "/v1/notes", "mine"));
+    ASSERT_TRUE(ComposeRemovalScript(install, Json::array({"latest", "v1/tool"})).Save(data / "remove.sh", "", false));
+    ASSERT_EQ(InstallScript::Run(data / "remove.sh", install), InstallScript::Outcome::Succeeded);
+    EXPECT_EQ(ReadTree(install), (Tree{{"v1/", ""}, {"v1/notes", "mine"}}));
 }
 
 TEST_F(UpdateJobTest, SaysWhyThereIsNoFileList) {
@@ -189,6 +207,12 @@ TEST(FileIcon, FollowsTheKindOfFileAtTheSizeAskedFor) {
     EXPECT_EQ(text->size, iVec2(24, 24));
     EXPECT_NE(text->ReadPixel(12, 12), directory->ReadPixel(12, 12));
     EXPECT_FALSE(GetFileIcon(folder / "missing.txt", 24));
+
+    const auto request = RequestFileIcon(folder / "a.txt", 24);
+    request->Wait();
+    const auto delivered = Cast<Pixmap>(request->GetResult());
+    ASSERT_TRUE(delivered);
+    EXPECT_EQ(delivered->ReadPixel(12, 12), text->ReadPixel(12, 12));
 }
 
 } // namespace

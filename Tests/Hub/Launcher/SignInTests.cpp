@@ -37,6 +37,8 @@ protected:
             reply.status = valid ? profileStatus : 401;
             reply.body = profile;
         });
+        server.Post("/moved/community/oauth/token/",
+                    [](auto&, auto& reply) { reply.set_redirect("/community/oauth/token/", 307); });
         address = "http://127.0.0.1:" + std::to_string(server.bind_to_any_port("127.0.0.1"));
         thread = std::jthread([this] { server.listen_after_bind(); });
         EXPECT_TRUE(WaitUntil([&] { return server.is_running(); }));
@@ -59,6 +61,11 @@ protected:
     httplib::Server server;
     std::jthread thread;
 };
+
+TEST_F(SignInTest, ThePasswordFollowsNoRedirect) {
+    InitWebClient({address + "/moved", "id"});
+    EXPECT_EQ(RequestAccessToken("Zoë", PASSWORD, "profile"), "");
+}
 
 TEST_F(SignInTest, OnlyAListWithoutThisVersionRefusesTheClient) {
     InitWebClient({address + "/", ""});
