@@ -20,6 +20,10 @@ String ReadServiceSetting(const Json& settings, const char* key, const char* var
 }
 
 Platform::HttpResponse Send(Platform::HttpRequest request) {
+    if (!IsServiceSecure()) {
+        Print("Error: Passwords and tokens only go to a service that uses HTTPS or runs on this machine.");
+        return {};
+    }
     // A redirect would carry the password along to any host.
     request.redirects = Platform::Redirects::Never;
     auto response = Platform::SendHttpRequest(request);
@@ -49,6 +53,10 @@ bool IsLoopbackUrl(const String& url) {
     const String host = String(Platform::GetUrlHost(url)).Lower();
     const bool numeric = host.find_first_not_of("0123456789.") == String::npos;
     return host == "localhost" || host == "[::1]" || (numeric && host.StartsWith("127."));
+}
+
+bool IsServiceSecure() {
+    return currentService.address.StartsWith("https://") || IsLoopbackUrl(currentService.address);
 }
 
 bool IsOnline() {

@@ -25,6 +25,9 @@ String ServiceUrl(const String& path);
 /// Whether an HTTP address names this machine.
 bool IsLoopbackUrl(const String& url);
 
+/// Whether the service uses HTTPS or runs on this machine. No other gets secrets or may supply programs.
+bool IsServiceSecure();
+
 /// True when the machine has a network connection or the service runs on it.
 bool IsOnline();
 

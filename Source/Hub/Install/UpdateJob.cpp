@@ -73,7 +73,7 @@ void UpdateJob::StopIfCancelled(std::chrono::milliseconds patience) {
 }
 
 bool UpdateJob::DownloadUpdate() try {
-    if (const String service = ServiceUrl("/"); !service.StartsWith("https://") && !IsLoopbackUrl(service))
+    if (!IsServiceSecure())
         throw UpdateError{"Programs are only installed from a service that uses HTTPS or runs on this machine."};
     if (!CreatePrivateDir(GetUpdateFolder()) || !CreateDir(GetUpdateCacheFolder()))
         throw UpdateError{"Failed create directory \"" + GetUpdateCacheFolder() + "\"."};

@@ -151,4 +151,11 @@ TEST(WebClient, OnlyThisMachineIsLoopback) {
         EXPECT_FALSE(IsLoopbackUrl(url)) << url;
 }
 
+TEST(WebClient, KeepsThePasswordFromAPlainServiceElsewhere) {
+    PrintCapture printed;
+    InitWebClient({"http://service.invalid", "client"});
+    EXPECT_EQ(RequestAccessToken("Zoë", PASSWORD, "profile"), "");
+    EXPECT_TRUE(printed.Contains("Error: Passwords and tokens only go to"));
+}
+
 } // namespace
