@@ -3,7 +3,7 @@
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileStream.h"
 #include "Classes/Files/FileSystem.h"
-#include "Classes/Files/Utilities.h"
+#include "Platform/System/ScratchFile.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -16,28 +16,44 @@ namespace {
 
 constexpr const char* TEMPORARY_PREFIX = ".saving-";
 
-} // namespace
-
-FileSet::~FileSet() {
-    std::error_code ignored;
-    for (const Entry& entry : entries) fs::remove(entry.temporary, ignored);
+/// The file that saving to `path` replaces; empty when there can be none.
+fs::path ResolveTarget(const WString& path) {
+    if (IsUrl(path) || DiskPath(path).empty()) return {};
+    std::error_code error;
+    return fs::weakly_canonical(fs::absolute(DiskPath(path), error), error);
 }
 
+/// The same for every save of one file, so that the next save clears away what a killed one has left.
+std::string TemporaryStem(const fs::path& target) {
+    const size_t hash = std::hash<std::string>()(target.filename());
+    return target.parent_path() / (TEMPORARY_PREFIX + std::to_string(hash));
+}
+
+} // namespace
+
+struct FileSet::Entry {
+    Platform::ScratchFile temporary;
+    std::string target;
+};
+
+FileSet::FileSet() = default;
+FileSet::~FileSet() = default;
+
 bool FileSet::Add(const WString& path, const std::function<bool(const std::shared_ptr<Stream>&)>& write) {
-    if (IsUrl(path) || DiskPath(path).empty()) return false;
-    std::error_code error;
-    const fs::path target = fs::weakly_canonical(fs::absolute(DiskPath(path), error), error);
-    if (error || std::ranges::count(entries, target.string(), &Entry::target) > 0) return false;
+    const fs::path target = ResolveTarget(path);
+    if (target.empty() || std::ranges::count(entries, target.string(), &Entry::target) > 0) return false;
 
     // Renaming would replace even a read-only file or a device.
     const auto existing = Platform::GetFileStatus(target);
     if (existing && !(existing->isFile && Platform::IsWritable(target))) return false;
 
-    const fs::path temporary = target.parent_path() / std::string(TEMPORARY_PREFIX).append(CreateUuid());
-    const auto stream = FileStream::Open(temporary, Platform::FileAccess::CreateNew, path);
+    Platform::ScratchFile temporary(TemporaryStem(target));
+    if (!temporary) return false;
+    const auto stream = FileStream::Open(temporary.GetPath(), Platform::FileAccess::Truncate, path);
     if (!stream) return false;
-    entries.push_back({temporary, target});
-    if (existing) fs::permissions(temporary, static_cast<fs::perms>(existing->mode) & fs::perms::all, error);
+    std::error_code ignored;
+    if (existing) fs::permissions(temporary.GetPath(), fs::perms(existing->mode) & fs::perms::all, ignored);
+    entries.push_back({std::move(temporary), target});
     return write(stream) && stream->Commit();
 }
 
@@ -52,13 +68,21 @@ bool FileSet::Add(const WString& path, std::span<const uint8_t> bytes) {
 }
 
 bool FileSet::Commit() {
-    for (const Entry& entry : entries) {
-        std::error_code error;
-        fs::rename(entry.temporary, entry.target, error);
-        if (error) return false;
+    // One time, exact to the nanosecond, marks the files as complete and as belonging together.
+    if (entries.size() > 1) {
+        const auto now = fs::file_time_type::clock::now();
+        std::error_code ignored;
+        for (const Entry& entry : entries) fs::last_write_time(entry.temporary.GetPath(), now, ignored);
     }
+    for (Entry& entry : entries)
+        if (!entry.temporary.MoveTo(entry.target)) return false;
     entries.clear();
     return true;
+}
+
+void FileSet::FinishInterrupted(const WString& first, const WString& later) {
+    const fs::path target = ResolveTarget(later);
+    if (!target.empty()) Platform::ScratchFile::Recover(TemporaryStem(target), DiskPath(first), target);
 }
 
 bool SaveFile(const WString& path, const std::function<bool(const std::shared_ptr<Stream>&)>& write) {

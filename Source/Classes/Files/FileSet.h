@@ -18,7 +18,7 @@ class Stream;
 /// an earlier file before Commit(). Destruction deletes what was not committed. Prints nothing.
 class FileSet {
 public:
-    FileSet() = default;
+    FileSet();
     FileSet(const FileSet&) = delete;
     ~FileSet();
 
@@ -32,11 +32,12 @@ public:
     /// Renames the files in the order of their adding.
     bool Commit();
 
+    /// Call before reading `later`. If a process was killed in Commit() after it had replaced `first`, and `first` has
+    /// not changed since, this does the rename of `later` that is still due.
+    static void FinishInterrupted(const WString& first, const WString& later);
+
 private:
-    struct Entry {
-        std::string temporary;
-        std::string target;
-    };
+    struct Entry;
 
     std::vector<Entry> entries;
 };

@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Base64.h"
 #include "Classes/Files/BufferStream.h"
+#include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Loaders/LoaderSupport.h"
 
@@ -132,7 +133,9 @@ std::span<const uint8_t> GLTFDocument::GetBufferBytes(int index) {
                twin != openedBuffers.end()) {
         bytes = twin->second;
     } else {
-        bytes = LoadBuffer(PathBeside(path, uri), LOAD_QUIET);
+        const WString file = PathBeside(path, uri);
+        FileSet::FinishInterrupted(path, file);
+        bytes = LoadBuffer(file, LOAD_QUIET);
         if (!bytes) throw FormatError("the buffer file \"" + uri + "\" cannot be opened");
         bytesRead += bytes->GetSize();
     }

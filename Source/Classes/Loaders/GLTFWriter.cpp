@@ -92,8 +92,8 @@ bool GLTFWriter::Write(const Entity& root) {
     if (binaryContainer) return WriteContainer(std::move(json));
 
     FileSet files;
-    return (buffer.GetSize() == 0 || files.Add(sidePath, std::span(buffer.Data(), buffer.GetSize()))) &&
-           files.Add(path, json) && files.Commit();
+    return files.Add(path, json) &&
+           (buffer.GetSize() == 0 || files.Add(sidePath, std::span(buffer.Data(), buffer.GetSize()))) && files.Commit();
 }
 
 bool GLTFWriter::WriteContainer(std::string json) {

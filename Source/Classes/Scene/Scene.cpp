@@ -33,6 +33,11 @@ WString SidePath(const WString& path) {
     return StripExt(path) + ".bin";
 }
 
+std::shared_ptr<Stream> ReadSideFile(const WString& path) {
+    FileSet::FinishInterrupted(path, SidePath(path));
+    return ReadFile(SidePath(path));
+}
+
 /// The path of a material from an OBJ file's library is only its name.
 bool HasFile(const Material& material) {
     const WString& path = material.GetPath();
@@ -196,7 +201,7 @@ void Scene::RestoreScripts() {
 
 bool Scene::Reload(const WString& filePath, int flags) {
     const auto stream = ReadFile(filePath);
-    return stream && Reload(stream, ReadFile(SidePath(filePath)), flags);
+    return stream && Reload(stream, ReadSideFile(filePath), flags);
 }
 
 bool Scene::Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags) {
@@ -332,7 +337,7 @@ std::shared_ptr<Scene> Core::ReadSceneFile(const std::shared_ptr<World>& world, 
                                            const WString& path, int flags) {
     const WString extension = ExtractExt(path).Lower();
     if (extension == "map" || extension == "pfb") return LoadLegacyScene(stream, world, flags, extension == "pfb");
-    return LoadScene(world, stream, ReadFile(SidePath(path)), flags);
+    return LoadScene(world, stream, ReadSideFile(path), flags);
 }
 
 std::shared_ptr<Scene> LoadScene(const std::shared_ptr<World>& world, const WString& path, int flags) {

@@ -25,7 +25,7 @@ FileHandle OpenFileHandle(const std::string& path, FileAccess access) {
         const auto status = GetFileStatus(path);
         if (!status || !status->isFile) return nullptr;
     }
-    constexpr const char* MODES[] = {"rbe", "wbe", "r+be", "wbxe"};
+    constexpr const char* MODES[] = {"rbe", "wbe", "r+be"};
     return FileHandle(std::fopen(path.c_str(), MODES[static_cast<int>(access)]));
 }
 

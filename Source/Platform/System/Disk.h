@@ -27,7 +27,7 @@ struct FileCloser {
 };
 using FileHandle = std::unique_ptr<std::FILE, FileCloser>;
 
-enum class FileAccess { Read, Truncate, Update, CreateNew };
+enum class FileAccess { Read, Truncate, Update };
 
 /// Null on failure; Read takes regular files only. Child processes do not inherit the handle.
 FileHandle OpenFileHandle(const std::string& path, FileAccess access);

@@ -1,9 +1,13 @@
+#include "Classes/Files/FileSet.h"
 #include "Tests/Base/Files/InTempFolder.h"
 #include "Tests/Support/PrintCapture.h"
 
 #include <csignal>
 #include <nlohmann/json.hpp>
+#include <random>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <thread>
 
 using namespace BrelkEngine;
 using namespace BrelkEngine::Testing;
@@ -112,6 +116,58 @@ TEST_F(FileSystem, AFailedSaveLeavesTheOldFileWhole) {
 
     EXPECT_FALSE(saved);
     EXPECT_EQ(ReadBytes("file"), "old");
+    EXPECT_THAT(LoadDir(""), ElementsAre("file"));
+}
+
+TEST_F(FileSystem, AKilledSaveLeavesAWholeFileAndNoGrowingLitter) {
+    const std::string versions[] = {std::string(300'000, 'a'), std::string(200'000, 'b')};
+    folder.Write("file", versions[0]);
+    std::minstd_rand random;
+    for (int round = 0; round < 30; ++round) {
+        const pid_t saver = fork();
+        ASSERT_GE(saver, 0);
+        if (saver == 0) {
+            for (int i = 1; SaveFile("file", versions[i % 2]);) ++i;
+            _exit(EXIT_FAILURE);
+        }
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
+        kill(saver, SIGKILL);
+        int status = 0;
+        waitpid(saver, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status)) << "a save failed";
+        ASSERT_EQ(std::ranges::count(versions, ReadBytes("file")), 1);
+        ASSERT_THAT(LoadDir(""), SizeIs(Le(2)));
+    }
+    ASSERT_TRUE(SaveFile("file", "last"));
+    EXPECT_THAT(LoadDir(""), ElementsAre("file"));
+}
+
+TEST_F(FileSystem, ASetKilledBetweenItsRenamesIsFinishedLater) {
+    for (const bool firstRenamed : {false, true}) {
+        folder.Write("first", "old");
+        const auto saveAndDie = [&] {
+            FileSet files;
+            files.Add("first", "new");
+            files.Add("later", "new");
+            CreateDir("later"); // stops Commit() at this file
+            if (firstRenamed) files.Commit();
+            DeleteDir("later");
+            folder.Write("later", "old");
+            raise(SIGKILL);
+        };
+        DeleteFile("later");
+        EXPECT_EXIT(saveAndDie(), KilledBySignal(SIGKILL), "");
+
+        FileSet::FinishInterrupted("first", "later");
+        for (const char* name : {"first", "later"}) EXPECT_EQ(ReadBytes(name), firstRenamed ? "new" : "old") << name;
+    }
+}
+
+TEST_F(FileSystem, ASaveInProgressIsNotTakenForLitter) {
+    EXPECT_TRUE(SaveFile("file", [](const std::shared_ptr<Stream>& stream) {
+        return stream->Write("outer", 5) == 5 && SaveFile("file", "inner") && ReadBytes("file") == "inner";
+    }));
+    EXPECT_EQ(ReadBytes("file"), "outer");
     EXPECT_THAT(LoadDir(""), ElementsAre("file"));
 }
 

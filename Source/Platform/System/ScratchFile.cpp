@@ -1,0 +1,68 @@
+#include "Platform/System/ScratchFile.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace BrelkEngine::Platform {
+
+namespace {
+
+constexpr mode_t NEW_FILE_MODE = 0666;
+
+/// Another process may have renamed or deleted the file between its opening and its locking.
+bool IsStillAt(const Descriptor& file, const std::string& path) {
+    struct stat opened, named;
+    return fstat(file.Get(), &opened) == 0 && lstat(path.c_str(), &named) == 0 && opened.st_ino == named.st_ino;
+}
+
+/// Closed when there is no such file, or its owner is alive.
+Descriptor LockAbandoned(const std::string& path) {
+    Descriptor file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (file && flock(file.Get(), LOCK_EX | LOCK_NB) == 0 && IsStillAt(file, path)) return file;
+    return Descriptor();
+}
+
+/// On a file system without locks nobody can take the file for abandoned, so it needs none.
+bool Claim(const Descriptor& file, const std::string& path) {
+    return flock(file.Get(), LOCK_EX | LOCK_NB) == 0 ? IsStillAt(file, path) : errno != EWOULDBLOCK;
+}
+
+} // namespace
+
+ScratchFile::ScratchFile(const std::string& stem) {
+    constexpr int MAX_NAMES = 1000;
+    for (int number = 0; number < MAX_NAMES && !lock; ++number) {
+        path = stem + "-" + std::to_string(number);
+        if (const Descriptor leftover = LockAbandoned(path)) unlink(path.c_str());
+        Descriptor file(open(path.c_str(), O_RDONLY | O_CREAT | O_EXCL | O_CLOEXEC, NEW_FILE_MODE));
+        if (!file && errno != EEXIST) return;
+        if (file && Claim(file, path)) lock = std::move(file);
+    }
+}
+
+ScratchFile::~ScratchFile() {
+    if (lock) unlink(path.c_str());
+}
+
+bool ScratchFile::MoveTo(const std::string& target) {
+    if (!lock || std::rename(path.c_str(), target.c_str()) != 0) return false;
+    lock = Descriptor();
+    return true;
+}
+
+void ScratchFile::Recover(const std::string& stem, const std::string& sibling, const std::string& target) {
+    const std::string path = stem + "-0";
+    const Descriptor leftover = LockAbandoned(path);
+    struct stat own, other;
+    if (!leftover || fstat(leftover.Get(), &own) != 0 || stat(sibling.c_str(), &other) != 0) return;
+
+    // Where a file system keeps whole seconds only, equal times prove nothing.
+    if (own.st_mtim.tv_nsec != 0 && own.st_mtim.tv_nsec == other.st_mtim.tv_nsec && own.st_mtime == other.st_mtime)
+        std::rename(path.c_str(), target.c_str());
+}
+
+} // namespace BrelkEngine::Platform

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Platform/System/Descriptor.h"
+
+#include <string>
+
+namespace BrelkEngine::Platform {
+
+/// A new, empty file that is deleted on destruction unless it was moved into place. It is locked while it lives, which
+/// tells it from one that a killed process has left behind.
+class ScratchFile {
+public:
+    /// Takes the first of the paths `stem`-0, `stem`-1… that is not in use, and deletes a leftover of that name.
+    explicit ScratchFile(const std::string& stem);
+    ScratchFile(ScratchFile&&) = default;
+    ~ScratchFile();
+
+    /// False when the file could not be created, and after MoveTo().
+    explicit operator bool() const { return static_cast<bool>(lock); }
+    const std::string& GetPath() const { return path; }
+
+    /// Replaces `target` in one step.
+    bool MoveTo(const std::string& target);
+
+    /// Moves the leftover `stem`-0 to `target` if it has exactly the modification time of the file `sibling`.
+    static void Recover(const std::string& stem, const std::string& sibling, const std::string& target);
+
+private:
+    std::string path;
+    Descriptor lock;
+};
+
+} // namespace BrelkEngine::Platform
