@@ -39,9 +39,11 @@ unpack_from_suite() {
     [ -n "$mirror" ] || die "No Debian mirror is known. Run 'apt-get update' as root and try again."
     mkdir -p "$state/lists/partial" "$state/cache" "$state/download" "$deps/unpacked"
     echo "deb [signed-by=/usr/share/keyrings/debian-archive-keyring.gpg] $mirror $suite main" >"$state/sources.list"
+    # Signatures are checked, but not the index's date: that of a rolling suite expires within days on a lagging mirror.
     local apt=(apt-get -qq -o "Dir::Etc::SourceList=$state/sources.list" -o Dir::Etc::SourceParts=/dev/null
         -o "Dir::State::Lists=$state/lists" -o "Dir::Cache=$state/cache" -o Dir::State::status=/dev/null
-        -o Acquire::Languages=none -o "APT::Sandbox::User=$(id -un)" -o APT::Update::Error-Mode=any)
+        -o Acquire::Languages=none -o "APT::Sandbox::User=$(id -un)" -o APT::Update::Error-Mode=any
+        -o Acquire::Check-Valid-Until=false)
     "${apt[@]}" update >&2
     (cd "$state/download" && "${apt[@]}" download "$package" >&2 && dpkg -x "$package"_*.deb "$deps")
     touch "$deps/unpacked/$package"
