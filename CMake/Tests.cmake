@@ -52,3 +52,20 @@ brelk_layer_tests(Engine GUI PkgConfig::EngineLibraries)
 brelk_layer_tests(Hub GUI)
 add_dependencies(HubTestSupport LocalService)
 brelk_layer_tests(Editor Engine)
+
+# The fuzz targets are replayed by FuzzTests in every build, and fuzzed by Fuzz in that of the preset "fuzz".
+brelk_glob(fuzzTargets Tests/Fuzz/FuzzTarget.cpp Tests/Fuzz/Targets Tests/Engine/Loaders/Fixtures.cpp)
+add_library(FuzzTargets OBJECT ${fuzzTargets})
+target_link_libraries(FuzzTargets PUBLIC EngineTestSupport BrelkEditor BrelkHub)
+target_precompile_headers(FuzzTargets REUSE_FROM TestHeaders)
+
+brelk_executable(FuzzTests Tests/Fuzz/ReplayTests.cpp FuzzTargets TestMain)
+target_precompile_headers(FuzzTests REUSE_FROM TestHeaders)
+gtest_discover_tests(FuzzTests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+
+if(BRELK_SANITIZE MATCHES fuzzer)
+    execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libclang_rt.fuzzer_no_main-${CMAKE_SYSTEM_PROCESSOR}.a
+        OUTPUT_VARIABLE libFuzzer OUTPUT_STRIP_TRAILING_WHITESPACE)
+    brelk_executable(Fuzz Tests/Fuzz/Main.cpp FuzzTargets ${libFuzzer})
+    target_sources(Fuzz PRIVATE Tests/Fuzz/Mutator.cpp)
+endif()

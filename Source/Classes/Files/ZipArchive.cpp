@@ -88,6 +88,8 @@ public:
     std::shared_ptr<Buffer> Read(size_t entry, const String& password) override {
         zip_stat_t status;
         if (!zip || zip_stat_index(zip.get(), entry, 0, &status) != 0) return nullptr;
+        // libzip 1.7 would refuse it too, but leak its reader.
+        if (!zip_encryption_method_supported(status.encryption_method, false)) return nullptr;
         const bool decodeHere = status.comp_method == ZIP_CM_LZMA && status.encryption_method == ZIP_EM_NONE;
         const std::unique_ptr<zip_file_t, decltype(&zip_fclose)> file(
             zip_fopen_index_encrypted(zip.get(), entry, decodeHere ? ZIP_FL_COMPRESSED : 0,

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <memory>
+
+namespace BrelkEngine {
+class World;
+}
+
+namespace BrelkEngine::Testing {
+
+/// Lends one input an empty world. Destruction runs the commands that the input queued, which would otherwise pile up.
+class Frame {
+public:
+    Frame();
+    ~Frame();
+
+    /// Does to the loaded entities what a game does, short of drawing them.
+    void Simulate() const;
+
+    std::shared_ptr<World> world;
+};
+
+} // namespace BrelkEngine::Testing

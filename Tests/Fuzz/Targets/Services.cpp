@@ -1,0 +1,85 @@
+#include "Classes/Files/FileSystem.h"
+#include "Editor/Maps/WMSServer.h"
+#include "Hub/Client.h"
+#include "Hub/Install/Installation.h"
+#include "Hub/Install/UpdateJob.h"
+#include "Hub/WebClient.h"
+#include "Tests/Fuzz/FuzzTarget.h"
+#include "Tests/Support/Folders.h"
+
+#include <httplib.h>
+#include <nlohmann/json.hpp>
+
+namespace BrelkEngine::Testing {
+namespace {
+
+/// Gives one reply to every request, except that a download is always the three bytes "#!a".
+class ParrotServer {
+public:
+    ParrotServer() {
+        const auto answer = [this](const httplib::Request& request, httplib::Response& response) {
+            std::scoped_lock lock(mutex);
+            response.set_content(request.get_param_value("action") == "download" ? "#!a" : reply, "text/plain");
+        };
+        server.Get(".*", answer).Post(".*", answer).set_tcp_nodelay(true);
+        address = "http://127.0.0.1:" + std::to_string(server.bind_to_any_port("127.0.0.1"));
+        thread = std::jthread([this] { server.listen_after_bind(); });
+        while (!server.is_running()) std::this_thread::yield();
+    }
+    ~ParrotServer() { server.stop(); }
+
+    /// Returns the server's address.
+    static String Answer(const std::string& bytes) {
+        static ParrotServer parrot;
+        std::scoped_lock lock(parrot.mutex);
+        parrot.reply = bytes;
+        return parrot.address;
+    }
+
+private:
+    httplib::Server server;
+    std::mutex mutex;
+    std::string address, reply;
+    std::jthread thread;
+};
+
+bool ReadServiceReply(const std::string& bytes) {
+    using namespace Hub;
+    InitWebClient({ParrotServer::Answer(bytes), "client"});
+    CheckClientVersion();
+    WebApiRequest("/core/me", RequestAccessToken("user", "password", "profile"));
+    GetChannels("token");
+
+    UpdateJob job(FuzzFolder() / "Install", {"Stable"}, "token", 0);
+    job.firstRetryDelay = {};
+    const bool downloaded = job.DownloadUpdate();
+    DeleteDir(GetUpdateCacheFolder(), true);
+    return downloaded;
+}
+
+Seeds MakeServiceReplies() {
+    return {R"({"appInfo": {"defaultChannel": "Stable", "clientVersions": ["1.01"]}})",
+            R"({"access_token": "abc", "errorMessage": "No.", "error": "No."})",
+            R"({"results": [{"name": "linux/Tools/a", "type": 1, "size": 3, "time": 1700000000}]})",
+            R"({"results": [{"name": "common/a b.txt", "type": 1, "size": 0, "time": 1.5}, {"type": 2}]})",
+            R"({"results": [{"name": "common/Templates/a.zip", "type": 1, "size": 3, "time": 5}]})"};
+}
+
+bool ReadMapCapabilities(const std::string& bytes) {
+    return WMSServer().GetCapabilities(ParrotServer::Answer(bytes) + "/wms", iVec3(1, 3, 0));
+}
+
+Seeds MakeMapCapabilities() {
+    return {R"(<WMS_Capabilities version="1.3.0"><Capability><Layer><Title>All</Title><CRS>EPSG:4326</CRS>
+        <Layer queryable="1" opaque="0" fixedWidth="256"><Name>a</Name><Style><Name>s</Name></Style>
+        <BoundingBox CRS="EPSG:4326" minx="-90" miny="-180" maxx="90" maxy="180" resx="0.5"/></Layer>
+        </Layer></Capability></WMS_Capabilities>)"};
+}
+
+const FuzzRegistration registration = {
+    {"service", {ReadServiceReply, MakeServiceReplies}},
+    {"wms", {ReadMapCapabilities, MakeMapCapabilities}},
+};
+
+} // namespace
+} // namespace BrelkEngine::Testing
