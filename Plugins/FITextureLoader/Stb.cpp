@@ -98,7 +98,8 @@ Image DecodeWithStb(Bytes file, bool mayBeTga) {
     Image image;
     int channels = 0;
     if (file.size() > INT_MAX ||
-        !stbi_info_from_memory(file.data(), int(file.size()), &image.width, &image.height, &channels))
+        !stbi_info_from_memory(file.data(), int(file.size()), &image.width, &image.height, &channels) ||
+        image.width < 1)
         throw FormatError("invalid image header");
     // A bitmap whose rows run downwards states a negative height.
     CheckPlausibleSize(std::abs(int64_t(image.width) * image.height), file, kind.maxPixelsPerByte);

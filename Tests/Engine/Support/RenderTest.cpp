@@ -8,6 +8,7 @@
 #include "Tests/Support/Folders.h"
 
 #include <cstdlib>
+#include <dlfcn.h>
 #include <filesystem>
 #include <utility>
 
@@ -52,6 +53,8 @@ public:
             path + "\n";
         setenv("VK_LAYER_SETTINGS_PATH", folder.Write("vk_layer_settings.txt", settings).c_str(), true);
         setenv("VK_INSTANCE_LAYERS", "VK_LAYER_KHRONOS_validation", true);
+        // The leak sanitizer can tell the layer's leaks from ours only while it is loaded.
+        dlopen("libVkLayer_khronos_validation.so", RTLD_LAZY | RTLD_NODELETE);
     }
 
     ~ValidationLog() {
