@@ -20,6 +20,13 @@ bool Iterate(bool block) {
     return handled;
 }
 
+/// A ticker may be made and ended on another thread than the one that runs it. GLib's lock orders these steps, but the
+/// thread sanitizer cannot see that lock, so each hand-over passes through an atomic as well.
+void NoteHandOver() {
+    static std::atomic<unsigned> count;
+    ++count;
+}
+
 } // namespace
 
 void PumpMessages() {
@@ -49,12 +56,19 @@ void RunHandler(const std::function<void()>& handler) {
 Ticker::Ticker(int milliseconds, std::function<void()> callback) {
     using Callback = std::function<void()>;
     const auto tick = [](gpointer data) {
+        NoteHandOver();
         RunHandler(*static_cast<Callback*>(data));
+        NoteHandOver();
         return gboolean(G_SOURCE_CONTINUE);
     };
-    const auto release = [](gpointer data) { delete static_cast<Callback*>(data); };
-    source = g_timeout_add_full(milliseconds > 0 ? G_PRIORITY_DEFAULT : G_PRIORITY_HIGH_IDLE, milliseconds, tick,
-                                new Callback(std::move(callback)), release);
+    const auto release = [](gpointer data) {
+        NoteHandOver();
+        delete static_cast<Callback*>(data);
+    };
+    const auto owned = new Callback(std::move(callback));
+    NoteHandOver();
+    source = g_timeout_add_full(milliseconds > 0 ? G_PRIORITY_DEFAULT : G_PRIORITY_HIGH_IDLE, milliseconds, tick, owned,
+                                release);
 }
 
 Ticker::~Ticker() {
