@@ -15,6 +15,9 @@ namespace {
 
 constexpr int MIN_ATLAS_SIDE = 256;
 constexpr int MAX_ATLAS_SIDE = 16384;
+
+/// A larger glyph is damaged, and could claim a gigabyte of atlas at any font size.
+constexpr int MAX_GLYPH_EMS = 32;
 constexpr int ATLAS_MARGIN = 1;
 constexpr int GLYPH_GAP = 2;
 
@@ -132,7 +135,8 @@ bool Font::LoadGlyph(uint32_t charcode, Glyph& glyph) const {
     if (index == 0 || FT_Load_Glyph(face->handle, index, FT_LOAD_DEFAULT)) return false;
 
     const FT_GlyphSlot slot = face->handle->glyph;
-    if (Max(slot->bitmap.width, slot->bitmap.rows) > UINT16_MAX) return false;
+    const unsigned longestSide = Min(MAX_GLYPH_EMS * face->handle->size->metrics.y_ppem, int{UINT16_MAX});
+    if (Max(slot->bitmap.width, slot->bitmap.rows) > longestSide) return false;
     glyph.charcode = charcode;
     glyph.advance = Round(slot->metrics.horiAdvance / UNITS_PER_PIXEL);
     glyph.bearingx = Round(slot->metrics.horiBearingX / UNITS_PER_PIXEL);

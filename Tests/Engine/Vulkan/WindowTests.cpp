@@ -128,7 +128,7 @@ TEST_F(WindowRendering, TheValidationLayersNoticeAMissingBarrier) {
 TEST(ThreadedRendering, SurvivesAssetsReleasedInUseAndExitMidFrame) {
     RunInOwnProcess([] {
         const EventLog events;
-        auto& scene = *new RenderScene(true); // still drawing when the process exits
+        static auto& scene = *new RenderScene(true); // still drawing when the process exits
         for (const uint32_t color : {RED, GREEN, BLUE, WHITE}) {
             scene.entities.clear();
             const auto material = CreateUnlitMaterial({1, 1, 1, 1});
