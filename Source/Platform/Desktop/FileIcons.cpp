@@ -31,7 +31,8 @@ Reference<GIcon> ChooseIcon(const std::string& path) {
         const Reference<GFile> file(g_file_new_for_path(path.c_str()));
         const Reference<GFileInfo> info(
             g_file_query_info(file.get(), G_FILE_ATTRIBUTE_STANDARD_ICON, G_FILE_QUERY_INFO_NONE, nullptr, nullptr));
-        if (GIcon* icon = info ? g_file_info_get_icon(info.get()) : nullptr) return Reference<GIcon>(g_object_ref(icon));
+        if (GIcon* icon = info ? g_file_info_get_icon(info.get()) : nullptr)
+            return Reference<GIcon>(g_object_ref(icon));
     }
     const Handle<char, g_free> type(g_content_type_guess(path.c_str(), nullptr, 0, nullptr));
     return Reference<GIcon>(g_content_type_get_icon(type.get()));
