@@ -149,6 +149,7 @@ bool Font::LoadGlyph(uint32_t charcode, Glyph& glyph) const {
 void Font::DrawGlyph(const Glyph& glyph, Pixmap& atlas) const {
     if (FT_Load_Char(face->handle, glyph.charcode, FT_LOAD_RENDER)) return;
     const FT_Bitmap& bitmap = face->handle->glyph->bitmap;
+    if (!bitmap.buffer) return; // a damaged bitmap font can state a size and give no rows
     const int width = Min(glyph.width, int(bitmap.width)), height = Min(glyph.height, int(bitmap.rows));
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
