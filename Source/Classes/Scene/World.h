@@ -252,7 +252,6 @@ private:
     Vec3 ambientLight;
     std::array<std::shared_ptr<Texture>, ENVIRONMENTMAP_COUNT> environmentMaps;
     std::shared_ptr<Mesh> skyMesh;
-    std::shared_ptr<Mesh> boxMesh;
     int shadowQuality = 1;
     float renderParameter = 0.5f;
 
