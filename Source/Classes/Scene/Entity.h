@@ -504,15 +504,17 @@ protected:
     void GatherMesh(const std::shared_ptr<Mesh>& mesh, std::vector<std::shared_ptr<Mesh>>& meshes,
                     const std::shared_ptr<Entity>& space, bool separate) const;
 
-    Vec3 position;
+    Vec4 color = Vec4(1, 1, 1, 1);
+    Aabb recursiveBounds;
     Vec3 rotation;
+
+    // Every move reads or writes the members from here to `navigationTiles`. Keep them together, for the cache's sake.
+    Vec3 position;
     Quat quaternion;
     Vec3 scale = Vec3(1, 1, 1);
     Mat4 matrix; ///< Global.
-    Vec4 color = Vec4(1, 1, 1, 1);
     Aabb localBounds;
     Aabb bounds; ///< Global.
-    Aabb recursiveBounds;
     std::vector<std::shared_ptr<Entity>> kids;
 
     // A subclass's constructor may write these directly.
@@ -587,6 +589,10 @@ private:
     bool inUpdateList = false;
     bool wantsUpdates = false;
 
+    std::shared_ptr<Physics::PhysicsNode> body;
+    std::vector<std::shared_ptr<Speaker>> speakers;
+    WeakList<Navigation::NavTile> navigationTiles; ///< Those that were built from this entity.
+
     std::shared_ptr<Core::OctreeNode> octreeNode;
     int octreeSlot = -1;
     int octreeLightSlot = -1;
@@ -615,7 +621,6 @@ private:
     Vec3 omega;
     WeakList<Joint> joints;
 
-    std::shared_ptr<Physics::PhysicsNode> body;
     bool bodyMatrixQueued = false;
     Vec3 bodyPosition;          ///< Where the entity and its body last agreed to be.
     uint64_t physicsStamp = 0;  ///< Earlier steps no longer move the entity.
@@ -625,9 +630,7 @@ private:
     std::weak_ptr<ActorBase> actor;
     std::vector<Connection> connections;
     std::weak_ptr<Bone> attachedBone;
-    std::vector<std::shared_ptr<Speaker>> speakers;
     std::weak_ptr<NavAgent> attachedAgent;
-    WeakList<Navigation::NavTile> navigationTiles; ///< Those that were built from this entity.
     std::set<WString> tags;
     std::string uuid;
     float floatValue = 0;

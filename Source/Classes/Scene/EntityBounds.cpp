@@ -37,7 +37,12 @@ Aabb Entity::ComputeLocalBounds() {
 void Entity::UpdateGlobalBounds() {
     InvalidateRecursiveBounds();
     const Vec3 origin = matrix.GetPosition();
-    bounds = localBounds.radius > 0 ? TransformAABB(localBounds, matrix) : Aabb(origin, origin);
+    if (localBounds.radius > 0) {
+        bounds = TransformAABB(localBounds, matrix);
+    } else {
+        bounds = {};
+        bounds.min = bounds.max = bounds.center = origin;
+    }
     if (pickMode == PICK_SPHERE) bounds.Expand(Aabb(origin - pickRadius, origin + pickRadius));
 }
 

@@ -226,10 +226,9 @@ void Entity::UpdateChildren() {
 /// Brings everything that depends on the global matrix up to date.
 void Entity::PropagateMatrixChange() {
     UpdateChildren();
-    UpdateBounds(BOUNDS_GLOBAL);
+    UpdateBounds(BOUNDS_GLOBAL); // also tells navigation
     InvalidateRecursiveBounds();
     UpdateOctree();
-    UpdateNavigation();
     UpdateSounds();
 }
 

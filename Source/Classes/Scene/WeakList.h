@@ -46,6 +46,7 @@ public:
 
     /// The live objects; leaves the list empty.
     std::vector<std::shared_ptr<T>> Take() {
+        if (items.empty()) return {};
         auto live = Lock();
         items.clear();
         return live;

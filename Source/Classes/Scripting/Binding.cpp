@@ -170,6 +170,7 @@ void AddMethod(BoundClass& owner, const char* name, const Form& form, int defaul
     const bool isMetamethod = key.starts_with("__");
     overloads.needsSelf = !isMetamethod && form.parameterCount > 0 &&
                           (form.parameters[0]->kind == Kind::Instance || form.parameters[0]->kind == Kind::Optional);
+    overloads.selfCanBeNil |= overloads.needsSelf && form.parameters[0]->kind == Kind::Optional;
     if (isMetamethod && key != "__index" && key != "__newindex") {
         PushRegistered(L, owner.metatable);
         PushOwnEntry(L, members, name);

@@ -17,10 +17,18 @@ int Raise(lua_State* L, const std::string& message) {
     return luaL_error(L, "%s", message.c_str());
 }
 
+/// Accepts(), with the commonest kinds decided on the spot.
+inline bool AcceptsExactly(lua_State* L, int index, const Parameter& parameter) {
+    if (parameter.kind == Kind::Number) return lua_type(L, index) == LUA_TNUMBER;
+    if (parameter.kind != Kind::Instance) return Accepts(L, index, parameter);
+    const Instance* instance = ToInstance(L, index);
+    return instance && instance->IsA(*parameter.instanceOf);
+}
+
 bool FitsExactly(lua_State* L, int count, const Entry& entry) {
     if (count < entry.requiredCount || count > entry.form.parameterCount) return false;
     for (int i = 0; i < count; ++i)
-        if (!Accepts(L, i + 1, *entry.form.parameters[i])) return false;
+        if (!AcceptsExactly(L, i + 1, *entry.form.parameters[i])) return false;
     return true;
 }
 
@@ -37,6 +45,7 @@ void PushDefault(lua_State* L, const Entry& entry, int parameter) {
     lua_rawgeti(L, LUA_REGISTRYINDEX, entry.defaults[parameter - entry.requiredCount]);
 }
 
+/// Leaves the default in the place of each nil that stood for one.
 const Entry* FindLenientFit(lua_State* L, const Overloads& overloads) {
     // As everywhere in Lua, surplus arguments are dropped, as long as that leaves no doubt about the form.
     if (overloads.entries.size() == 1) lua_settop(L, Min(lua_gettop(L), overloads.entries[0].form.parameterCount));
@@ -53,12 +62,20 @@ const Entry* FindLenientFit(lua_State* L, const Overloads& overloads) {
     return nullptr;
 }
 
+/// Leaves an argument for each parameter on the stack.
 const Entry* FindFit(lua_State* L, const Overloads& overloads) {
-    if (overloads.needsSelf && lua_isnoneornil(L, SELF)) return nullptr;
-    const int count = lua_gettop(L);
-    for (const Entry& entry : overloads.entries)
-        if (FitsExactly(L, count, entry)) return &entry;
-    return FindLenientFit(L, overloads);
+    if (overloads.selfCanBeNil && lua_isnoneornil(L, SELF)) return nullptr;
+    int count = lua_gettop(L);
+    const auto exact =
+        std::ranges::find_if(overloads.entries, [&](const Entry& entry) { return FitsExactly(L, count, entry); });
+    const Entry* fit = std::to_address(exact);
+    if (exact == overloads.entries.end()) {
+        fit = FindLenientFit(L, overloads);
+        if (!fit) return nullptr;
+        count = lua_gettop(L);
+    }
+    for (; count < fit->form.parameterCount; ++count) PushDefault(L, *fit, count);
+    return fit;
 }
 
 std::string DescribeForm(const Entry& entry) {
@@ -84,7 +101,19 @@ void ShowAsRuntimeError(const std::exception& error) {
     Core::ReportExceptions([&] { RuntimeError(error.what()); });
 }
 
-Instance& CheckSelf(lua_State* L) {
+int Invoke(lua_State* L, const Form& form) {
+    // Lua's own errors are no std::exception and pass through.
+    try {
+        return form.invoke(L, form);
+    } catch (const ReportedError& error) {
+        return Raise(L, error.what());
+    } catch (const std::exception& error) {
+        ShowAsRuntimeError(error);
+        return Raise(L, error.what());
+    }
+}
+
+inline Instance& CheckSelf(lua_State* L) {
     Instance* instance = ToInstance(L, SELF);
     if (!instance) Raise(L, "attempt to use an object that has been released");
     return *instance;
@@ -100,11 +129,24 @@ int ForwardKey(lua_State* L, const char* metamethod) {
     return 1;
 }
 
-/// Pushes the member that the key names, and gives it if it is a property.
-const Property* PushMember(lua_State* L) {
+/// Pushes the member that the key names and gives its Lua type. Properties are light userdata.
+int PushMember(lua_State* L) {
     lua_pushvalue(L, KEY);
     lua_gettable(L, MEMBERS);
-    return lua_islightuserdata(L, -1) ? static_cast<const Property*>(lua_touserdata(L, -1)) : nullptr;
+    return lua_type(L, -1);
+}
+
+const Property& ToProperty(lua_State* L) {
+    return *static_cast<const Property*>(lua_touserdata(L, -1));
+}
+
+int GetProperty(lua_State* L, const Instance& instance, const Property& property) {
+    // A getter of the instance's own class, as for `vector.x`, has nothing left to check.
+    const Form& getter = property.getter.entries.front().form;
+    if (getter.parameterCount == 1 && getter.parameters[0]->instanceOf == instance.boundClass->info)
+        return Invoke(L, getter);
+    lua_settop(L, SELF);
+    return Dispatch(L, property.getter);
 }
 
 void SetScriptField(lua_State* L, const Instance& instance) {
@@ -137,18 +179,7 @@ int ReturnFirstArgument(lua_State* L) {
 
 int Dispatch(lua_State* L, const Overloads& overloads) {
     const Entry* entry = FindFit(L, overloads);
-    if (!entry) return Raise(L, DescribeMismatch(L, overloads));
-    for (int i = lua_gettop(L); i < entry->form.parameterCount; ++i) PushDefault(L, *entry, i);
-
-    // Lua's own errors are no std::exception and pass through.
-    try {
-        return entry->form.invoke(L, entry->form);
-    } catch (const ReportedError& error) {
-        return Raise(L, error.what());
-    } catch (const std::exception& error) {
-        ShowAsRuntimeError(error);
-        return Raise(L, error.what());
-    }
+    return entry ? Invoke(L, entry->form) : Raise(L, DescribeMismatch(L, overloads));
 }
 
 int CallOverloads(lua_State* L) {
@@ -156,15 +187,16 @@ int CallOverloads(lua_State* L) {
 }
 
 int IndexInstance(lua_State* L) {
-    if (lua_type(L, KEY) != LUA_TSTRING) return ForwardKey(L, "__index");
-    if (const Property* property = PushMember(L)) {
-        lua_settop(L, SELF);
-        return Dispatch(L, property->getter);
+    const Instance& instance = CheckSelf(L);
+    const int type = PushMember(L);
+    if (type == LUA_TLIGHTUSERDATA) return GetProperty(L, instance, ToProperty(L));
+    if (type != LUA_TFUNCTION && lua_type(L, KEY) != LUA_TSTRING) {
+        lua_settop(L, KEY);
+        return ForwardKey(L, "__index");
     }
 
     // A script field hides a method of the same name.
-    const Instance& instance = CheckSelf(L);
-    if (instance.IsObject() && PushFieldTable(L, instance.GetObject())) {
+    if (instance.IsObject() && instance.GetObject().scriptFields && PushFieldTable(L, instance.GetObject())) {
         lua_pushvalue(L, KEY);
         lua_rawget(L, -2);
         if (lua_isnil(L, -1)) lua_pop(L, 2);
@@ -174,11 +206,12 @@ int IndexInstance(lua_State* L) {
 
 int AssignToInstance(lua_State* L) {
     if (lua_type(L, KEY) != LUA_TSTRING) return ForwardKey(L, "__newindex");
-    if (const Property* property = PushMember(L)) {
-        if (property->setter.entries.empty()) return Raise(L, property->getter.name + " is read-only");
+    if (PushMember(L) == LUA_TLIGHTUSERDATA) {
+        const Property& property = ToProperty(L);
+        if (property.setter.entries.empty()) return Raise(L, property.getter.name + " is read-only");
         lua_settop(L, VALUE);
         lua_remove(L, KEY);
-        return Dispatch(L, property->setter);
+        return Dispatch(L, property.setter);
     }
 
     const Instance& instance = CheckSelf(L);

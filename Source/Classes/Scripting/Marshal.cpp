@@ -38,12 +38,6 @@ std::string NameOf(const ClassInfo& info) {
     return String(name.get()).Replace("BrelkEngine::", "");
 }
 
-bool IsInstanceOf(const Instance& instance, const ClassInfo& wanted) {
-    for (const BoundClass* bound = instance.boundClass; bound; bound = bound->base)
-        if (bound->info == &wanted) return true;
-    return wanted.isInstance && instance.IsObject() && wanted.isInstance(&instance.GetObject());
-}
-
 bool AcceptsElements(lua_State* L, int list, const Parameter& element, bool lenient) {
     bool accepted = true;
     for (int position = 1, size = ListSize(L, list); accepted && position <= size; ++position) {
@@ -86,7 +80,7 @@ bool Accepts(lua_State* L, int index, const Parameter& parameter, bool lenient) 
     case Kind::Instance: break;
     }
     const Instance* instance = ToInstance(L, index);
-    return instance && IsInstanceOf(*instance, *parameter.instanceOf);
+    return instance && instance->IsA(*parameter.instanceOf);
 }
 
 std::string DescribeValue(lua_State* L, int index) {

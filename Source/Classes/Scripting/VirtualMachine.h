@@ -25,6 +25,7 @@ struct Overloads {
 
     std::string name;
     bool needsSelf = false;
+    bool selfCanBeNil = false; ///< A method's form takes a shared_ptr, so its parameter alone would let nil pass.
     std::vector<Entry> entries;
 };
 
@@ -54,6 +55,12 @@ struct Instance {
 
     bool IsObject() const { return boundClass->info->isInstance != nullptr; }
     Object& GetObject() const { return **static_cast<std::shared_ptr<Object>*>(data); }
+
+    bool IsA(const ClassInfo& wanted) const {
+        for (const BoundClass* bound = boundClass; bound; bound = bound->base)
+            if (bound->info == &wanted) return true;
+        return wanted.isInstance && IsObject() && wanted.isInstance(&GetObject());
+    }
 };
 
 /// Null for anything but a living instance, such as a userdata of Lua's own libraries.
