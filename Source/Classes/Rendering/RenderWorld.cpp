@@ -20,7 +20,6 @@ namespace {
 
 constexpr double UPDATE_PERIOD = 1000.0 / 60;
 constexpr double FRAME_RATE_SAMPLE_TIME = 1000;
-constexpr int BACKGROUND_MAP = 0;
 
 } // namespace
 

@@ -28,9 +28,11 @@ class RenderWorld : public Mirror {
 public:
     using EnvironmentMaps = std::array<std::shared_ptr<RenderTexture>, ENVIRONMENT_MAP_COUNT>;
 
+    /// The environment map that is drawn with the sky mesh.
+    static constexpr int BACKGROUND_MAP = 0;
+
     RenderWorld();
 
-    /// Map 0 is the background, drawn with the sky mesh.
     void SetEnvironmentMap(const std::shared_ptr<RenderTexture>& texture, int index);
 
     /// The mesh's material receives the background as its first texture.

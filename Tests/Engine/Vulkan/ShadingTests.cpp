@@ -1,3 +1,4 @@
+#include "Classes/Images/Pixmap.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Models/Mesh.h"
 #include "Classes/Scene/DirectionalLight.h"
@@ -143,6 +144,25 @@ TEST_F(Shading, TheSkyTurnsWithTheCamera) {
     const Screenshot back = Draw();
     EXPECT_EQ(back.At(128, 40), BLUE);
     EXPECT_EQ(back.At(128, 150), faces[5]);
+}
+
+TEST_F(Shading, ALinkedWorldShowsItsOwnSky) {
+    const auto other = CreateWorld();
+    const auto otherCamera = CreateCamera(other);
+    const auto linearGrey = CreatePixmap(4, 4, TEXTURE_RGBA16);
+    linearGrey->Fill(Vec4(0.5f, 0.5f, 0.5f, 1));
+    const std::vector faces(CUBE_FACE_COUNT, linearGrey);
+    other->SetEnvironmentMap(CreateTexture(TEXTURE_CUBE, 4, 4, TEXTURE_RGBA16, faces, CUBE_FACE_COUNT),
+                             ENVIRONMENTMAP_BACKGROUND);
+    world->AddLinkedWorld(other);
+    otherCamera->SetViewport(0, 0, 128, 192);
+    camera->SetViewport(128, 0, 128, 192);
+    EXPECT_THAT(Draw().At(64, 96), IsColor(0xBCBCBC));
+
+    world->SetEnvironmentMap(CreateTestCube({RED, RED, RED, RED, 0x804020, RED}), ENVIRONMENTMAP_BACKGROUND);
+    const Screenshot both = Draw();
+    EXPECT_THAT(both.At(64, 96), IsColor(0xBCBCBC));
+    EXPECT_THAT(both.At(192, 96), IsColor(0x804020));
 }
 
 TEST_F(Shading, TessellationLiftsTrianglesAndQuadsByTheDisplacementMap) {

@@ -16,11 +16,15 @@ namespace {
 
 const Vec4 FAR_PLANE(1, 0, 0, 0);
 
-/// One bit for each of the world's environment maps that holds linear light.
-int FindLinearMaps(const RenderWorld& world) {
+/// One bit for each environment map that holds linear light. A camera of a linked world sees its own world's sky, but
+/// the light of the world being rendered.
+int FindLinearMaps(const RenderWorld& rendered, const RenderCamera& camera) {
+    const auto home = camera.GetWorld();
     int bits = 0;
-    for (int i = 0; i < ENVIRONMENT_MAP_COUNT; ++i)
+    for (int i = 0; i < ENVIRONMENT_MAP_COUNT; ++i) {
+        const RenderWorld& world = home && i == RenderWorld::BACKGROUND_MAP ? *home : rendered;
         if (const auto& map = world.GetEnvironmentMaps()[i]; map && HoldsLinearLight(*map)) bits |= 1 << i;
+    }
     return bits;
 }
 
@@ -43,7 +47,7 @@ ScenePass::ScenePass(GPUCommandBuffer& commands, const Culling::VisibilityList& 
     constants.viewport = Vec4(float(viewport.x), float(viewport.y), float(viewport.z), float(viewport.w));
     constants.gamma = settings.gamma;
     constants.tessellation = cameraList.tessellation;
-    if (const auto& world = manager.GetFrame().renderWorld) constants.linearMaps = FindLinearMaps(*world);
+    if (const auto& world = manager.GetFrame().renderWorld) constants.linearMaps = FindLinearMaps(*world, camera);
     area = Clip(constants.viewport, targetSize);
 }
 
