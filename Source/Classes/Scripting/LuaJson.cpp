@@ -161,6 +161,12 @@ bool PushSavedValue(const Json& value, const EntityFinder& findEntity) {
     return true;
 }
 
+/// Runs protected, with an object, a name and a value, since a property of that name may refuse the value.
+int AssignField(lua_State* L) {
+    lua_settable(L, 1);
+    return 0;
+}
+
 void PushJson(lua_State* L, const Json& value, int depth) {
     if (value.is_boolean()) return WriteBool(L, value.get<bool>());
     if (value.is_number()) return WriteNumber(L, value.get<double>());
@@ -190,8 +196,11 @@ bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, con
     if (!data.is_object() || !entity) return false;
     for (const auto& [name, value] : data.items()) {
         const Lua::StackGuard guard;
+        lua_State* L = StateWithRoom();
+        lua_pushcfunction(L, AssignField);
         Lua::PushObject(entity);
-        if (PushSavedValue(value, findEntity)) Lua::SetField(name, -2);
+        Lua::PushString(name);
+        if (PushSavedValue(value, findEntity)) lua_pcall(L, 3, 0, 0);
     }
     return true;
 }

@@ -10,8 +10,9 @@ namespace BrelkEngine {
 /// Gives a scene's entity with that UUID, or null.
 using EntityFinder = std::function<std::shared_ptr<Object>(const std::string& uuid)>;
 
-/// Sets an entity's script fields from a JSON object, as LuaFieldsToJson writes it. Nested values and references that
-/// `findEntity` (which may be empty) cannot resolve are skipped. False when `data` is no object.
+/// Sets an entity's script fields from a JSON object, as LuaFieldsToJson writes it. Skipped are nested values,
+/// references that `findEntity` (which may be empty) cannot resolve, and values that a property of the same name
+/// refuses. False when `data` is no object.
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity);
 
 /// Replaces `out` by the table as an array or object, `depth` levels deep. Keys that begin with "_" are left out.

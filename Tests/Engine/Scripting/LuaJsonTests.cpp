@@ -37,10 +37,11 @@ TEST(LuaJson, FieldsAreSavedInTheirStoredForms) {
 }
 
 TEST(LuaJson, LoadingResolvesTagsAndReferencesAndSkipsTheRest) {
-    const auto holder = std::make_shared<Object>();
+    const auto holder = CreatePivot(nullptr);
     Json data = Json::parse(R"({"n": 2, "on": false, "turn": "<Quat>::0, 1,0,x", "text": "<dVec2>::1,2",
         "short": "<Vec3>::1,2", "bare": "<Vec2>::", "list": [1], "lost": "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx"})");
     data["me"] = UUID;
+    data["kids"] = data["position"] = 1; // a read-only property, and one of another type
     EXPECT_FALSE(JsonToLuaTable(Json::array(), holder, {}));
     EXPECT_TRUE(JsonToLuaTable(data, holder, [&](const std::string& uuid) { return uuid == UUID ? holder : nullptr; }));
     Lua::Global("holder", holder);
