@@ -8,6 +8,7 @@
 #include "Classes/Scripting/VirtualMachine.h"
 #include "Platform/System/ChildProcess.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstdlib>
 
@@ -81,6 +82,14 @@ String AbbreviatedName(lua_State* L, const String& chunkName) {
     return function.short_src;
 }
 
+/// An error in a function that the engine called, such as an entity's Update, arrives with the place of the engine
+/// call in front of its own. This moves on to the place where it arose, if that is in a script that has run.
+void TakeInnermostLocation(lua_State* L, ScriptError& error) {
+    const auto take = [&](const WString& file) { return TakeLocation(error, AbbreviatedName(L, "@" + file), file); };
+    while (std::ranges::any_of(Core::GetVirtualMachine().importedScripts, take)) {
+    }
+}
+
 std::optional<ScriptError> RunChunk(const String& code, const WString& file) {
     const Lua::StackGuard guard;
     lua_State* L = Lua::Detail::StateWithRoom();
@@ -96,6 +105,7 @@ std::optional<ScriptError> RunChunk(const String& code, const WString& file) {
     const int status = lua_pcall(L, 0, 0, -2);
     if (status == 0) return std::nullopt;
     if (status != LUA_ERRRUN) error = {Lua::Detail::ErrorText(L), {}, 0}; // the handler has not run
+    TakeInnermostLocation(L, error);
     return error;
 }
 

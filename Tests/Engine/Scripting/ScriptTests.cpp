@@ -52,6 +52,8 @@ TEST(RunScriptProgram, AnErrorPrintsOneLineAndExitsWithOne) {
         {"error({})", "Error: Unknown Lua error."},
         {"RuntimeError('stop')", "Error: Stop (main.lua:1)"},
         {"import('inner.lua') Fail()", "Error: Deep (inner.lua:2)"},
+        {"import('inner.lua') w = CreateWorld() e = CreatePivot(w) e.Update = Fail w:Update()",
+         "Error: Deep (inner.lua:2)"},
         {"ListenEvent(9, nil, function() error('late', 0) end) EmitEvent(9)", "Error: late"},
     };
     for (const auto& [code, line] : cases) {
