@@ -8,6 +8,22 @@ namespace {
 /// A fraction of a segment that stands for no contact.
 constexpr double MISS = 2;
 
+/// The points of a cut triangle. P and Q are where the cut crosses the edges from the first and the second of the two
+/// vertices that share a side.
+enum Point { A, B, C, P, Q };
+using Corners = Point[3];
+
+struct Pieces {
+    Corners back, middle, front;
+};
+
+/// By the vertex that is alone on its side, and by whether that side is the front or the back.
+constexpr Pieces PIECES[3][2] = {
+    {{{Q, C, P}, {B, C, P}, {A, Q, P}}, {{A, Q, P}, {B, C, P}, {Q, C, P}}},
+    {{{A, C, P}, {C, P, Q}, {P, B, Q}}, {{Q, B, P}, {C, A, Q}, {A, P, Q}}},
+    {{{A, B, P}, {B, P, Q}, {P, C, Q}}, {{P, C, Q}, {A, B, P}, {B, P, Q}}},
+};
+
 /// Whether a point lies over the triangle, edges included.
 template <class T>
 bool Covers(const BasicTriangle<T>& triangle, const Vector<T, 3>& point) {
@@ -95,18 +111,23 @@ int BasicTriangle<T>::Slice(const BasicPlane<T>& cut, BasicTriangle& back, Basic
     const int majority = inFront - behind;
     int odd = 0;
     while (sides[odd] != -majority) ++odd;
-    const int earlier = odd == 0 ? 1 : 0, later = odd == 2 ? 1 : 2;
+    const int earlier = odd == A ? B : A, later = odd == C ? B : C;
 
     if (majority == 0) {
         const Vector3 point = crossing(earlier, later);
         write(back, vertices[earlier], vertices[odd], point);
         write(middle, vertices[later], vertices[odd], point);
-    } else {
-        const Vector3 first = crossing(earlier, odd), second = crossing(later, odd);
-        write(majority > 0 ? back : front, first, vertices[odd], second);
-        write(middle, vertices[earlier], vertices[later], first);
-        write(majority > 0 ? front : back, vertices[later], first, second);
+        return 0;
     }
+
+    const Vector3 points[] = {a, b, c, crossing(earlier, odd), crossing(later, odd)};
+    const auto writeCorners = [&](BasicTriangle& piece, const Corners& corners) {
+        write(piece, points[corners[0]], points[corners[1]], points[corners[2]]);
+    };
+    const Pieces& pieces = PIECES[odd][majority > 0];
+    writeCorners(back, pieces.back);
+    writeCorners(middle, pieces.middle);
+    writeCorners(front, pieces.front);
     return majority;
 }
 

@@ -86,7 +86,8 @@ TEST(Triangle, SlicedPiecesKeepAreaWindingAndSide) {
         dPlane cut;
         int result;
         double areaInFront;
-    } cases[] = {{{1, 0, 0, -2}, -1, 2}, {{0, -1, 0, 2}, 1, 6}, {{1, 1, 0, -2}, 1, 6}, {{1, -1, 0, 0}, 0, 4}};
+    } cases[] = {{{1, 0, 0, -2}, -1, 2}, {{-1, 0, 0, 2}, 1, 6},   {{0, -1, 0, 2}, 1, 6}, {{0, 1, 0, -2}, -1, 2},
+                 {{1, 1, 0, -2}, 1, 6},  {{-1, -1, 0, 2}, -1, 2}, {{1, -1, 0, 0}, 0, 4}};
     for (const auto& [cut, result, areaInFront] : cases) {
         dTriangle back, middle, front;
         ASSERT_EQ(triangle.Slice(cut, back, middle, front, 1e-6), result);
