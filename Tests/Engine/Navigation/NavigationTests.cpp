@@ -151,11 +151,13 @@ TEST(NavigationDisplay, ShowsTheWalkableFloor) {
     mesh->Build();
     EXPECT_FALSE(mesh->PlotPath({-3, 0, -3}, {3, 0, 3}).empty());
     mesh->SetDebugging(true);
-    const iVec4 shown = CoveredArea(scene.Draw());
+    // After another test in the same process, rendering runs on its own threads and the picture takes longer.
+    iVec4 shown;
+    EXPECT_TRUE(scene.DrawUntil([&](const Screenshot& picture) { return (shown = CoveredArea(picture)) != iVec4(); }));
     EXPECT_NEAR(shown.z, 86, 6);
     EXPECT_NEAR(shown.w, 86, 6);
     mesh->SetDebugging(false);
-    EXPECT_EQ(CoveredArea(scene.Draw()), iVec4());
+    EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return CoveredArea(picture) == iVec4(); }));
 }
 
 TEST(NavigationScripts, MeshesWithoutSenseAreHarmless) {
