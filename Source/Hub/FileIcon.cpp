@@ -13,7 +13,7 @@ namespace BrelkEngine::Hub {
 
 namespace {
 
-std::shared_ptr<Pixmap> LoadFileIcon(const WString& path, int size) {
+std::shared_ptr<Pixmap> ProcessFileIconRequest(const WString& path, int size) {
     if (FileType(path, false) == FILE_NONE) return nullptr;
     const auto image = Desktop::LoadFileIcon(DiskPath(AbsolutePath(path)), size);
     if (image.rgba.empty()) return nullptr;
@@ -26,12 +26,12 @@ std::shared_ptr<Pixmap> LoadFileIcon(const WString& path, int size) {
 
 std::shared_ptr<Pixmap> GetFileIcon(const WString& path, int size) {
     Desktop::UseDesktopIconTheme();
-    return LoadFileIcon(path, size);
+    return ProcessFileIconRequest(path, size);
 }
 
 std::shared_ptr<Thread> RequestFileIcon(const WString& path, int size) {
     Desktop::UseDesktopIconTheme();
-    return CreateThread([path, size](std::shared_ptr<Object>) { return LoadFileIcon(path, size); }, nullptr);
+    return CreateThread([path, size](std::shared_ptr<Object>) { return ProcessFileIconRequest(path, size); }, nullptr);
 }
 
 } // namespace BrelkEngine::Hub

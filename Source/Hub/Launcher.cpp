@@ -76,6 +76,12 @@ void BuildPages(const std::shared_ptr<Widget>& root) {
     BackdropPanel->Hide();
 }
 
+bool OnDpiChanged(const Event& event, Interface& ui) {
+    ui.SetScale(float(event.data) / 100);
+    MainWindow->SetShape(event.position, event.size);
+    return true;
+}
+
 void FollowDisplayScale(const std::shared_ptr<Interface>& ui, const Display& display) {
     if (const float scale = display.GetScale(); scale != 1) {
         ui->SetScale(scale);
@@ -83,11 +89,8 @@ void FollowDisplayScale(const std::shared_ptr<Interface>& ui, const Display& dis
         MainWindow->SetMinSize(int(float(size.x) * SCALED_MINIMUM), int(float(size.y) * SCALED_MINIMUM));
         MainWindow->SetShape(display.GetPosition() + (display.GetSize() - size) / 2, size);
     }
-    ListenEvent(EVENT_DPICHANGE, MainWindow, ui, [ui = ui.get()](const Event& event) {
-        ui->SetScale(float(event.data) / 100);
-        MainWindow->SetShape(event.position, event.size);
-        return true;
-    });
+    ListenEvent(EVENT_DPICHANGE, MainWindow, ui,
+                [ui = ui.get()](const Event& event) { return OnDpiChanged(event, *ui); });
 }
 
 template <class... Kind>

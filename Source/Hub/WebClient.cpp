@@ -12,7 +12,12 @@ namespace BrelkEngine::Hub {
 
 namespace {
 
-WebService currentService;
+/// Without a final slash.
+String ServiceAddress;
+
+/// Where the account API and the token endpoint are; ends in a slash.
+String WebApiBaseUrl;
+String WebApiClientId;
 
 String ReadServiceSetting(const Json& settings, const char* key, const char* variable) {
     const char* value = std::getenv(variable);
@@ -40,13 +45,15 @@ WebService LoadWebService() {
 }
 
 bool InitWebClient(const WebService& service) {
-    currentService = service;
-    if (currentService.address.EndsWith("/")) currentService.address.pop_back();
+    ServiceAddress = service.address;
+    if (ServiceAddress.EndsWith("/")) ServiceAddress.pop_back();
+    WebApiBaseUrl = ServiceUrl("/community/");
+    WebApiClientId = service.clientId;
     return Platform::InitHttp();
 }
 
 String ServiceUrl(const String& path) {
-    return currentService.address + path;
+    return ServiceAddress + path;
 }
 
 bool IsLoopbackUrl(const String& url) {
@@ -56,16 +63,16 @@ bool IsLoopbackUrl(const String& url) {
 }
 
 bool IsServiceSecure() {
-    return currentService.address.StartsWith("https://") || IsLoopbackUrl(currentService.address);
+    return ServiceAddress.StartsWith("https://") || IsLoopbackUrl(ServiceAddress);
 }
 
 bool IsOnline() {
-    return IsLoopbackUrl(currentService.address) || Platform::HasNetworkConnection();
+    return IsLoopbackUrl(ServiceAddress) || Platform::HasNetworkConnection();
 }
 
 Json WebApiRequest(const String& path, const String& token, const String& query) {
     Platform::HttpRequest request;
-    request.url = ServiceUrl("/community/api" + path + (query.empty() ? query : "?" + query));
+    request.url = WebApiBaseUrl + "api" + path + (query.empty() ? query : "?" + query);
     request.headers.push_back("Authorization: Bearer " + token);
 
     const auto response = Send(request);
@@ -80,9 +87,9 @@ Json WebApiRequest(const String& path, const String& token, const String& query)
 String RequestAccessToken(const WString& username, const WString& password, const String& scope) {
     using Platform::EscapeUrlComponent;
     Platform::HttpRequest request;
-    request.url = ServiceUrl("/community/oauth/token/");
+    request.url = WebApiBaseUrl + "oauth/token/";
     request.body = "username=" + EscapeUrlComponent(username.ToUtf8()) +
-                   "&password=" + EscapeUrlComponent(password.ToUtf8()) + "&client_id=" + currentService.clientId +
+                   "&password=" + EscapeUrlComponent(password.ToUtf8()) + "&client_id=" + WebApiClientId +
                    "&grant_type=password&scope=" + String(EscapeUrlComponent(scope));
 
     const Json reply = ParseJson(Send(request).body);

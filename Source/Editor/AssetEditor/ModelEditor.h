@@ -147,9 +147,12 @@ private:
 
     // ModelEditorHierarchy.cpp
     void RebuildHierarchy();
-    void UpdateAssetNodes();
+    void UpdateTextureNodes();
+    void UpdateMaterialNodes();
     void AddEntityNode(const std::shared_ptr<Widget>& parent, const std::shared_ptr<Entity>& entity);
-    void RefreshNodeTexts(const std::shared_ptr<Widget>& node);
+
+    /// Also those of the materials and textures below the node.
+    void RefreshMeshNodeTexts(const std::shared_ptr<Widget>& node);
     void ShowSelection(const std::shared_ptr<TreeViewNode>& node);
     void HighlightSelection(const std::shared_ptr<Object>& selection);
     std::shared_ptr<Object> GetSelectedObject() const;

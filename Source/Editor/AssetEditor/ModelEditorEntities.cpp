@@ -115,7 +115,7 @@ void ModelEditor::ApplyMeshEdit(const WString& row, const std::shared_ptr<Widget
     if (mesh && row == "Material") ChooseMaterial(mesh, *editor);
     if (mesh && row == "Name" && mesh->name != editor->GetText()) {
         mesh->name = editor->GetText();
-        RefreshNodeTexts(hierarchyTree->GetRoot());
+        RefreshMeshNodeTexts(hierarchyTree->GetRoot());
         SetModified();
     }
 }
@@ -139,8 +139,9 @@ void ModelEditor::ChooseMaterial(const std::shared_ptr<Mesh>& mesh, const Widget
     AddOnce(modelInstance->GetModelBase()->materials, material);
     mesh->SetMaterial(material);
     UpdateModelSummary();
-    UpdateAssetNodes();
-    RefreshNodeTexts(hierarchyTree->GetRoot());
+    UpdateTextureNodes();
+    UpdateMaterialNodes();
+    RefreshMeshNodeTexts(hierarchyTree->GetRoot());
     UpdateMeshProperties(mesh);
     if (action == CHOICE_NEW) FindNode(material)->GetParent()->Expand();
     SetModified();

@@ -160,13 +160,13 @@ void ModelEditor::ConvertModelTextures(const WString& extension) {
     if (asset->GetPath().empty()) return Notify("No model path.", "Error", true);
     TextureConverter converter(extension, asset->GetPath(),
                                [this](const auto& texture) { return GetTextureInfo(texture); });
-    const bool converted = converter.Convert(modelInstance);
+    const bool converted = converter.ConvertTextures(modelInstance);
     ClearWarnings();
     if (converter.CountReplaced() > 0) {
         modelTextures.clear();
         UpdateModelSummary();
         std::erase_if(textureInfos, [&](const auto& entry) { return !std::ranges::count(modelTextures, entry.first); });
-        UpdateAssetNodes();
+        UpdateTextureNodes();
         ShowSelection(hierarchyTree->GetSelectedNode());
         SetModified();
     }
@@ -189,7 +189,7 @@ void ModelEditor::DeleteSelection() {
     }
     Select(nullptr);
     node->SetParent(nullptr);
-    RefreshNodeTexts(hierarchyTree->GetRoot());
+    RefreshMeshNodeTexts(hierarchyTree->GetRoot());
     UpdateModelSummary();
     SetModified();
 }

@@ -51,7 +51,7 @@ int FindFilter(const WString& filters, const WString& extension) {
 
 /// Whether an image file such as a PNG can hold all that there is.
 bool IsPlainImage(const TextureInfo& info) {
-    const auto image = info.GetPixmap();
+    const auto image = info.GetTexturePixmap();
     return info.GetPixmaps().size() == 1 && (image->format == TEXTURE_RGBA || image->format == TEXTURE_RGB);
 }
 

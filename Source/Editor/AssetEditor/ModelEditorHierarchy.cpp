@@ -20,26 +20,32 @@ std::shared_ptr<TreeViewNode> AddObjectNode(Widget& parent, const WString& text,
     return node;
 }
 
-/// Has the top-level row `name`, which an empty list does without, list the assets. Gives the number of such rows.
+/// Has the top-level row `name`, which an empty list does without, list the assets. A selected one stays so.
 template <class Kind>
-int FillBranch(const std::shared_ptr<TreeViewNode>& root, const char* name, int place,
-               const std::vector<std::shared_ptr<Kind>>& assets) {
+void FillBranch(TreeView& tree, const char* name, int place, const std::vector<std::shared_ptr<Kind>>& assets) {
+    const auto selectedNode = tree.GetSelectedNode();
+    const auto selection = selectedNode ? Cast<Kind>(selectedNode->GetAttachedObject()) : nullptr;
+    if (selection) tree.SelectNode(nullptr);
+
     // A model may have the same name as the branch.
+    const auto& root = tree.GetRoot();
     const auto& rows = root->GetKids();
     const auto found = std::ranges::find_if(
         rows, [&](const auto& row) { return !row->GetAttachedObject() && row->GetText() == name; });
     auto branch = found == rows.end() ? nullptr : Cast<TreeViewNode>(*found);
     if (assets.empty()) {
         if (branch) branch->SetParent(nullptr, 0);
-        return 0;
+        return;
     }
     if (!branch) {
         branch = root->AddNode(name);
         if (place + 1 < std::ssize(rows)) branch->SetParent(root, place);
     }
     branch->ClearNodes();
-    for (const auto& asset : assets) AddObjectNode(*branch, AssetDisplayName(*asset), asset);
-    return 1;
+    for (const auto& asset : assets) {
+        const auto node = AddObjectNode(*branch, AssetDisplayName(*asset), asset);
+        if (asset == selection) tree.SelectNode(node);
+    }
 }
 
 void ForEachModel(const std::shared_ptr<Entity>& entity, const std::function<void(Model&)>& visit) {
@@ -53,17 +59,18 @@ void ModelEditor::RebuildHierarchy() {
     hierarchyTree->SelectNode(nullptr);
     hierarchyTree->GetRoot()->ClearNodes();
     UpdateModelSummary();
-    UpdateAssetNodes();
+    UpdateTextureNodes();
+    UpdateMaterialNodes();
     AddEntityNode(hierarchyTree->GetRoot(), modelInstance);
     ShowSelection(nullptr);
 }
 
-void ModelEditor::UpdateAssetNodes() {
-    const auto selection = Cast<Asset>(GetSelectedObject());
-    if (selection) hierarchyTree->SelectNode(nullptr);
-    const int place = FillBranch(hierarchyTree->GetRoot(), "Textures", 0, modelTextures);
-    FillBranch(hierarchyTree->GetRoot(), "Materials", place, statistics.materials);
-    if (selection) hierarchyTree->SelectNode(FindNode(selection));
+void ModelEditor::UpdateTextureNodes() {
+    FillBranch(*hierarchyTree, "Textures", 0, modelTextures);
+}
+
+void ModelEditor::UpdateMaterialNodes() {
+    FillBranch(*hierarchyTree, "Materials", modelTextures.empty() ? 0 : 1, statistics.materials);
 }
 
 void ModelEditor::AddEntityNode(const std::shared_ptr<Widget>& parent, const std::shared_ptr<Entity>& entity) {
@@ -74,13 +81,13 @@ void ModelEditor::AddEntityNode(const std::shared_ptr<Widget>& parent, const std
     node->Expand();
 }
 
-void ModelEditor::RefreshNodeTexts(const std::shared_ptr<Widget>& node) {
+void ModelEditor::RefreshMeshNodeTexts(const std::shared_ptr<Widget>& node) {
     for (const auto& row : node->GetKids()) {
         if (const auto mesh = Cast<Mesh>(row->GetAttachedObject()))
             row->SetText(MeshDisplayName(*Cast<Model>(node->GetAttachedObject()), *mesh));
         else if (const auto shown = Cast<Asset>(row->GetAttachedObject()))
             row->SetText(AssetDisplayName(*shown));
-        RefreshNodeTexts(row);
+        RefreshMeshNodeTexts(row);
     }
 }
 

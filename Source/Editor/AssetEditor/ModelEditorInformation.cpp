@@ -55,7 +55,7 @@ void ModelEditor::UpdateFileInformation() {
 void ModelEditor::UpdateModelSummary() {
     if (!modelInstance) return;
     statistics = {};
-    statistics.Gather(modelInstance);
+    statistics.GatherStatistics(modelInstance);
     for (const auto& material : statistics.materials)
         for (const auto& texture : material->GetTextures()) AddOnce(modelTextures, texture);
 

@@ -133,7 +133,7 @@ void ModelEditor::ApplyMaterialEdit(const WString& row, const std::shared_ptr<Wi
     }
     ApplySetting(*material, row, *editor);
 
-    if (row == "Name") RefreshNodeTexts(hierarchyTree->GetRoot());
+    if (row == "Name") RefreshMeshNodeTexts(hierarchyTree->GetRoot());
     if (row == "Shader family") UpdateTextureSlots(material);
     grid->SetPropertyState("Material", "Shadows", material->GetShadow()); // transparency changes it
     if (modelInstance) modelInstance->RecordShadowBounds();
@@ -155,7 +155,7 @@ void ModelEditor::ChooseTexture(const std::shared_ptr<Material>& material, int s
 
     material->SetTexture(texture, slot);
     UpdateModelSummary();
-    if (modelInstance) UpdateAssetNodes();
+    if (modelInstance) UpdateTextureNodes();
     UpdateMaterialProperties(material);
     SetModified();
 }

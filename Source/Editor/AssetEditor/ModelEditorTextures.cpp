@@ -69,7 +69,7 @@ TextureInfo& ModelEditor::GetTextureInfo(const std::shared_ptr<Texture>& texture
 void ModelEditor::UpdateTextureProperties(const std::shared_ptr<Texture>& texture) {
     PropertyGrid& grid = *GetGrid(textureGrid);
     const TextureInfo& info = GetTextureInfo(texture);
-    const auto image = info.GetPixmap();
+    const auto image = info.GetTexturePixmap();
     const TextureType type = texture->GetType();
     const iVec2 extent = image ? image->size : iVec2(texture->GetWidth(), texture->GetHeight());
     const WString depth = texture->GetDepth() > 1 ? " x " + WString(texture->GetDepth()) : WString();
@@ -93,7 +93,7 @@ void ModelEditor::ShowChosenImage(const std::shared_ptr<Texture>& texture) {
     Widget &levels = *group.FindProperty("Mipmap"), &layers = *group.FindProperty("Layer");
     OfferNumbers(levels, info.CountMipmaps());
     OfferNumbers(layers, info.CountLayers(levels.GetSelectedItem()));
-    textureView->SetPixmap(info.GetPixmap(levels.GetSelectedItem(), layers.GetSelectedItem()), PIXMAP_CONTAIN,
+    textureView->SetPixmap(info.GetTexturePixmap(levels.GetSelectedItem(), layers.GetSelectedItem()), PIXMAP_CONTAIN,
                            TEXTUREFILTER_NEAREST);
 }
 
@@ -107,7 +107,7 @@ void ModelEditor::ApplyTextureEdit(const WString& row, const std::shared_ptr<Wid
         EditImages([format](TextureInfo& info) { return info.Convert(format); });
     } else if (row == "Name" && editor->GetText() != texture->name) {
         texture->name = editor->GetText();
-        RefreshNodeTexts(hierarchyTree->GetRoot());
+        RefreshMeshNodeTexts(hierarchyTree->GetRoot());
         SetModified();
     }
 }

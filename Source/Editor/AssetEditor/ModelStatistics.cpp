@@ -26,7 +26,7 @@ WString GetFileKind(Texture& texture) {
 
 } // namespace
 
-void ModelStatistics::Gather(const std::shared_ptr<Entity>& entity) {
+void ModelStatistics::GatherStatistics(const std::shared_ptr<Entity>& entity) {
     ++limbCount;
     if (const auto model = Cast<Model>(entity)) {
         if (const auto& file = model->GetModelBase())
@@ -41,7 +41,7 @@ void ModelStatistics::Gather(const std::shared_ptr<Entity>& entity) {
             for (const auto& texture : mesh->material->GetTextures()) AddOnce(textures, texture);
         }
     }
-    for (const auto& kid : entity->GetKids()) Gather(kid);
+    for (const auto& kid : entity->GetKids()) GatherStatistics(kid);
 }
 
 WString ModelStatistics::DescribeTextureFormats() const {

@@ -17,7 +17,7 @@ namespace Editor {
 /// What a model consists of, at its first level of detail.
 struct ModelStatistics {
     /// Adds an entity and its descendants.
-    void Gather(const std::shared_ptr<Entity>& entity);
+    void GatherStatistics(const std::shared_ptr<Entity>& entity);
 
     /// The kinds of the textures' files, such as "DDS, PNG"; "--" without any.
     WString DescribeTextureFormats() const;

@@ -34,7 +34,7 @@ int GetNormalMapSlot(const Material& material) {
 TextureConverter::TextureConverter(WString extension, WString modelPath, ImageSource images)
     : extension(std::move(extension)), modelPath(std::move(modelPath)), images(std::move(images)) {}
 
-bool TextureConverter::Convert(const std::shared_ptr<Entity>& model) {
+bool TextureConverter::ConvertTextures(const std::shared_ptr<Entity>& model) {
     if (!GetSupportedExtensions(ASSET_TEXTURE, true).contains(extension)) {
         Print("Error: No plugin found for file extension " + extension + ".");
         return false;
@@ -69,7 +69,7 @@ std::shared_ptr<Texture> TextureConverter::ConvertTexture(const std::shared_ptr<
     if (FileType(target, false) == FILE_FILE)
         if (auto existing = LoadTexture(target)) return existing;
 
-    const bool compressed = info.GetPixmap() && IsCompressedFormat(info.GetPixmap()->format);
+    const bool compressed = info.GetTexturePixmap() && IsCompressedFormat(info.GetTexturePixmap()->format);
     const bool isDDS = extension == "dds";
     if (compressed && !isDDS)
         Warn("Warning: Converting from block-compressed to uncompressed can cause loss of image data");

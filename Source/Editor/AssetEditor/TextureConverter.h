@@ -25,7 +25,7 @@ public:
     TextureConverter(WString extension, WString modelPath, ImageSource images);
 
     /// Stops at the first failure, which is printed; what was replaced until then stays so.
-    bool Convert(const std::shared_ptr<Entity>& model);
+    bool ConvertTextures(const std::shared_ptr<Entity>& model);
 
     /// The texture slots that got a new texture.
     int CountReplaced() const { return replaced; }

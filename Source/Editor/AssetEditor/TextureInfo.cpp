@@ -83,7 +83,7 @@ int TextureInfo::CountLayers(int level) const {
     return level >= 0 && level < CountMipmaps() ? int(levels[level].size()) : 0;
 }
 
-std::shared_ptr<Pixmap> TextureInfo::GetPixmap(int level, int layer) const {
+std::shared_ptr<Pixmap> TextureInfo::GetTexturePixmap(int level, int layer) const {
     return layer >= 0 && layer < CountLayers(level) ? levels[level][layer] : nullptr;
 }
 
@@ -109,7 +109,7 @@ bool TextureInfo::HasImages() const {
 }
 
 iVec2 TextureInfo::GetLevelSize(int level, int blockSize) const {
-    const iVec2 top = GetPixmap()->size;
+    const iVec2 top = GetTexturePixmap()->size;
     return iVec2(std::max(MipmapExtent(top.x, level), blockSize), std::max(MipmapExtent(top.y, level), blockSize));
 }
 
@@ -121,7 +121,7 @@ bool TextureInfo::ClearMipmaps() {
 
 bool TextureInfo::BuildMipmaps() {
     if (!HasImages()) return false;
-    const Pixmap& top = *GetPixmap();
+    const Pixmap& top = *GetTexturePixmap();
     if (!std::has_single_bit(unsigned(top.size.x)) || !std::has_single_bit(unsigned(top.size.y)))
         return Fail("Mipmaps require power-of-two sized images.");
 
@@ -165,7 +165,7 @@ bool TextureInfo::Convert(TextureFormat format) {
 
 bool TextureInfo::FitToBlocks() {
     if (!HasImages()) return false;
-    const iVec2 size = GetPixmap()->size;
+    const iVec2 size = GetTexturePixmap()->size;
     const iVec2 fitted =
         iVec2(CountBlocks(size.x, TEXTURE_BC1), CountBlocks(size.y, TEXTURE_BC1)) * COMPRESSED_BLOCK_SIZE;
     if (fitted == size) return true;

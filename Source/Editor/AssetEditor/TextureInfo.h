@@ -24,7 +24,7 @@ public:
     int CountLayers(int level = 0) const;
 
     /// Null when there is no such image.
-    std::shared_ptr<Pixmap> GetPixmap(int level = 0, int layer = 0) const;
+    std::shared_ptr<Pixmap> GetTexturePixmap(int level = 0, int layer = 0) const;
 
     /// In the order of SaveTexture().
     MipChain GetPixmaps() const;

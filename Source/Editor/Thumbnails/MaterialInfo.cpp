@@ -1,8 +1,6 @@
 #include "Editor/Thumbnails/MaterialInfo.h"
 
-#include "Classes/Files/BufferStream.h"
 #include "Classes/Files/FileSystem.h"
-#include "Classes/Files/Plugin.h"
 #include "Classes/Loaders/LoaderSupport.h"
 #include "Editor/Thumbnails/ThumbnailImages.h"
 
@@ -32,20 +30,7 @@ std::shared_ptr<Stream> OpenSlot(const Json& material, size_t slot, const WStrin
     return beside ? beside : OpenLocalFile(name);
 }
 
-Json ReadDocument(const std::shared_ptr<Stream>& stream) {
-    if (ExtractExt(stream->GetPath()).Lower() == "json") return LoadJson(stream);
-    const auto file = stream->ReadRemaining();
-    for (const auto& plugin : GetPlugins())
-        if (const auto text = plugin->LoadMaterial(*file, stream->GetPath())) return LoadJson(CreateBufferStream(text));
-    return {};
-}
-
 } // namespace
-
-std::optional<MaterialInfo> MaterialInfo::Read(const std::shared_ptr<Stream>& stream) {
-    MaterialInfo info;
-    return stream && info.Load(ReadDocument(stream), stream->GetPath()) ? std::optional(info) : std::nullopt;
-}
 
 std::shared_ptr<Pixmap> MaterialInfo::ReadTexture(const std::shared_ptr<Stream>& stream) {
     return LoadFittedImage(stream, MAX_TEXTURE_SIZE);

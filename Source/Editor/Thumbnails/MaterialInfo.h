@@ -4,7 +4,6 @@
 #include "Classes/Math/Vector.h"
 
 #include <memory>
-#include <optional>
 
 namespace BrelkEngine {
 
@@ -15,9 +14,6 @@ namespace Editor {
 
 /// What a preview shows of a material.
 struct MaterialInfo {
-    /// Reads a JSON material, or one that a plug-in converts. Takes null.
-    static std::optional<MaterialInfo> Read(const std::shared_ptr<Stream>& stream);
-
     /// A texture as a preview wants it: RGBA and no larger than is of use. Null when it does not load; takes null.
     static std::shared_ptr<Pixmap> ReadTexture(const std::shared_ptr<Stream>& stream);
     static std::shared_ptr<Pixmap> ReadTexture(const WString& path);

@@ -1,9 +1,13 @@
 #include "Editor/Thumbnails/MaterialThumbnailGenerator.h"
 
+#include "Classes/Files/BufferStream.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Path.h"
+#include "Classes/Files/Plugin.h"
 #include "Editor/Browser/FilePath.h"
-#include "Editor/Thumbnails/MaterialInfo.h"
 #include "Editor/softraster/ThumbnailShader.h"
 
+#include <nlohmann/json.hpp>
 #include <numbers>
 
 namespace BrelkEngine::Editor {
@@ -12,7 +16,15 @@ namespace {
 /// From pole to pole, and across the visible half, which the texture covers once.
 constexpr int SEGMENTS = 32;
 constexpr float EYE_DISTANCE = 2;
-constexpr Vec3 LIGHT(-1, -1, -1);
+constexpr Vec3 LIGHT_DIRECTION(-1, -1, -1);
+
+Json ReadDocument(const std::shared_ptr<Stream>& stream) {
+    if (ExtractExt(stream->GetPath()).Lower() == "json") return LoadJson(stream);
+    const auto file = stream->ReadRemaining();
+    for (const auto& plugin : GetPlugins())
+        if (const auto text = plugin->LoadMaterial(*file, stream->GetPath())) return LoadJson(CreateBufferStream(text));
+    return {};
+}
 
 } // namespace
 
@@ -32,8 +44,13 @@ MaterialThumbnailGenerator::MaterialThumbnailGenerator() {
     }
 }
 
+std::optional<MaterialInfo> MaterialThumbnailGenerator::ReadInfo(const std::shared_ptr<Stream>& stream) {
+    MaterialInfo info;
+    return stream && info.Load(ReadDocument(stream), stream->GetPath()) ? std::optional(info) : std::nullopt;
+}
+
 std::shared_ptr<Pixmap> MaterialThumbnailGenerator::Render(const FilePath& file, int size) {
-    const auto info = size > 0 ? MaterialInfo::Read(file.Open()) : std::nullopt;
+    const auto info = size > 0 ? ReadInfo(file.Open()) : std::nullopt;
     if (!info) return nullptr;
 
     softraster::View view;
@@ -43,7 +60,7 @@ std::shared_ptr<Pixmap> MaterialThumbnailGenerator::Render(const FilePath& file,
 
     const softraster::RasterMesh mesh{vertices, indices, ToImage(info->diffuse), ToImage(info->normalMap), info->color};
     softraster::Target target(size, size);
-    return DrawMesh(mesh, view, LIGHT, target, cancelled) ? ToPixmap(target.image) : nullptr;
+    return DrawMesh(mesh, view, LIGHT_DIRECTION, target, cancelled) ? ToPixmap(target.image) : nullptr;
 }
 
 } // namespace BrelkEngine::Editor

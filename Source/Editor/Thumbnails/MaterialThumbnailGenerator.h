@@ -1,7 +1,10 @@
 #pragma once
 
+#include "Editor/Thumbnails/MaterialInfo.h"
 #include "Editor/Thumbnails/ThumbnailGenerator.h"
 #include "Editor/softraster/RasterMesh.h"
+
+#include <optional>
 
 namespace BrelkEngine::Editor {
 
@@ -11,6 +14,9 @@ public:
     MaterialThumbnailGenerator();
 
     std::shared_ptr<Pixmap> Render(const FilePath& file, int size) override;
+
+    /// Reads a JSON material, or one that a plug-in converts. Takes null.
+    static std::optional<MaterialInfo> ReadInfo(const std::shared_ptr<Stream>& stream);
 
 private:
     /// The half of the sphere that faces the eye.

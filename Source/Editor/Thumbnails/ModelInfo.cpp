@@ -3,8 +3,8 @@
 #include "Classes/Files/BinaryReader.h"
 #include "Classes/Files/BufferStream.h"
 #include "Classes/Files/FileSystem.h"
-#include "Classes/Files/Plugin.h"
 #include "Classes/Loaders/LoaderSupport.h"
+#include "Editor/Thumbnails/MaterialThumbnailGenerator.h"
 #include "PluginSDK/GMFFile.h"
 
 namespace BrelkEngine::Editor {
@@ -25,7 +25,8 @@ std::shared_ptr<Stream> OpenResource(const GMFResource& resource, const WString&
 std::vector<MaterialInfo> ReadMaterials(const GMFFile& file, const WString& modelPath) {
     std::vector<MaterialInfo> materials;
     for (const GMFResource& resource : file.materials) {
-        MaterialInfo info = MaterialInfo::Read(OpenResource(resource, modelPath)).value_or(MaterialInfo());
+        MaterialInfo info =
+            MaterialThumbnailGenerator::ReadInfo(OpenResource(resource, modelPath)).value_or(MaterialInfo());
         if (size_t(info.diffuseIndex) < file.textures.size())
             info.diffuse = MaterialInfo::ReadTexture(OpenResource(file.textures[info.diffuseIndex], modelPath));
         materials.push_back(std::move(info));
@@ -45,22 +46,6 @@ MeshInfo ReadMesh(const GMFMesh& source, const GMFNode& node, const std::vector<
 }
 
 } // namespace
-
-std::optional<ModelInfo> ModelInfo::Read(const std::shared_ptr<Stream>& stream) {
-    if (!stream) return std::nullopt;
-    ModelInfo info;
-    const WString extension = ExtractExt(stream->GetPath()).Lower();
-    if (extension == "gltf" || extension == "glb") return info.LoadGLTF(*stream) ? std::optional(info) : std::nullopt;
-    if (info.Load(stream)) return info;
-
-    stream->Seek(0);
-    const auto file = stream->ReadRemaining();
-    for (const auto& plugin : GetPlugins()) {
-        const auto container = plugin->LoadModel(*file, stream->GetPath());
-        if (container && info.Load(CreateBufferStream(container, stream->GetPath()))) return info;
-    }
-    return std::nullopt;
-}
 
 bool ModelInfo::Load(const std::shared_ptr<Stream>& stream) {
     if (!stream || !Core::HasSignature(*stream, GMFFile::MAGIC.data())) return false;

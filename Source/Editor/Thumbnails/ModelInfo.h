@@ -20,9 +20,6 @@ struct MeshInfo {
 /// What a preview shows of a model. Both loaders leave it unchanged, and answer false, for another format or a damaged
 /// file.
 struct ModelInfo {
-    /// Reads glTF, GLB, GMF2 or what a plug-in converts to that. Takes null.
-    static std::optional<ModelInfo> Read(const std::shared_ptr<Stream>& stream);
-
     /// Takes the first level of detail of each node of a GMF2 container, in the mesh's own coordinates.
     bool Load(const std::shared_ptr<Stream>& stream);
 

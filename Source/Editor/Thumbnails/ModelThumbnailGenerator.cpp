@@ -1,5 +1,8 @@
 #include "Editor/Thumbnails/ModelThumbnailGenerator.h"
 
+#include "Classes/Files/BufferStream.h"
+#include "Classes/Files/Path.h"
+#include "Classes/Files/Plugin.h"
 #include "Classes/Images/Pixmap.h"
 #include "Editor/Browser/FilePath.h"
 #include "Editor/Thumbnails/ModelInfo.h"
@@ -9,7 +12,25 @@ namespace BrelkEngine::Editor {
 namespace {
 
 constexpr int LARGEST_FRONT_VIEW = 72;
-constexpr Vec3 LIGHT(0, 1, 1);
+constexpr Vec3 LIGHT_DIRECTION(0, 1, 1);
+
+/// Reads glTF, GLB, GMF2 or what a plug-in converts to that.
+std::optional<ModelInfo> LoadInfo(const FilePath& file) {
+    const auto stream = file.Open();
+    if (!stream) return std::nullopt;
+    ModelInfo info;
+    const WString extension = ExtractExt(stream->GetPath()).Lower();
+    if (extension == "gltf" || extension == "glb") return info.LoadGLTF(*stream) ? std::optional(info) : std::nullopt;
+    if (info.Load(stream)) return info;
+
+    stream->Seek(0);
+    const auto bytes = stream->ReadRemaining();
+    for (const auto& plugin : GetPlugins()) {
+        const auto container = plugin->LoadModel(*bytes, stream->GetPath());
+        if (container && info.Load(CreateBufferStream(container, stream->GetPath()))) return info;
+    }
+    return std::nullopt;
+}
 
 softraster::View FrameBounds(const Aabb& bounds, int size) {
     softraster::View view;
@@ -23,7 +44,7 @@ softraster::View FrameBounds(const Aabb& bounds, int size) {
 } // namespace
 
 std::shared_ptr<Pixmap> ModelThumbnailGenerator::Render(const FilePath& file, int size) {
-    const auto info = size > 0 ? ModelInfo::Read(file.Open()) : std::nullopt;
+    const auto info = size > 0 ? LoadInfo(file) : std::nullopt;
     if (!info) return nullptr;
     const Aabb bounds = info->GetBounds();
     if (!std::isnormal(bounds.radius)) return nullptr;
@@ -37,7 +58,7 @@ std::shared_ptr<Pixmap> ModelThumbnailGenerator::Render(const FilePath& file, in
         mesh.indices = source.indices;
         mesh.color = source.material.color * source.color.xyz();
         if (std::exchange(texture, source.material.diffuse) != source.material.diffuse) mesh.diffuse = ToImage(texture);
-        if (!DrawMesh(mesh, view, LIGHT, target, cancelled)) return nullptr;
+        if (!DrawMesh(mesh, view, LIGHT_DIRECTION, target, cancelled)) return nullptr;
     }
     const auto pixmap = ToPixmap(target.image);
     pixmap->GetMetaData() = info->json;

@@ -16,6 +16,18 @@ struct RasterMesh {
     int FaceCount() const { return int(indices.size() / 3); }
     const RasterVertex& Corner(int face, int corner) const { return vertices[indices[size_t(face) * 3 + corner]]; }
 
+    /// White without a diffuse image.
+    Color DiffuseSample(const Vec2& uv) const {
+        return diffuse.IsEmpty() ? Color{255, 255, 255, 255} : diffuse.SampleBilinear(uv);
+    }
+
+    /// The normal map's direction along u, along v and out of the surface. Green points up, which is against v.
+    Vec3 NormalSample(const Vec2& uv) const {
+        const Color texel = normalMap.SampleBilinear(uv);
+        const Vec3 bend = Vec3(texel[0], texel[1], texel[2]) / 255.0f * 2.0f - 1.0f;
+        return {bend.x, -bend.y, bend.z};
+    }
+
     std::span<const RasterVertex> vertices;
 
     /// Three for each face, each below the number of vertices.

@@ -33,11 +33,7 @@ Vec3 ThumbnailShader::ApplyNormalMap(const Vec3& normal, const Vec2& uv) const {
     const auto gradient = [&](const Vec3& t) {
         return ((second.Cross(normal) * (t.y - t.x) + normal.Cross(first) * (t.z - t.x)) / volume).Normalize();
     };
-
-    // Green points up in the image, which is against v.
-    const Color texel = mesh.normalMap.SampleBilinear(uv);
-    const Vec3 bend = Vec3(texel[0], texel[1], texel[2]) / 255.0f * 2.0f - 1.0f;
-    return (Mat3(gradient(u), gradient(v), normal) * Vec3(bend.x, -bend.y, bend.z)).Normalize();
+    return (Mat3(gradient(u), gradient(v), normal) * mesh.NormalSample(uv)).Normalize();
 }
 
 bool ThumbnailShader::Fragment(const Vec3& barycentric, Color& color) const {
@@ -46,7 +42,7 @@ bool ThumbnailShader::Fragment(const Vec3& barycentric, Color& color) const {
     if (!mesh.normalMap.IsEmpty()) normal = ApplyNormalMap(normal, uv);
 
     const float intensity = std::fmax(normal.Dot(light), 0.0f) + AMBIENT_LIGHT;
-    color = mesh.diffuse.IsEmpty() ? Color{255, 255, 255, 255} : mesh.diffuse.SampleBilinear(uv);
+    color = mesh.DiffuseSample(uv);
     for (int i = 0; i < 3; ++i) color[i] = uint8_t(std::fmin(std::fmax(color[i] * mesh.color[i] * intensity, 0), 255));
     return false;
 }

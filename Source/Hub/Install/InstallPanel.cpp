@@ -23,7 +23,7 @@ constexpr int CHECK_MILLISECONDS = 3000, POLL_MILLISECONDS = 60000;
 constexpr int MARGIN = 100, CHANNEL_Y = 160, BUTTON_Y = 200, BUTTON_WIDTH = 110, BUTTON_HEIGHT = 32, BUTTON_GAP = 8;
 
 /// What the background query hands back.
-struct ChannelList : Object {
+struct GetChannelsInfo : Object {
     std::optional<std::vector<ChannelRecord>> channels;
 };
 
@@ -139,14 +139,14 @@ bool InstallPanel::QueryChannels() {
 void InstallPanel::PollChannels() {
     if (channelThread) {
         if (channelThread->GetState() != THREAD_FINISHED) return;
-        const auto result = std::dynamic_pointer_cast<ChannelList>(std::exchange(channelThread, {})->GetResult());
+        const auto result = std::dynamic_pointer_cast<GetChannelsInfo>(std::exchange(channelThread, {})->GetResult());
         if (result && result->channels) UpdateStatus(*result->channels);
     }
     const auto token = GetAuthenticationToken();
     if (!token) return;
 
     const auto query = [token = *token](std::shared_ptr<Object>) {
-        const auto result = std::make_shared<ChannelList>();
+        const auto result = std::make_shared<GetChannelsInfo>();
         result->channels = GetChannels(token);
         return result;
     };

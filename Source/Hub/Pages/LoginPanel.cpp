@@ -37,12 +37,16 @@ struct LoginInfo : Object {
     Json profile;
 };
 
+bool FetchUserProfile(const String& token, Json& profile) {
+    profile = WebApiRequest("/core/me", token);
+    return profile.is_object();
+}
+
 WString Authenticate(LoginInfo& info) {
     if (!IsOnline()) return "No Internet connection.";
     if (info.token.empty()) info.token = RequestAccessToken(info.username.Trim(), info.password.Trim(), "profile");
     if (info.token.empty()) return "Authentication failed.";
-    info.profile = WebApiRequest("/core/me", info.token);
-    return info.profile.is_object() ? "" : "Failed to retrieve user info.";
+    return FetchUserProfile(info.token, info.profile) ? "" : "Failed to retrieve user info.";
 }
 
 std::shared_ptr<Object> SignInThread(std::shared_ptr<Object> extra) {

@@ -97,7 +97,7 @@ void ProjectsPanel::BuildUI(int x, int y, int width, int height, const std::shar
         OpenProject(project.path);
     });
     wizard->BuildUI(rootPanel);
-    importFolder = wizard->locationField->GetText();
+    defaultProjectsPath = wizard->locationField->GetText();
     syncPage = std::make_shared<SyncPanel>([this] { RebuildProjectTiles(); });
     syncPage->BuildUI(rootPanel);
 
@@ -130,9 +130,9 @@ void ProjectsPanel::AddProject(const Project& project) {
 }
 
 void ProjectsPanel::ImportProject() {
-    const WString folder = RequestDir("Import Project", importFolder + "/");
+    const WString folder = RequestDir("Import Project", defaultProjectsPath + "/");
     if (folder.empty()) return;
-    importFolder = ExtractDir(folder);
+    defaultProjectsPath = ExtractDir(folder);
     AddProject({StripAll(folder), folder});
 }
 

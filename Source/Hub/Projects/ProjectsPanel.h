@@ -55,7 +55,7 @@ private:
     std::shared_ptr<Widget> scrollArea, tileContainer, emptyLabel;
 
     /// Where the picker for importing opens.
-    WString importFolder;
+    WString defaultProjectsPath;
 };
 
 } // namespace BrelkEngine::Hub

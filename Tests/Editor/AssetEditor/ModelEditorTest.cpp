@@ -226,7 +226,7 @@ TEST_F(ModelEditorTest, ConvertingKeepsTexturesOfOneNameApart) {
     EXPECT_EQ(material->GetTexture(TEXTURE_BASE)->GetPath(), folder / "box0.dds");
     EXPECT_EQ(material->GetTexture(TEXTURE_NORMAL)->GetFormat(), TEXTURE_BC5);
     const auto emission =
-        Editor::TextureInfo(*material->GetTexture(TEXTURE_EMISSION)).GetPixmap()->Convert(TEXTURE_RGBA);
+        Editor::TextureInfo(*material->GetTexture(TEXTURE_EMISSION)).GetTexturePixmap()->Convert(TEXTURE_RGBA);
     EXPECT_GT(Green(emission->ReadPixel(0, 0)), 250);
     Command("Convert Textures to DDS");
     EXPECT_EQ(boxes.back().text, "Modified 0 textures in model.");

@@ -49,9 +49,10 @@ TEST(TextureInfo, BuiltMipmapsSurviveSavingAndLoading) {
         TextureInfo loaded(*texture);
         EXPECT_EQ(loaded.CountMipmaps(), levels);
         EXPECT_EQ(std::ssize(loaded.GetPixmaps()), images);
-        EXPECT_FALSE(loaded.GetPixmap(levels, 0) || loaded.GetPixmap(0, -1) || loaded.GetPixmap(0, layers));
+        EXPECT_FALSE(loaded.GetTexturePixmap(levels, 0) || loaded.GetTexturePixmap(0, -1) ||
+                     loaded.GetTexturePixmap(0, layers));
         if (type == TEXTURE_CUBE) {
-            EXPECT_EQ(Red(loaded.GetPixmap(2, 3)->ReadPixel(1, 1)), 120);
+            EXPECT_EQ(Red(loaded.GetTexturePixmap(2, 3)->ReadPixel(1, 1)), 120);
         }
         ASSERT_TRUE(loaded.ClearMipmaps());
         EXPECT_EQ(std::ssize(loaded.GetPixmaps()), layers);
@@ -65,7 +66,7 @@ TEST(TextureInfo, VolumeSlicesAreAveragedInTheirOwnType) {
         slices[1]->Fill(Vec4(8));
         TextureInfo info(TEXTURE_3D, slices, 2);
         ASSERT_TRUE(info.BuildMipmaps());
-        EXPECT_FLOAT_EQ(info.GetPixmap(2)->Sample(iVec2(0, 0)).x, 2.5f);
+        EXPECT_FLOAT_EQ(info.GetTexturePixmap(2)->Sample(iVec2(0, 0)).x, 2.5f);
     }
 }
 
@@ -88,7 +89,7 @@ TEST(TextureInfo, AnyByteFormatCanFollowAnyOther) {
             SCOPED_TRACE(TextureFormatName(from) + " to " + TextureFormatName(to));
             TextureInfo info = MakeInfo(TEXTURE_CUBE, {4, 4}, 6);
             ASSERT_TRUE(info.Convert(from) && info.Convert(to) && info.Convert(TEXTURE_RGBA));
-            EXPECT_NEAR(Red(info.GetPixmap(0, 5)->ReadPixel(0, 0)), 200, 8);
+            EXPECT_NEAR(Red(info.GetTexturePixmap(0, 5)->ReadPixel(0, 0)), 200, 8);
         }
     }
 }

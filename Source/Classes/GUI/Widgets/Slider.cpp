@@ -139,7 +139,7 @@ void Slider::MouseDown(int button, int x, int y) {
         PressTrack(point);
     } else {
         StartRepeat(FIRST_REPEAT_MILLISECONDS);
-        StepHoveredArrow(std::round(rangeStep));
+        RepeatStep(std::round(rangeStep));
     }
     MouseMove(x, y);
 }
@@ -157,7 +157,8 @@ void Slider::PressTrack(const iVec2& point) {
         Change(std::max(PositionToValue(point.x), WholePart(value - jump)));
 }
 
-void Slider::StepHoveredArrow(double step) {
+/// One step for the arrow under the pointer, so that repeating pauses while the pointer is off it.
+void Slider::RepeatStep(double step) {
     if (hoverPart == Part::Decrement)
         Change(value - step);
     else if (hoverPart == Part::Increment)
@@ -169,7 +170,7 @@ void Slider::StartRepeat(int milliseconds) {
     Listen(EVENT_TIMERTICK, repeatTimer, [this, milliseconds](const Event&) {
         if (!repeatTimer) return false;
         if (milliseconds != REPEAT_MILLISECONDS) StartRepeat(REPEAT_MILLISECONDS);
-        StepHoveredArrow(rangeStep);
+        RepeatStep(rangeStep);
         return false;
     });
 }

@@ -58,7 +58,7 @@ private:
     Part PartAt(int x, int y) const;
     void Hover(Part part);
     void Change(double newValue);
-    void StepHoveredArrow(double step);
+    void RepeatStep(double step);
     void StartRepeat(int milliseconds);
     void PressTrack(const iVec2& point);
     void DragKnob(int along);

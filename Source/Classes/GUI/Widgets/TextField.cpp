@@ -85,19 +85,23 @@ void TextField::ScrollToCaret() {
 }
 
 /// Shows the caret at once and starts its blinking anew.
-void TextField::ShowCaret() {
+void TextField::RestartCaretBlink() {
     caretVisible = true;
     Redraw();
     if (!HasFocus() || !IsEditable()) return;
     blinkTimer = CreateTimer(BLINK_MILLISECONDS);
     Listen(EVENT_TIMERTICK, blinkTimer, [this](const Event&) {
-        caretVisible = !caretVisible;
-        if (HasFocus())
-            Redraw();
-        else
-            blinkTimer.reset();
+        BlinkCaret();
         return false;
     });
+}
+
+void TextField::BlinkCaret() {
+    caretVisible = !caretVisible;
+    if (HasFocus())
+        Redraw();
+    else
+        blinkTimer.reset();
 }
 
 void TextField::Draw(int, int, int, int) {
@@ -167,7 +171,7 @@ bool TextField::ReplaceSelection(const WString& replacement) {
     caret = anchor = SelectionStart() + replacement.GetSize();
     ApplyText(edited);
     ScrollToCaret();
-    ShowCaret();
+    RestartCaretBlink();
     return changed;
 }
 
@@ -239,7 +243,7 @@ void TextField::MoveCaret(int direction) {
         caret = direction < 0 ? SelectionStart() : SelectionEnd();
     if (!shiftDown) anchor = caret;
     ScrollToCaret();
-    ShowCaret();
+    RestartCaretBlink();
 }
 
 bool TextField::HandleEnter() {
@@ -278,7 +282,7 @@ void TextField::MouseDown(int button, int x, int y) {
     caret = GetCharIndexAt(pressPoint.x, false);
     if (!shiftDown) anchor = caret;
     dragging = true;
-    ShowCaret();
+    RestartCaretBlink();
 }
 
 void TextField::MouseMove(int x, int y) {
@@ -286,7 +290,7 @@ void TextField::MouseMove(int x, int y) {
         const int index = GetCharIndexAt(x - scrollOffset, false);
         if (std::exchange(caret, index) != index) {
             ScrollToCaret();
-            ShowCaret();
+            RestartCaretBlink();
         }
     }
     Widget::MouseMove(x, y);
@@ -319,7 +323,7 @@ void TextField::GainFocus() {
     // A field that was hidden with its parent has not been told that it lost the focus.
     shiftDown = controlDown = false;
     SetSelection(0, -1);
-    ShowCaret();
+    RestartCaretBlink();
 }
 
 void TextField::LoseFocus() {

@@ -68,7 +68,8 @@ private:
     int GetCharIndexAt(int x, bool roundUp) const;
     int NextBoundary(int index, int direction) const;
     void ScrollToCaret();
-    void ShowCaret();
+    void RestartCaretBlink();
+    void BlinkCaret();
     void MoveCaret(int direction);
     void ApplyText(const WString& newText);
     bool ReplaceSelection(const WString& replacement);

@@ -101,7 +101,7 @@ private:
     void Report(int id, const NodePointer& node, int data = 0, const iVec2& point = {});
 
     void InvalidateRows();
-    void UpdateRows();
+    void RebuildRows();
     void BuildRows(const TreeViewNode& node, int level, const WString& wanted);
     void UpdateScrollbars();
     iVec2 GetScroll() const;
@@ -118,7 +118,9 @@ private:
     int AimDrop(const NodePointer& dragged, bool allowInsert);
     bool AcceptDrop(const NodePointer& dragged, const NodePointer& target, int& where) const;
     void StartAutoScroll();
+    void OnScrollTimer(int direction);
     void StartExpandTimer();
+    void OnExpandTimer();
     void SetDropMark(std::optional<DropMark> mark);
     void CancelDrag();
 

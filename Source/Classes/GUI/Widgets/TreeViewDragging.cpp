@@ -79,17 +79,21 @@ void TreeView::StartAutoScroll() {
     if (direction == 0) return;
     scrollTimer = CreateTimer(SCROLL_MILLISECONDS);
     Listen(EVENT_TIMERTICK, scrollTimer, [this, direction](const Event&) {
-        Slider& bar = *scrollbars.vertical;
-        const double before = bar.GetValue();
-        bar.SetValue(before + direction);
-        if (bar.GetValue() == before) {
-            scrollTimer.reset();
-        } else {
-            TrackDrag(false);
-            Redraw();
-        }
+        OnScrollTimer(direction);
         return false;
     });
+}
+
+void TreeView::OnScrollTimer(int direction) {
+    Slider& bar = *scrollbars.vertical;
+    const double before = bar.GetValue();
+    bar.SetValue(before + direction);
+    if (bar.GetValue() == before) {
+        scrollTimer.reset();
+    } else {
+        TrackDrag(false);
+        Redraw();
+    }
 }
 
 void TreeView::StartExpandTimer() {
@@ -98,10 +102,14 @@ void TreeView::StartExpandTimer() {
     if (!target || target->expanded || target->kids.empty()) return;
     expandTimer = CreateTimer(EXPAND_MILLISECONDS);
     Listen(EVENT_TIMERTICK, expandTimer, [this](const Event&) {
-        expandTimer.reset();
-        if (const auto node = GetDropTarget(); node && !node->expanded) ToggleAndReport(node);
+        OnExpandTimer();
         return false;
     });
+}
+
+void TreeView::OnExpandTimer() {
+    expandTimer.reset();
+    if (const auto node = GetDropTarget(); node && !node->expanded) ToggleAndReport(node);
 }
 
 void TreeView::SetDropMark(std::optional<DropMark> mark) {
@@ -141,7 +149,7 @@ void TreeView::BeginDrag(std::shared_ptr<TreeViewNode> node) {
     expandTimer.reset();
     SetCursor(CURSOR_DROP_MOVE);
 
-    UpdateRows();
+    RebuildRows();
     if (node->rowIndex < 0) return;
     dropTarget = node;
     SetDropMark(DropMark{node->rowIndex, node->level, DROP_INTO});

@@ -73,7 +73,7 @@ void TreeView::SelectRange(const NodePointer& from, const NodePointer& to, const
 }
 
 void TreeView::SelectNeighbor(int direction) {
-    UpdateRows();
+    RebuildRows();
     const auto current = GetSelectedNode();
     if (!current || current->rowIndex < 0) return;
     const int row = current->rowIndex + direction;
@@ -94,7 +94,7 @@ void TreeView::DoubleClick(int, int x, int y) {
 }
 
 void TreeView::MouseWheel(int delta, int x, int y) {
-    UpdateRows();
+    RebuildRows();
     const auto bar = scrollbars.GetWheelTarget();
     if (!bar) return;
     bar->Scroll(delta);

@@ -46,8 +46,9 @@ void TreeView::InvalidateRows() {
     Redraw();
 }
 
-/// Lists the nodes that have a row. Scrolling and selecting change nothing here, so they cost the same in any tree.
-void TreeView::UpdateRows() {
+/// Lists the nodes that have a row, if InvalidateRows() was called since. Scrolling and selecting do not call that, so
+/// they cost the same in any tree.
+void TreeView::RebuildRows() {
     if (!std::exchange(rowsDirty, false)) return;
     for (const auto& entry : std::exchange(rows, {}))
         if (const auto node = entry.lock(); node && node->GetTreeView().get() == this) node->rowIndex = -1;
@@ -98,7 +99,7 @@ void TreeView::UpdateScrollbars() {
 }
 
 void TreeView::EnsureVisible(const std::shared_ptr<TreeViewNode>& node) {
-    UpdateRows();
+    RebuildRows();
     if (!node || node->rowIndex < 0 || node->GetTreeView().get() != this) return;
     Slider& bar = *scrollbars.vertical;
     const double first = bar.GetValue(), row = node->rowIndex;
@@ -107,7 +108,7 @@ void TreeView::EnsureVisible(const std::shared_ptr<TreeViewNode>& node) {
 }
 
 std::shared_ptr<TreeViewNode> TreeView::GetNodeAtPoint(int, int y) {
-    UpdateRows();
+    RebuildRows();
     const int row = Floor((double(y) + GetScroll().y - PICK_OFFSET) / GetRowHeight());
     return row >= 0 && row < std::ssize(rows) ? rows[row].lock() : nullptr;
 }
@@ -142,7 +143,7 @@ bool TreeView::IsOnExpander(const TreeViewNode& node, const iVec2& point, int ma
 }
 
 void TreeView::Draw(int, int, int, int) {
-    UpdateRows();
+    RebuildRows();
     const int rowHeight = GetRowHeight();
     const iVec2 frame = scrollbars.GetFrameSize(size), scroll = GetScroll();
     const auto previous = std::exchange(blocks, {}); // keeps the rasterised icons for the new blocks
