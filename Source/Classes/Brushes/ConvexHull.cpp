@@ -210,7 +210,7 @@ bool ConvexHull::IntersectsHull(const ConvexHull& other) const {
 bool ConvexHull::Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, bool shadowCastersOnly) const {
     for (const auto& face : faces) {
         const auto& material = face->material;
-        if (material && (!material->GetPickMode() || (shadowCastersOnly && !material->GetShadow()))) continue;
+        if (material && (!material->GetSpareFlag() || (shadowCastersOnly && !material->GetShadow()))) continue;
         Vec3 entry;
         if (!EntersThrough(*face, p0, p1, entry)) continue;
         pick.extra = face;

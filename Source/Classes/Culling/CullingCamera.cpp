@@ -52,12 +52,17 @@ void CullingCamera::Cull(const CullingWorld& culledWorld, const CullingPass& pas
     CameraVisibilityList& list = view.Build();
     list.camera = renderCamera;
     pass.list.reservations.push_back(idHandle);
+    CollectLights(culledWorld, view, lens, list);
+}
 
+void CullingCamera::CollectLights(const CullingWorld& culledWorld, const CullingView& view, const Lens& lens,
+                                  CameraVisibilityList& list) {
+    const CullingPass& pass = view.GetPass();
     const std::vector<CullingLight*> suns = FindDirectionalLights(GetRenderMask());
     LightGrid grid(lens, list.inverseView);
     for (const auto& lights : {view.GetLights(), suns}) {
         for (CullingLight* light : lights) {
-            light->AddToGrid(grid);
+            light->AssignToLightGrid(grid);
             light->CullShadows(culledWorld, pass);
             pass.list.reservations.push_back(light->GetIdHandle());
         }

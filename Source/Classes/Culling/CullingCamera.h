@@ -12,6 +12,7 @@ namespace BrelkEngine::Culling {
 
 class CullingBuffer;
 class CullingLight;
+struct CameraVisibilityList;
 struct CullingPass;
 struct Lens;
 
@@ -52,6 +53,9 @@ protected:
 private:
     Lens GetLens(const iVec2& size) const;
     std::vector<CullingLight*> FindDirectionalLights(uint32_t mask);
+    /// Writes the light grid of a built view, and has its lights cull their shadows.
+    void CollectLights(const CullingWorld& culledWorld, const CullingView& view, const Lens& lens,
+                       CameraVisibilityList& list);
 
     CameraProjectionMode projectionMode = PROJECTION_PERSPECTIVE;
     Vec2 range{0.1f, 1000};

@@ -59,7 +59,7 @@ void CullingLight::Visit(CullingView& view) {
     if (visible) view.AddLight(*this);
 }
 
-void CullingLight::AddToGrid(LightGrid& grid) const {
+void CullingLight::AssignToLightGrid(LightGrid& grid) const {
     if (descriptor.kind == LIGHT_DIRECTIONAL)
         grid.AddDirectional(idHandle->GetID());
     else if (descriptor.kind == LIGHT_POINT)

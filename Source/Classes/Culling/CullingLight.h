@@ -25,7 +25,7 @@ public:
     void AddCascade(std::shared_ptr<CullingLight> cascade);
 
     LightKind GetKind() const { return descriptor.kind; }
-    void AddToGrid(LightGrid& grid) const;
+    void AssignToLightGrid(LightGrid& grid) const;
 
     /// Adds the light's list to the pass when its shadows are out of date; likewise for its cascades.
     void CullShadows(const CullingWorld& culledWorld, const CullingPass& pass);

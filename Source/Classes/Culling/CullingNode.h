@@ -38,7 +38,8 @@ public:
     void SetRenderMask(uint32_t mask);
     void SetRenderableCount(int count) { renderableCount = count; }
     void SetShadows(bool value);
-    void SetStatic(bool value) { isStatic = value; }
+    /// True files the node with the static casters, whose shadows a static light caches.
+    void SetShadowGroup(bool value) { isStatic = value; }
     void SetVisibleToProbes(bool value) { visibleToProbes = value; }
     void SetUserValue(int64_t value) { userValue = value; }
     void SetSkeletonId(int id) { skeletonId = id; }

@@ -18,19 +18,25 @@ void CullingOctreeNode::SetContents(const Render::CellCounts& subtreeCounts, Ren
 
 // The root also holds whatever lies outside the tree, so its box says nothing about its own nodes.
 void CullingOctreeNode::Walk(CullingView& view) const {
-    WalkContents(view, 0, true);
+    WalkChildren(view, true);
+    CullContents(view, 0, true);
 }
 
 void CullingOctreeNode::WalkCell(CullingView& view, bool test) const {
     const int firstClass = view.GetViewClass(bounds);
     if (std::all_of(counts.begin() + firstClass, counts.end(), [](int count) { return count == 0; })) return;
     if (test && !view.GetVolume().IntersectsAabb(bounds)) return;
-    WalkContents(view, firstClass, test && !view.GetVolume().ContainsAabb(bounds));
+    const bool testInside = test && !view.GetVolume().ContainsAabb(bounds);
+    WalkChildren(view, testInside);
+    CullContents(view, firstClass, testInside);
 }
 
-void CullingOctreeNode::WalkContents(CullingView& view, int firstClass, bool test) const {
+void CullingOctreeNode::WalkChildren(CullingView& view, bool test) const {
     for (const auto& child : children)
         if (child) child->WalkCell(view, test);
+}
+
+void CullingOctreeNode::CullContents(CullingView& view, int firstClass, bool test) const {
     for (int viewClass = firstClass; viewClass < Render::VIEW_CLASS_COUNT; ++viewClass)
         for (const auto& node : contents[viewClass]) node->Walk(view, test);
 }

@@ -19,7 +19,8 @@ public:
 
 private:
     void WalkCell(CullingView& view, bool test) const;
-    void WalkContents(CullingView& view, int firstClass, bool test) const;
+    void WalkChildren(CullingView& view, bool test) const;
+    void CullContents(CullingView& view, int firstClass, bool test) const;
 
     Aabb bounds;
     std::array<std::shared_ptr<CullingOctreeNode>, 8> children;

@@ -175,7 +175,7 @@ void Material::Unload() {
     SetRoughness(1);
     SetMetalness(0);
     SetEmission(0, 0, 0);
-    SetPickMode(true);
+    SetSpareFlag(true);
     SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY, LOAD_QUIET));
     SetShadow(true);
 }

@@ -116,8 +116,8 @@ public:
     void SetRefractionStrength(float value);
 
     /// With false, picks pass through surfaces of this material.
-    void SetPickMode(bool value) { pickable = value; }
-    bool GetPickMode() const { return pickable; }
+    void SetSpareFlag(bool value) { pickable = value; }
+    bool GetSpareFlag() const { return pickable; }
 
     /// Only for handing to commands: the mirror belongs to the rendering thread.
     const std::shared_ptr<Render::RenderMaterial>& GetRenderMaterial() const { return renderMaterial; }

@@ -24,7 +24,7 @@ bool PickMeshes(Entity& owner, std::span<const std::shared_ptr<Mesh>> meshes, co
     Vec3 localEnd = toLocal * end;
     bool hit = false;
     for (const auto& mesh : meshes) {
-        if (mesh->material && !mesh->material->GetPickMode()) continue;
+        if (mesh->material && !mesh->material->GetSpareFlag()) continue;
         if (!mesh->bounds.IntersectsLine(localStart, localEnd, localRadius + PICK_BOUNDS_MARGIN)) continue;
         if (!mesh->Pick(localStart, localEnd, info, localRadius, closest)) continue;
         hit = true;

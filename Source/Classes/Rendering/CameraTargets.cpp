@@ -41,11 +41,11 @@ std::shared_ptr<RenderBuffer> MakeBuffer(const iVec2& size, int colorCount, bool
 
 void MakeMainBuffer(CameraTargets& targets) {
     auto buffer = MakeBuffer(targets.size, 0, true);
-    buffer->SetColorAttachment(CreateRenderTarget(targets.size, COLOR_FORMAT, COLOR_MIP_COUNT), 0);
+    buffer->SetColorAttachment(CreateTargetTexture(targets.size, COLOR_FORMAT, COLOR_MIP_COUNT), 0);
     int attachment = 0;
     for (int image = 0; image < GBUFFER_COUNT; ++image) {
         if (!(targets.renderFlags & GBUFFER_IMAGES[image].flag)) continue;
-        targets.gBuffer[image] = CreateRenderTarget(targets.size, GBUFFER_IMAGES[image].format);
+        targets.gBuffer[image] = CreateTargetTexture(targets.size, GBUFFER_IMAGES[image].format);
         targets.gBufferAttachments[image] = ++attachment;
         buffer->SetColorAttachment(targets.gBuffer[image], attachment);
     }
@@ -55,10 +55,10 @@ void MakeMainBuffer(CameraTargets& targets) {
 
 void MakeRefractionBuffer(CameraTargets& targets) {
     auto buffer = MakeBuffer(targets.size, 1, true);
-    buffer->SetColorAttachment(CreateRenderTarget(targets.size, GBUFFER_IMAGES[GBUFFER_NORMAL].format), 1);
+    buffer->SetColorAttachment(CreateTargetTexture(targets.size, GBUFFER_IMAGES[GBUFFER_NORMAL].format), 1);
     for (int i = FIRST_SHARED_ATTACHMENT; i < targets.mainBuffer->CountColorAttachments(); ++i)
         buffer->SetColorAttachment(targets.mainBuffer->GetColorAttachment(i), i);
-    targets.mipTexture = CreateRenderTarget(targets.size, COLOR_FORMAT, COLOR_MIP_COUNT);
+    targets.mipTexture = CreateTargetTexture(targets.size, COLOR_FORMAT, COLOR_MIP_COUNT);
     targets.refractionBuffer = std::move(buffer);
 }
 

@@ -205,7 +205,7 @@ void RenderLight::Render(const RenderBuffer&, const Culling::CameraVisibilityLis
         CreateShadowMap();
     }
     staticCasters = list.staticCasters;
-    Capture();
+    UpdateProjection();
     RequestRefresh();
 }
 
@@ -213,7 +213,7 @@ void RenderLight::FinishRender(uint64_t) {
     cachedCasters = staticCasters;
 }
 
-void RenderLight::Capture() {
+void RenderLight::UpdateProjection() {
     const Mat4& lightMatrix = GetMatrix();
     capturedMatrix = descriptor.IsCube() ? lightMatrix : lightMatrix.Inverse();
     capturedRange = descriptor.range;

@@ -74,7 +74,8 @@ private:
     bool HasRoomForShadowMap() const;
     void ApplyDescriptor();
     void ReleaseShadowMap();
-    void Capture();
+    /// Fixes the views that the shadow map is drawn, and later sampled, with.
+    void UpdateProjection();
 
     Core::LightDescriptor descriptor;
     int shadowMapSize;

@@ -97,15 +97,19 @@ void RenderNode::SetTransform(const Mat4& global, const Vec3& position, const Qu
         latest = {position, rotation, scale, newColor};
         Post(&CullingNode::SetMatrix, cullingNode, global);
     }
-    if (!placed) {
+    if (placed)
+        AddToMovingList();
+    else
         previous = latest;
-    } else if (!moving) {
-        if (const auto home = world.lock()) {
-            home->movingNodes.push_back(Self<RenderNode>());
-            moving = true;
-        }
-    }
     RequestRefresh();
+}
+
+void RenderNode::AddToMovingList() {
+    if (moving) return;
+    if (const auto home = world.lock()) {
+        home->movingNodes.push_back(Self<RenderNode>());
+        moving = true;
+    }
 }
 
 void RenderNode::SnapTransform() {
@@ -160,7 +164,7 @@ bool RenderNode::IsHidden() const {
 
 void RenderNode::SetStatic(bool value) {
     isStatic = value;
-    Post(&CullingNode::SetStatic, cullingNode, value);
+    Post(&CullingNode::SetShadowGroup, cullingNode, value);
     SnapTransform();
 }
 

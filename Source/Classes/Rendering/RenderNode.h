@@ -125,6 +125,7 @@ private:
     /// Shows the node at the fraction `t` of the way from the previous pose to the latest. `round` tells the calls
     /// for one frame from those for the frame before.
     void UpdateInterpolation(float t, uint64_t round);
+    void AddToMovingList();
     void FinishInterpolation();
     void Refresh();
 

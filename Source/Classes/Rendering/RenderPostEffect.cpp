@@ -32,7 +32,7 @@ std::shared_ptr<const PostEffectImages> RenderPostEffect::GetImages(iVec2 target
     images->targetSize = targetSize;
     for (const PostEffectTexture& texture : textures) {
         const iVec2 size(Scale(targetSize.x, texture.size.x), Scale(targetSize.y, texture.size.y));
-        images->textures.push_back(CreateRenderTarget(size, texture.format, std::max(texture.miplevels, 1)));
+        images->textures.push_back(CreateTargetTexture(size, texture.format, std::max(texture.miplevels, 1)));
     }
     imageSets.push_back(images);
     return images;

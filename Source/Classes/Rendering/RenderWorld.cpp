@@ -82,7 +82,7 @@ void RenderWorld::ForEachWorld(const Step& step) {
     for (const auto& linked : linkedWorlds) step(*linked);
 }
 
-void RenderWorld::FinishInterpolation() {
+void RenderWorld::ClearMovingNodes() {
     ForEachWorld([](RenderWorld& world) {
         for (const auto& entry : world.movingNodes)
             if (const auto node = entry.lock()) node->FinishInterpolation();
@@ -101,7 +101,7 @@ void RenderWorld::UpdateInterpolation(double now, bool updated) {
         for (const auto& entry : world.movingNodes)
             if (const auto node = entry.lock()) node->UpdateInterpolation(interpolation, world.interpolationRound);
     });
-    if (interpolation >= 1) FinishInterpolation();
+    if (interpolation >= 1) ClearMovingNodes();
 }
 
 bool RenderWorld::IsInterpolating() const {

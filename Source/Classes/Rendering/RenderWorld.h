@@ -57,7 +57,7 @@ public:
     const std::shared_ptr<Culling::CullingWorld>& GetCullingWorld() const { return cullingWorld; }
 
     /// Brings every moving node to its latest pose, from which the transforms of the next update start.
-    void FinishInterpolation();
+    void ClearMovingNodes();
 
     /// Poses the moving nodes for a frame drawn at `now` milliseconds. `updated` tells that a game update arrived
     /// since the frame before.

@@ -137,7 +137,7 @@ void RenderingThreadManager::ReportFailure(const WString& message) {
 }
 
 void RenderingThreadManager::BeginUpdate() {
-    if (frame.renderWorld) frame.renderWorld->FinishInterpolation();
+    if (frame.renderWorld) frame.renderWorld->ClearMovingNodes();
 }
 
 void RenderingThreadManager::EndUpdate() {
@@ -198,7 +198,7 @@ void RenderingThreadManager::RunPass() {
     if (!IsSynchronous()) SendCullingData();
 
     // Without a rendering thread there is one frame for each update, and nothing to show in between.
-    if (IsSynchronous()) world.FinishInterpolation();
+    if (IsSynchronous()) world.ClearMovingNodes();
     world.UpdateInterpolation(start, std::exchange(updated, false));
 
     rebuildSwapchain |= resized;
@@ -276,7 +276,8 @@ bool RenderingThreadManager::DrawFrame() {
         if (camera->NeedsRender()) cameras.push_back(camera);
     }
     for (const auto& camera : cameras)
-        if (visibilityList->stats.shadows > 0 && camera->GetVoxelCascades()) camera->GetVoxelCascades()->Invalidate();
+        if (visibilityList->stats.shadows > 0 && camera->GetVoxelCascades())
+            camera->GetVoxelCascades()->InvalidateCascades();
 
     world.RefreshNodes();
     const WorldRecord record = world.GetShaderData();

@@ -77,25 +77,27 @@ VoxelCascades::Level VoxelCascades::MakeLevel(RenderCamera& parent, int index, i
 }
 
 void VoxelCascades::Follow(const Vec3& position) {
-    for (Level& level : levels) {
-        const Vec3 voxels = position / level.voxelSize;
-        if (level.cell) {
-            const Vec3 offset = Abs(Vec3(*level.cell) + 0.5f - voxels);
-            if (offset.x <= 1 && offset.y <= 1 && offset.z <= 1) continue;
-        }
-        const Vec3 cells = voxels / float(CELL_VOXELS);
-        const iVec3 cell = iVec3(Floor(cells.x), Floor(cells.y), Floor(cells.z)) * CELL_VOXELS;
-        if (cell == level.cell) continue;
-
-        level.cell = cell;
-        level.needsRender = true;
-        const Vec3 center = Vec3(cell) * level.voxelSize;
-        level.camera->SetTransform(Mat4(center, Quat()), center, Quat(), Vec3(1), Vec4(1));
-        level.camera->SnapTransform();
-    }
+    for (Level& level : levels) UpdateCascadePosition(level, position);
 }
 
-void VoxelCascades::Invalidate() {
+void VoxelCascades::UpdateCascadePosition(Level& level, const Vec3& position) {
+    const Vec3 voxels = position / level.voxelSize;
+    if (level.cell) {
+        const Vec3 offset = Abs(Vec3(*level.cell) + 0.5f - voxels);
+        if (offset.x <= 1 && offset.y <= 1 && offset.z <= 1) return;
+    }
+    const Vec3 cells = voxels / float(CELL_VOXELS);
+    const iVec3 cell = iVec3(Floor(cells.x), Floor(cells.y), Floor(cells.z)) * CELL_VOXELS;
+    if (cell == level.cell) return;
+
+    level.cell = cell;
+    level.needsRender = true;
+    const Vec3 center = Vec3(cell) * level.voxelSize;
+    level.camera->SetTransform(Mat4(center, Quat()), center, Quat(), Vec3(1), Vec4(1));
+    level.camera->SnapTransform();
+}
+
+void VoxelCascades::InvalidateCascades() {
     for (Level& level : levels) level.needsRender = true;
 }
 

@@ -40,7 +40,7 @@ public:
     void Follow(const Vec3& position);
 
     /// Marks every level for drawing, as when a shadow has changed.
-    void Invalidate();
+    void InvalidateCascades();
 
     std::vector<Level>& GetLevels() { return levels; }
     const SharedImages& GetSharedImages() const { return *sharedImages; }
@@ -52,6 +52,7 @@ public:
 
 private:
     Level MakeLevel(RenderCamera& parent, int index, int levelCount) const;
+    static void UpdateCascadePosition(Level& level, const Vec3& position);
 
     const int resolution;
     const float voxelSize;

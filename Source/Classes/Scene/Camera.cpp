@@ -133,17 +133,21 @@ std::shared_ptr<Entity> Camera::InstantiateInto(std::shared_ptr<World> world, bo
     return Duplicate(world, CopyMode::Instance, recursive, start);
 }
 
+void Camera::CopySettings(Camera& target) const {
+    target.SetProjectionMode(projectionMode);
+    target.SetRange(range.x, range.y);
+    target.SetZoom(zoom);
+    target.SetClearMode(clearMode);
+    target.SetClearColor(clearColor);
+    target.SetRefraction(refraction);
+    for (const auto& effect : postEffects) target.AddPostEffect(effect);
+    target.SetRenderTarget(renderTarget);
+}
+
 std::shared_ptr<Entity> Camera::Duplicate(const std::shared_ptr<World>& world, CopyMode mode, bool recursive,
                                           bool start) {
     const auto copy = CreateCamera(world);
-    copy->SetProjectionMode(projectionMode);
-    copy->SetRange(range.x, range.y);
-    copy->SetZoom(zoom);
-    copy->SetClearMode(clearMode);
-    copy->SetClearColor(clearColor);
-    copy->SetRefraction(refraction);
-    for (const auto& effect : postEffects) copy->AddPostEffect(effect);
-    copy->SetRenderTarget(renderTarget);
+    CopySettings(*copy);
     FinishCopy(copy, mode, recursive, start);
     return copy;
 }

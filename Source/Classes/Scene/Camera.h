@@ -118,6 +118,7 @@ private:
     std::array<Vec3, 8> GetFrustumCorners() const;
     const Core::ConvexHull& UpdateFrustum();
     void SendPostEffects();
+    void CopySettings(Camera& target) const;
     std::shared_ptr<Entity> Duplicate(const std::shared_ptr<World>& world, CopyMode mode, bool recursive, bool start);
 
     CameraProjectionMode projectionMode = PROJECTION_PERSPECTIVE;

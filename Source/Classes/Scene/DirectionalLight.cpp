@@ -99,17 +99,19 @@ void DirectionalLight::UpdateCameraLights(const std::shared_ptr<Framebuffer>& fr
 }
 
 void DirectionalLight::Follow(const DirectionalLight& sun) {
-    const bool hide = sun.GetHidden(true);
-    SetHidden(hide);
+    SetHidden(sun.GetHidden(true));
     SetColor(sun.GetColor());
     SetRenderMask(sun.GetRenderMask());
     SetDescriptor(sun.GetDescriptor());
     if (const Quat turn = sun.GetQuaternion(true); turn != aim) SetRotation(aim = turn);
+    UpdateAttachedLights(sun);
+}
 
+void DirectionalLight::UpdateAttachedLights(const DirectionalLight& sun) {
     for (int i = 0; i < CASCADE_COUNT; ++i) {
         BoxLight& cascade = *cascades[i];
         const auto& [bias, quality] = sun.cascadeSettings[i];
-        cascade.SetHidden(hide);
+        cascade.SetHidden(sun.GetHidden(true));
         cascade.SetShadows(sun.GetShadows());
         cascade.SetRenderMask(sun.GetRenderMask());
         cascade.SetShadowMapSize(sun.GetShadowMapSize());

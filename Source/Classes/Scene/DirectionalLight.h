@@ -49,6 +49,8 @@ private:
 
     /// For a stand-in: takes over the state of the sun.
     void Follow(const DirectionalLight& sun);
+    /// For a stand-in: gives its cascades the sun's shadow settings.
+    void UpdateAttachedLights(const DirectionalLight& sun);
 
     /// For a stand-in: fits each cascade around its slice of the view.
     void UpdateCascades(const Camera& camera, const Framebuffer& framebuffer);

@@ -76,7 +76,7 @@ void Entity::GatherMeshes(std::vector<std::shared_ptr<Mesh>>& meshes, const std:
 
 void Entity::GatherMesh(const std::shared_ptr<Mesh>& mesh, std::vector<std::shared_ptr<Mesh>>& meshes,
                         const std::shared_ptr<Entity>& space, bool separate) const {
-    if (mesh->material && !mesh->material->GetPickMode()) return;
+    if (mesh->material && !mesh->material->GetSpareFlag()) return;
     const auto triangles = mesh->polygonPoints == MESH_TRIANGLES ? mesh : mesh->ConvertPolygons(MESH_TRIANGLES);
     if (!triangles) return; // points and lines
 

@@ -55,7 +55,7 @@ protected:
     }
 
     static std::shared_ptr<RenderTexture> MakeTexture(int format, int edge) {
-        return CreateRenderTarget(iVec2(edge), format);
+        return CreateTargetTexture(iVec2(edge), format);
     }
 
     const std::shared_ptr<RenderWorld> world = std::make_shared<RenderWorld>();
@@ -108,7 +108,7 @@ TEST_F(Mirrors, NodesGlideForwardsAndChildrenSwingWithTheirParent) {
         EXPECT_LT(Read<NodeRecord>(*child).position.Distance({2 * Sin(degrees), 0, 2 * Cos(degrees)}), 1e-3) << time;
     }
 
-    world->FinishInterpolation();
+    world->ClearMovingNodes();
     Place(*parent, {6, 0, 0}, turn);
     world->UpdateInterpolation(1000 + period, true);
     EXPECT_NEAR(parent->GetMatrix().t.x, 0, 1e-3) << "a frame must not run ahead of the one after it";

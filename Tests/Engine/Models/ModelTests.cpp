@@ -80,7 +80,7 @@ TEST_F(ModelTest, PicksTheNearestSurfaceOfLevelZero) {
     EXPECT_THAT(pick.normal, IsNear(Vec3(0, 1, 0)));
 
     const auto glass = CreateMaterial();
-    glass->SetPickMode(false);
+    glass->SetSpareFlag(false);
     model->SetMaterial(glass);
     EXPECT_FALSE(world->Pick(Vec3(0, 9, 10), Vec3(0, 0, 10)).success);
 }

@@ -139,7 +139,7 @@ DescriptorSet::DescriptorSet(std::shared_ptr<VulkanDevice> owner)
     CheckVulkanResult(vkAllocateDescriptorSets(device->device, &info, &handle));
 }
 
-void DescriptorSet::Refresh(GPUDevice& gpu) {
+void DescriptorSet::UpdateDescriptors(GPUDevice& gpu) {
     std::vector<VkWriteDescriptorSet> writes;
     const auto addWrite = [&](uint32_t binding, uint32_t slot, VkDescriptorType type) -> VkWriteDescriptorSet& {
         auto& write = writes.emplace_back(MakeInfo<VkWriteDescriptorSet>(VK_STRUCTURE_TYPE_WRITE_DESCRIPTOR_SET));

@@ -21,7 +21,7 @@ public:
 
     /// Points every descriptor at its buffer or texture, or at the default texture of its kind. When that changes
     /// anything, it first waits for the frames in flight.
-    void Refresh(GPUDevice& gpu);
+    void UpdateDescriptors(GPUDevice& gpu);
 
     /// What one image descriptor holds. The reference keeps the image alive while the set names it.
     struct Entry {

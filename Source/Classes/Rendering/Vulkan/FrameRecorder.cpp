@@ -63,7 +63,7 @@ void FrameRecorder::RunHooks(HookId id, GPUCommandBuffer& target) {
     if (&target == &commands) BindSharedData();
 }
 
-void FrameRecorder::Record() {
+void FrameRecorder::RecordFrame() {
     commands.Begin();
     BindSharedData();
 
@@ -150,7 +150,7 @@ void FrameRecorder::DrawCamera(RenderCamera& camera, const Culling::CameraVisibi
     if (!scene.IsDrawable()) return;
     PostEffectPass effects(commands, camera, cameraList.lightGridOffset);
     ScenePass pass(commands, list, cameraList, camera, scene.GetSize());
-    if (!camera.NeedsRender()) return effects.Draw(output, pass.GetViewport());
+    if (!camera.NeedsRender()) return effects.DrawPostEffects(output, pass.GetViewport());
 
     pass.SetRenderFlags(targets.renderFlags | (effects.IsEmpty() ? RENDER_FINAL : 0));
     pass.DrawScene(scene, targets.refraction);
@@ -164,7 +164,7 @@ void FrameRecorder::DrawCamera(RenderCamera& camera, const Culling::CameraVisibi
         }
         BlurMipmaps(commands, targets.mainBuffer->GetColorAttachment(0), targets.mipTexture);
     }
-    effects.Draw(output, pass.GetViewport());
+    effects.DrawPostEffects(output, pass.GetViewport());
 }
 
 } // namespace BrelkEngine::Render

@@ -18,7 +18,7 @@ public:
     void RunHooks(HookId id, GPUCommandBuffer& target);
 
     /// Fills the command buffer from its beginning to its end, and leaves the window's image ready to present.
-    void Record();
+    void RecordFrame();
 
 private:
     /// In drawing order.

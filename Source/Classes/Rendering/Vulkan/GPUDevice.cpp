@@ -123,7 +123,7 @@ void GPUDevice::RecordUploads(GPUCommandBuffer& commands) {
         if (const auto texture = pending.lock()) texture->RecordUploads(commands);
     commands.MemoryBarrier();
 
-    if (descriptorsDirty.exchange(false)) descriptorSet->Refresh(*this);
+    if (descriptorsDirty.exchange(false)) descriptorSet->UpdateDescriptors(*this);
 }
 
 std::string GPUDevice::GetName() const {

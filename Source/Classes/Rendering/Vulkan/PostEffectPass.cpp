@@ -48,7 +48,7 @@ RenderShader* PostEffectPass::ChooseShader(const PostEffectSubpass& subpass) con
     return (targets.samples > 1 && subpass.multisampleShader ? subpass.multisampleShader : subpass.shader).get();
 }
 
-void PostEffectPass::Draw(Attachments output, const Vec4& viewport) {
+void PostEffectPass::DrawPostEffects(Attachments output, const Vec4& viewport) {
     if (output.colors.empty()) return;
     output.colors.resize(1);
     output.depth.reset();

@@ -19,7 +19,7 @@ public:
     bool IsEmpty() const { return chain.empty(); }
 
     /// Only the part of `output` that lies in `viewport` is written.
-    void Draw(Attachments output, const Vec4& viewport);
+    void DrawPostEffects(Attachments output, const Vec4& viewport);
 
 private:
     struct Effect {

@@ -77,8 +77,8 @@ const std::shared_ptr<RenderBuffer>& RenderBuffer::GetMultisampled(int samples) 
     auto twin = std::make_shared<RenderBuffer>();
     twin->size = size;
     for (int i = 0; i < CountColorAttachments(); ++i)
-        twin->colorAttachments[i] = CreateRenderTarget(size, colorAttachments[i]->GetFormat(), 1, samples);
-    if (depthAttachment) twin->depthAttachment = CreateRenderTarget(size, depthAttachment->GetFormat(), 1, samples);
+        twin->colorAttachments[i] = CreateTargetTexture(size, colorAttachments[i]->GetFormat(), 1, samples);
+    if (depthAttachment) twin->depthAttachment = CreateTargetTexture(size, depthAttachment->GetFormat(), 1, samples);
     multisampledCount = samples;
     return multisampled = std::move(twin);
 }

@@ -77,7 +77,7 @@ bool RenderContext::SubmitFrame(bool resized) {
     gpu.RecordUploads(slot.uploads);
     recorder.RunHooks(HOOKID_TRANSFER, slot.uploads);
     slot.uploads.End();
-    recorder.Record();
+    recorder.RecordFrame();
 
     swapchain->Submit();
     return framePending = true;

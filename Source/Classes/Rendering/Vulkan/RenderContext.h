@@ -37,7 +37,6 @@ public:
 
     /// What the frames draw from now on. Its draw commands are sent to the GPU by the context.
     void SetVisibilityList(std::shared_ptr<Culling::VisibilityList> list);
-    const std::shared_ptr<Culling::VisibilityList>& GetVisibilityList() const { return visibilityList; }
 
     /// Adopts the window's present size, for the culling thread too. True when it differs from the last one.
     bool UpdateSize();

@@ -21,8 +21,8 @@ void RenderShaderFamily::SetShader(const std::shared_ptr<RenderShader>& shader, 
     banks[masked].at((primitive - 1) * SHADERS_PER_KIND + GetVariant(pass, animation, transparency, dynamic)) = shader;
 }
 
-std::shared_ptr<RenderShader> RenderShaderFamily::GetShader(const RenderPipelineSettings& settings, ShaderPass pass,
-                                                            bool transparency) const {
+std::shared_ptr<RenderShader> RenderShaderFamily::GetFamilyShader(const RenderPipelineSettings& settings,
+                                                                  ShaderPass pass, bool transparency) const {
     const bool patches = settings.tessellation || settings.primitive == QUAD_PRIMITIVE;
     const int primitive = patches ? settings.primitive : DEFAULT_PRIMITIVE;
     if (primitive < 1 || primitive > PRIMITIVE_KINDS) return nullptr;

@@ -27,8 +27,8 @@ public:
                    int transparency, int dynamic);
 
     /// The shader for a batch, or null. `transparency` prefers the version for the refraction pass.
-    std::shared_ptr<RenderShader> GetShader(const RenderPipelineSettings& settings, ShaderPass pass,
-                                            bool transparency) const;
+    std::shared_ptr<RenderShader> GetFamilyShader(const RenderPipelineSettings& settings, ShaderPass pass,
+                                                  bool transparency) const;
 
 private:
     static constexpr int PRIMITIVE_KINDS = 5;

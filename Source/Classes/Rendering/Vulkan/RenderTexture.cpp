@@ -297,7 +297,7 @@ void RenderTexture::RecordUploads(GPUCommandBuffer& commands) {
         if (!IsCompressedFormat(format) && (!IsComplete() || samples > 1)) commands.ClearImage(core);
     }
     if (samples == 1)
-        for (const PendingPixels& entry : pixels) RecordPixels(commands, entry);
+        for (const PendingPixels& entry : pixels) UploadImageData(commands, entry);
     if (!pixels.empty() && !mipmapped.empty()) commands.MemoryBarrier();
 
     if (int(mipmapped.size()) == layers)
@@ -311,7 +311,7 @@ void RenderTexture::RecordUploads(GPUCommandBuffer& commands) {
     }
 }
 
-void RenderTexture::RecordPixels(GPUCommandBuffer& commands, const PendingPixels& pixels) {
+void RenderTexture::UploadImageData(GPUCommandBuffer& commands, const PendingPixels& pixels) {
     const int sourceFormat = GetFormat();
     const int sourceBlock = GetBytesPerBlock(sourceFormat);
     const int imageBlock = GetBytesPerBlock(core->GetInfo().format);
@@ -338,7 +338,7 @@ void RenderTexture::RecordPixels(GPUCommandBuffer& commands, const PendingPixels
     vkCmdCopyBufferToImage(commands.GetHandle(), staging.buffer, core->GetImage(), VK_IMAGE_LAYOUT_GENERAL, 1, &region);
 }
 
-std::shared_ptr<RenderTexture> CreateRenderTarget(iVec2 size, int format, int mipCount, int samples) {
+std::shared_ptr<RenderTexture> CreateTargetTexture(iVec2 size, int format, int mipCount, int samples) {
     auto texture = std::make_shared<RenderTexture>();
     texture->Initialize(TEXTURE_2D, format, size.x, size.y, 1, samples, mipCount > 1, 1,
                         TEXTURE_BUFFER | TEXTURE_CLAMP_UVW, TEXTUREFILTER_LINEAR, mipCount);

@@ -60,7 +60,6 @@ public:
     TextureKind GetKind() const { return kind; }
     TextureType GetType() const { return type; }
     iVec2 GetSize() const { return iVec2(size.x, size.y); }
-    int GetLayerCount() const { return layers; }
     int GetSamples() const { return samples; }
     int GetFlags() const { return flags; }
     int GetFilter() const { return filter; }
@@ -99,7 +98,7 @@ private:
     TextureKind ChooseKind() const;
     void QueueUpload();
     void CreateImage();
-    void RecordPixels(GPUCommandBuffer& commands, const PendingPixels& pixels);
+    void UploadImageData(GPUCommandBuffer& commands, const PendingPixels& pixels);
 
     TextureType type = TEXTURE_2D;
     TextureKind kind = TEXTURE_KIND_2D;
@@ -123,6 +122,6 @@ private:
 };
 
 /// A 2-D texture to render into, with clamped, linear sampling. `mipCount` is limited to what the size allows.
-std::shared_ptr<RenderTexture> CreateRenderTarget(iVec2 size, int format, int mipCount = 1, int samples = 1);
+std::shared_ptr<RenderTexture> CreateTargetTexture(iVec2 size, int format, int mipCount = 1, int samples = 1);
 
 } // namespace BrelkEngine::Render

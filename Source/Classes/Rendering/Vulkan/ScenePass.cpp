@@ -62,29 +62,29 @@ void ScenePass::DrawScene(Attachments target, bool opaqueOnly) {
         Attachments depthOnly;
         depthOnly.depth = target.depth;
         depthOnly.depth->resolveInto = nullptr;
-        Draw(depthOnly, Kind::Depth, {Culling::BATCHES_MAIN});
+        DrawPass(depthOnly, Kind::Depth, {Culling::BATCHES_MAIN});
         target.depth->clear.reset();
     }
 
     // The attachments after the first describe surfaces, so they never keep the last frame's.
     for (size_t i = 1; i < target.colors.size(); ++i) target.colors[i].clear = Vec4(0, 0, 0, 0);
     if (!target.colors.empty() && (settings.clearMode & CLEAR_COLOR)) target.colors[0].clear = settings.clearColor;
-    Draw(target, prepass ? Kind::MainAfterDepth : Kind::Main, {Culling::BATCHES_MAIN, Culling::BATCHES_STATIC});
+    DrawPass(target, prepass ? Kind::MainAfterDepth : Kind::Main, {Culling::BATCHES_MAIN, Culling::BATCHES_STATIC});
 }
 
 void ScenePass::DrawRefraction(Attachments target, int opaqueDepthTexture) {
     target.colors.at(0).clear = target.colors.at(1).clear = Vec4(0, 0, 0, 0);
     constants.depthTexture = opaqueDepthTexture;
     constants.cameraIndices = iVec2(-1, -1);
-    Draw(target, Kind::Refraction, {Culling::BATCHES_MAIN});
+    DrawPass(target, Kind::Refraction, {Culling::BATCHES_MAIN});
 }
 
 void ScenePass::DrawShadows(Attachments target, std::initializer_list<Culling::BatchGroup> groups, bool clear) {
     if (clear) target.depth->clear = FAR_PLANE;
-    Draw(target, Kind::Shadow, groups);
+    DrawPass(target, Kind::Shadow, groups);
 }
 
-void ScenePass::Draw(const Attachments& target, Kind kind, std::initializer_list<Culling::BatchGroup> groups) {
+void ScenePass::DrawPass(const Attachments& target, Kind kind, std::initializer_list<Culling::BatchGroup> groups) {
     if (area.extent.width == 0 || area.extent.height == 0 || constants.camera < 0) return;
     target.Begin(commands, area, constants.viewport);
     if (kind == Kind::Shadow) {
@@ -113,13 +113,13 @@ void ScenePass::DrawBatch(const Attachments& target, Kind kind, const Culling::S
     const ShaderPass pass = kind == Kind::Depth    ? SHADER_PASS_DEPTH
                             : kind == Kind::Shadow ? SHADER_PASS_SHADOW
                                                    : SHADER_PASS_BASE;
-    const auto shader = family->GetShader(settings, pass, kind == Kind::Refraction);
+    const auto shader = family->GetFamilyShader(settings, pass, kind == Kind::Refraction);
     if (!shader) return;
 
     if (settings.transparent) {
         settings.depthTest = settings.depthWrite = true;
     } else if (kind == Kind::MainAfterDepth && settings.depthWrite &&
-               family->GetShader(settings, SHADER_PASS_DEPTH, false)) {
+               family->GetFamilyShader(settings, SHADER_PASS_DEPTH, false)) {
         settings.depthCompareOp = DEPTH_COMPARE_EQUAL;
         settings.depthWrite = false;
     }

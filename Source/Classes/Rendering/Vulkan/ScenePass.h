@@ -29,7 +29,7 @@ public:
 private:
     enum class Kind { Depth, Main, MainAfterDepth, Refraction, Shadow };
 
-    void Draw(const Attachments& target, Kind kind, std::initializer_list<Culling::BatchGroup> groups);
+    void DrawPass(const Attachments& target, Kind kind, std::initializer_list<Culling::BatchGroup> groups);
     bool IsDrawnIn(Kind kind, const RenderPipelineSettings& settings) const;
     void DrawBatch(const Attachments& target, Kind kind, const Culling::ShaderBatch& batch);
     void IssueCommands(const Culling::ShaderBatch& batch);

@@ -75,7 +75,7 @@ Swapchain::~Swapchain() {
 
 void Swapchain::WrapImages(VkExtent2D extent) {
     const iVec2 size(int(extent.width), int(extent.height));
-    const auto depth = CreateRenderTarget(size, TEXTURE_DEPTH);
+    const auto depth = CreateTargetTexture(size, TEXTURE_DEPTH);
     for (VkImage image : Enumerate<VkImage>(vkGetSwapchainImagesKHR, device->device, VkSwapchainKHR(handle))) {
         auto color = std::make_shared<RenderTexture>();
         color->Wrap(std::make_shared<RenderTextureCore>(device, image, device->surfaceFormat.format, extent));
