@@ -12,6 +12,8 @@ void main() {
     float zoom = draw.projectionMode == PROJECTION_PERSPECTIVE ? CameraZoom(draw.camera) : 1.0;
     vec3 seen = vec3(screen.x * draw.viewport.z / draw.viewport.w, -screen.y, zoom);
     direction = mat3(NodeMatrix(draw.camera)) * seen;
-    background = max(materials[DrawMaterial(gl_BaseInstance)].textures[0], 0);
-    gl_Position = vec4(screen, 1, 1);
+    background = materials[DrawMaterial(gl_BaseInstance)].textures[0];
+
+    // A visibility list can still hold the sky for a frame after the background was removed.
+    gl_Position = vec4(background < 0 ? vec2(0) : screen, 1, 1);
 }
