@@ -149,6 +149,7 @@ void Program::ApplyDisplayScale() {
     const bool centered = window->GetStyle() & WINDOW_CENTER;
     ui->SetScale(scale);
     window->SetShape(centered ? display->GetPosition() + (display->GetSize() - size) / 2 : window->GetPosition(), size);
+    assetbrowser->ResetPaneSizes();
 }
 
 void Program::RestoreSavedState() {

@@ -2,6 +2,7 @@
 
 #include "Classes/Files/FileSystem.h"
 #include "Hub/Client.h"
+#include "Hub/Style.h"
 
 #include <nlohmann/json.hpp>
 
@@ -24,7 +25,9 @@ bool LoadClientSettings() {
 }
 
 bool SaveClientSettings() {
-    return CreateDir(GetClientFolder(), true) && SaveJson(ClientSettings, SettingsPath());
+    if (CreateDir(GetClientFolder(), true) && SaveJson(ClientSettings, SettingsPath())) return true;
+    ShowError("Failed to save settings.");
+    return false;
 }
 
 WString GetTextSetting(const char* key) {

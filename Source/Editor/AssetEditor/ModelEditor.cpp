@@ -60,6 +60,10 @@ bool ModelEditor::BuildWindow(const std::shared_ptr<Window>& parent) {
     if (scale != 1) ui->SetScale(scale);
     window->SetMinSize(Times(MIN_WINDOW_SIZE, scale).x, Times(MIN_WINDOW_SIZE, scale).y);
     CenterWindow();
+
+    // Splitters count in real pixels.
+    mainSplitter->SetOffset(Round(Program::sidePanelWidth * scale));
+    hierarchySplitter->SetOrientationWidth(Round(SIDE_BY_SIDE_WIDTH * scale));
     return true;
 }
 
@@ -81,7 +85,6 @@ void ModelEditor::BuildPanes(const std::shared_ptr<Widget>& root) {
     mainSplitter =
         CreateSplitterPanel(MARGIN, top, area.x - 2 * MARGIN, bottom - top - STATUSBAR_GAP, root, SPLITTER_VERTICAL);
     mainSplitter->SetLayout(1, 1, 1, 1);
-    mainSplitter->SetOffsets(Program::sidePanelWidth, Program::sidePanelWidth);
     for (const int pane : {0, 1}) mainSplitter->GetPane(pane)->SetColor(root->GetColor());
     Statusbar().Initialize(0, bottom, area.x, Program::statusbarHeight, root);
 
@@ -103,7 +106,6 @@ void ModelEditor::BuildTabs(const std::shared_ptr<Widget>& pane) {
 
     hierarchySplitter = Fill(CreateSplitterPanel, tabber, MARGIN, SPLITTER_HORIZONTAL);
     hierarchySplitter->SetMaxFraction(MAX_DETAILS_SHARE);
-    hierarchySplitter->SetOrientationWidth(SIDE_BY_SIDE_WIDTH);
     hierarchySplitter->SetMinimumSize(MIN_DETAILS_SIZE);
     hierarchyTree = Fill(CreateTreeView, hierarchySplitter->GetPane(0));
     for (auto* grid : {&entityGrid, &meshGrid, &materialGrid, &textureGrid}) {

@@ -180,6 +180,9 @@ void ModelEditor::RefreshAsset() {
 
 bool ModelEditor::CloseFile() {
     if (window->GetHidden()) return true;
+
+    // A field reports what was typed into it when it loses the focus.
+    viewportPanel->Activate();
     if (modified) {
         const int answer =
             ConfirmOrCancel("Save changes to \"" + StripDir(documentPath) + "\" before closing?", "Close File");

@@ -53,9 +53,7 @@ bool AssetBrowser::Initialize(int x, int y, int width, int height, std::shared_p
     splitter->SetLayout(1, 1, 1, 1);
     splitter->SetMinimumSize(MIN_PANE_SIZE);
     splitter->SetFixFirstPane(true);
-    splitter->SetOrientationWidth(SIDE_BY_SIDE_WIDTH);
-    splitter->SetOffsets(FOLDER_PANE_WIDTH, MIN_PANE_SIZE);
-    splitter->UpdateLayout();
+    ResetPaneSizes();
     CreateFolderPane();
     CreateFilePane();
     placeholder = CreateButton(OPEN_FOLDER_COMMAND, 0, 0, PLACEHOLDER_SIZE.x, PLACEHOLDER_SIZE.y, parent);
@@ -66,6 +64,11 @@ bool AssetBrowser::Initialize(int x, int y, int width, int height, std::shared_p
     HideContents();
     UpdateLayout();
     return true;
+}
+
+void AssetBrowser::ResetPaneSizes() {
+    splitter->SetOrientationWidth(Pixels(SIDE_BY_SIDE_WIDTH));
+    splitter->SetOffsets(Pixels(FOLDER_PANE_WIDTH), Pixels(MIN_PANE_SIZE));
 }
 
 void AssetBrowser::CreateFolderPane() {

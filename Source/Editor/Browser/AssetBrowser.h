@@ -43,6 +43,9 @@ public:
     void HideContents();
     void ShowContents();
 
+    /// Gives the tree its default size at the interface's present scale, which a splitter does not follow by itself.
+    void ResetPaneSizes();
+
     /// Fills the parent, and gives tiles and thumbnail requests to the files that are in view.
     void UpdateLayout() override;
     bool ProcessEvent(const Event& event) override;

@@ -1,5 +1,6 @@
 #include "Editor/Windows/OptionsWindow.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/Files/Plugin.h"
 #include "Classes/GUI/Widgets/Button.h"
 #include "Classes/GUI/Widgets/ComboBox.h"
@@ -152,7 +153,7 @@ void OptionsWindow::ApplySettings() {
     program->settings["hotReloadAssets"] = reloadBox->GetState() == STATE_ON;
     program->settings["splashScreen"] = splashBox->GetState() == STATE_ON;
     program->SetSandboxed(sandboxBox->GetState() == STATE_ON);
-    program->SaveSettings();
+    if (!program->SaveSettings()) Notify("Failed to save settings.", program->title, true);
     ReadSettings(); // the user may have kept the sandbox on after all
 }
 

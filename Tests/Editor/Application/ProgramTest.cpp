@@ -155,6 +155,12 @@ TEST_F(EditorProgram, DialogsCloseOnEscapeAndOptionsApplyOnlyWhenConfirmed) {
     options->SendEvent(EVENT_KEYDOWN, KEY_ENTER);
     EXPECT_TRUE(options->GetHidden());
     EXPECT_EQ(LoadJson(SettingsPath())["hotReloadAssets"], false);
+
+    ASSERT_TRUE(DeleteFile(SettingsPath()) && CreateDir(SettingsPath()));
+    Choose("Options");
+    options->SendEvent(EVENT_KEYDOWN, KEY_ENTER);
+    ASSERT_EQ(boxes.size(), 1u);
+    EXPECT_EQ(boxes[0].text, "Failed to save settings.");
 }
 
 TEST_F(EditorProgram, JsonShowsAsATree) {

@@ -5,6 +5,7 @@
 #include "Classes/GUI/Widgets/PropertyGrid.h"
 #include "Classes/GUI/Widgets/PropertyGroup.h"
 #include "Classes/GUI/Widgets/Spinner.h"
+#include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Widgets/TreeView.h"
 #include "Classes/GUI/Widgets/TreeViewNode.h"
 #include "Classes/GUI/Widgets/VectorEdit.h"
@@ -134,6 +135,30 @@ TEST_F(ModelEditorTest, EachAnswerToTheClosingQuestionDoesWhatItSays) {
         EXPECT_FALSE(FindCachedAsset(folder / "wall.json"));
         EXPECT_EQ(LoadMaterial(folder / "wall.json")->GetMetalness(), metalness);
     }
+}
+
+TEST_F(ModelEditorTest, ClosingKeepsAValueThatIsStillBeingTyped) {
+    folder.Write("wall.json", PLAIN_MATERIAL);
+    ASSERT_TRUE(Open("wall.json"));
+    const auto field = Row("Material", "Metalness")->GetKids().back();
+    field->Activate();
+    field->SetText("");
+    editor->window->SendEvent(EVENT_KEYCHAR, '1');
+    EXPECT_TRUE(editor->CloseFile());
+    EXPECT_EQ(LoadMaterial(folder / "wall.json")->GetMetalness(), 1);
+}
+
+class ScaledModelEditorTest : public ModelEditorTest {
+protected:
+    ScaledModelEditorTest() { desktop.monitor.scale = 2; }
+};
+
+TEST_F(ScaledModelEditorTest, SidePanesGrowWithTheDisplayScale) {
+    ASSERT_TRUE(OpenBox());
+    EXPECT_EQ(program->assetbrowser->splitter->GetOffset(), 600);
+    editor->Select(Cast<TreeViewNode>(editor->hierarchyTree->GetRoot()->GetKids().back()));
+    EXPECT_NEAR(editor->propertiesGrid->GetSize().x, 720, 20);
+    EXPECT_NEAR(editor->entityGrid->GetSize().x, 720, 20);
 }
 
 TEST_F(ModelEditorTest, SaveAsMovesTheDocumentUnlessItFails) {

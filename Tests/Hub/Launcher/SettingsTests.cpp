@@ -43,6 +43,13 @@ TEST_F(SettingsTest, ADamagedFileGivesTheDefaults) {
     }
 }
 
+TEST_F(SettingsTest, AFailedSaveIsReported) {
+    dataFolder.Write(file + "/in the way", "");
+    Start();
+    Quit();
+    EXPECT_THAT(TakeMessages(), ElementsAre("Failed to save settings."));
+}
+
 TEST_F(SettingsTest, EditsAndUnknownKeysSurviveARestart) {
     dataFolder.Write(file, R"({"mine": 5})");
     OpenSettings();
