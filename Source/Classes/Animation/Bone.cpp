@@ -138,12 +138,15 @@ void Bone::ComputeGlobal(bool recursive) {
 
 void Bone::LocalPoseChanged() {
     UpdateGlobal(true);
-    WriteSubtree();
+    WriteBoneData();
+    UpdateKids();
 }
 
-void Bone::WriteSubtree() {
-    WriteBoneData();
-    for (const auto& kid : kids) kid->WriteSubtree();
+void Bone::UpdateKids() {
+    for (const auto& kid : kids) {
+        kid->WriteBoneData();
+        kid->UpdateKids();
+    }
 }
 
 void Bone::TakeAnimatedPose() {

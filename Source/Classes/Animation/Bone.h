@@ -79,7 +79,8 @@ private:
     void ComputeGlobal(bool recursive);
     void SetPose(const KeyFrame& localPose);
     void LocalPoseChanged();
-    void WriteSubtree();
+    /// Writes the bone data of all descendants, whose global matrices must be up to date.
+    void UpdateKids();
     /// Takes over what the last animation pass left in the mirrors of this bone and its descendants.
     void TakeAnimatedPose();
 

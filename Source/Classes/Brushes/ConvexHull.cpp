@@ -46,10 +46,6 @@ std::shared_ptr<Face> ConvexHull::AddFace() {
     return faces.emplace_back(std::move(face));
 }
 
-int ConvexHull::CountFlaggedFaces() const {
-    return static_cast<int>(std::ranges::count_if(faces, &Face::GetFlagged));
-}
-
 std::shared_ptr<Face> ConvexHull::GetFace(int index) const {
     if (index < 0 || index >= CountFaces()) RuntimeError("Face index out of range.");
     return faces[index];

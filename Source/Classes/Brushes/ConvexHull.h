@@ -38,7 +38,6 @@ public:
 
     std::shared_ptr<Face> AddFace();
     int CountFaces() const { return static_cast<int>(faces.size()); }
-    int CountFlaggedFaces() const;
     std::shared_ptr<Face> GetFace(int index) const;
     /// The edge between two vertices in either order, or null. Valid until the next BuildEdges().
     Edge* FindEdge(int a, int b);

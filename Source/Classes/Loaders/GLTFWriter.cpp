@@ -55,7 +55,7 @@ Json DescribeSettings(const Entity& entity) {
     return settings;
 }
 
-Json DescribeNode(const Entity& entity) {
+Json SaveGLTFNode(const Entity& entity) {
     Json node;
     if (!entity.name.empty()) node["name"] = std::string(entity.name.ToUtf8());
     if (entity.GetPosition() != Vec3()) node["translation"] = ToJson(Mirror(entity.GetPosition()));
@@ -79,7 +79,7 @@ GLTFWriter::GLTFWriter(const WString& path) : path(path), binaryContainer(Extrac
 
 bool GLTFWriter::Write(const Entity& root) {
     document["asset"] = {{"generator", "Brelk Engine glTF Exporter"}, {"version", "2.0"}};
-    document["scene"] = Add("scenes", {{"nodes", Json::array({AddNode(root)})}});
+    document["scene"] = Add("scenes", {{"nodes", Json::array({SaveGLTFChildren(root)})}});
     WriteMaterials();
 
     const WString sidePath = StripExt(path) + ".bin";
@@ -122,14 +122,14 @@ void GLTFWriter::UseExtension(const char* name) {
     if (std::find(used.begin(), used.end(), name) == used.end()) used.push_back(name);
 }
 
-int GLTFWriter::AddNode(const Entity& entity) {
-    Json node = DescribeNode(entity);
+int GLTFWriter::SaveGLTFChildren(const Entity& entity) {
+    Json node = SaveGLTFNode(entity);
     if (const auto* model = dynamic_cast<const Model*>(&entity))
         if (const auto mesh = AddMesh(*model)) node["mesh"] = *mesh;
 
     const int index = Add("nodes", std::move(node));
     for (const auto& kid : entity.GetKids()) {
-        const int child = AddNode(*kid);
+        const int child = SaveGLTFChildren(*kid);
         document["nodes"][index]["children"].push_back(child);
     }
     return index;

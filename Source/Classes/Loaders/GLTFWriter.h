@@ -29,10 +29,12 @@ public:
     bool Write(const Entity& root);
 
 private:
+    /// Appends the nodes of an entity and of all below it, and gives the index of its own.
+    int SaveGLTFChildren(const Entity& entity);
+
     // The Add functions append a record to one of the document's arrays, and give its index.
 
     int Add(const char* array, Json record);
-    int AddNode(const Entity& entity);
     std::optional<int> AddMesh(const Model& model);
     Json WritePrimitive(const Mesh& mesh, std::vector<uint32_t> corners);
     Json WriteAttributes(const Mesh& mesh);

@@ -194,8 +194,6 @@ public:
     /// The pick geometry is a cache: Pick() builds it when needed, and edits of positions or indices drop it.
     bool BuildPickGeometry();
     void ClearPickGeometry() { pickGeometry.reset(); }
-    /// Adopts pick geometry that was saved with the mesh.
-    void SetPickGeometry(std::shared_ptr<MeshCollider> collider) { pickGeometry = std::move(collider); }
     const std::shared_ptr<MeshCollider>& GetPickGeometry() const { return pickGeometry; }
 
     /// Write and read the mesh's record in a scene file. The geometry goes to `side`, or without one into the record.

@@ -150,7 +150,7 @@ void NavMesh::SetDebugging(bool on) {
 }
 
 void NavMesh::UpdateDebugModel(NavTile& tile) {
-    tile.UpdateDebugModel(debugging ? world : nullptr, matrix, edgeMaterial, faceMaterial);
+    tile.BuildDebugModel(debugging ? world : nullptr, matrix, edgeMaterial, faceMaterial);
 }
 
 std::shared_ptr<NavMesh> CreateNavMesh(const std::shared_ptr<World>& world, float width, float height, float depth,

@@ -91,8 +91,8 @@ void NavTile::Clear(Detour& detour) {
     debugModel = nullptr;
 }
 
-void NavTile::UpdateDebugModel(const std::shared_ptr<World>& world, const Mat4& placement,
-                               const std::shared_ptr<Material>& edges, const std::shared_ptr<Material>& faces) {
+void NavTile::BuildDebugModel(const std::shared_ptr<World>& world, const Mat4& placement,
+                              const std::shared_ptr<Material>& edges, const std::shared_ptr<Material>& faces) {
     if (!world || current.debugTriangles.empty()) return debugModel.reset();
     if (!debugModel) {
         // Unlisted, so that scene files and picks never meet it, and no input to itself.

@@ -41,8 +41,8 @@ public:
     void Clear(Detour& detour);
 
     /// Brings the model that shows the polygons up to date, or drops it when `world` is null.
-    void UpdateDebugModel(const std::shared_ptr<World>& world, const Mat4& placement,
-                          const std::shared_ptr<Material>& edges, const std::shared_ptr<Material>& faces);
+    void BuildDebugModel(const std::shared_ptr<World>& world, const Mat4& placement,
+                         const std::shared_ptr<Material>& edges, const std::shared_ptr<Material>& faces);
 
 private:
     void Gather(Entity& entity, const Mat4& toMesh, TileInput& input);

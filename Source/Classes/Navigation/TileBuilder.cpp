@@ -91,8 +91,7 @@ private:
                                      *detail);
     }
 
-    std::vector<unsigned char> MakeDetourData() const {
-        dtNavMeshCreateParams parameters{};
+    void FillCreateParams(dtNavMeshCreateParams& parameters) const {
         parameters.verts = polygons->verts;
         parameters.vertCount = polygons->nverts;
         parameters.polys = polygons->polys;
@@ -115,7 +114,11 @@ private:
         parameters.cs = config.cs;
         parameters.ch = config.ch;
         parameters.buildBvTree = true;
+    }
 
+    std::vector<unsigned char> MakeDetourData() const {
+        dtNavMeshCreateParams parameters{};
+        FillCreateParams(parameters);
         unsigned char* data = nullptr;
         int size = 0;
         if (!dtCreateNavMeshData(&parameters, &data, &size)) return {};

@@ -145,8 +145,8 @@ int Collider::CollideContinuous(const std::shared_ptr<Collider>& other, const Ma
                                 std::vector<Collision>& contacts) {
     Assert(other, "Collider must not be NULL");
     auto impacts =
-        FindImpacts({GetQueryShape(), PoseOf(placement), velocity * timeStep, omega * timeStep},
-                    {other->GetQueryShape(), PoseOf(otherPlacement), otherVelocity * timeStep, otherOmega * timeStep});
+        ConvexCast({GetQueryShape(), PoseOf(placement), velocity * timeStep, omega * timeStep},
+                   {other->GetQueryShape(), PoseOf(otherPlacement), otherVelocity * timeStep, otherOmega * timeStep});
     if (impacts.empty()) return 0;
 
     constexpr float SAME_MOMENT = 1e-4f;

@@ -45,6 +45,17 @@ bool EdgePierces(const std::array<Vec3, 3>& triangle, const std::array<Vec3, 3>&
     return false;
 }
 
+bool WriteBytes(Stream& stream, const void* data, size_t size) {
+    return size == 0 || stream.Write(data, size) == size;
+}
+
+/// The count, then the values.
+template <class T>
+bool WriteArray(Stream& stream, const std::vector<T>& values) {
+    const auto count = static_cast<uint32_t>(values.size());
+    return WriteBytes(stream, &count, sizeof count) && WriteBytes(stream, values.data(), values.size() * sizeof(T));
+}
+
 } // namespace
 
 struct MeshCollider::Centroid {
@@ -206,27 +217,15 @@ bool MeshesIntersect(const MeshCollider& a, const MeshCollider& b, const Mat4& t
 }
 
 bool MeshCollider::Save(Stream& stream, bool flip) const {
-    bool complete = true;
-    const auto write = [&](const void* data, size_t size) {
-        complete &= size == 0 || stream.Write(data, size) == size;
-    };
-    const auto writeArray = [&](const auto& values) {
-        const auto count = static_cast<uint32_t>(values.size());
-        write(&count, sizeof count);
-        write(values.data(), std::span(values).size_bytes());
-    };
+    return WriteArray(stream, positions) && WriteArray(stream, triangles) &&
+           std::ranges::all_of(nodes, [&](const Node& node) { return SaveNode(node, stream, flip); });
+}
 
-    writeArray(positions);
-    writeArray(triangles);
+bool MeshCollider::SaveNode(const Node& node, Stream& stream, bool flip) const {
     std::vector<uint32_t> leaf;
-    for (const Node& node : nodes) {
-        leaf.clear();
-        if (node.count > 0) leaf.assign(&leafTriangles[node.first], &leafTriangles[node.first] + node.count);
-        if (flip) ReverseTriples(leaf);
-        write(&node.bounds, sizeof node.bounds);
-        writeArray(leaf);
-    }
-    return complete;
+    if (node.count > 0) leaf.assign(&leafTriangles[node.first], &leafTriangles[node.first] + node.count);
+    if (flip) ReverseTriples(leaf);
+    return WriteBytes(stream, &node.bounds, sizeof node.bounds) && WriteArray(stream, leaf);
 }
 
 bool MeshCollider::Load(Stream& stream, bool flip) {

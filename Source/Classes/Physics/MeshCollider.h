@@ -58,6 +58,7 @@ private:
 
     Corners GetCorners(uint32_t triangle) const;
     Box BuildNode(std::span<Centroid> centroids);
+    bool SaveNode(const Node& node, Stream& stream, bool flip) const;
     void Read(BinaryReader& in, bool flip);
     void LoadNode(BinaryReader& in, bool flip, int depth);
     bool Visit(uint32_t node, Query& query) const;

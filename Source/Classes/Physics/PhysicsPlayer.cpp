@@ -196,19 +196,24 @@ void PhysicsPlayer::Move(float seconds) {
         Collide(seconds);
         Redirect(step, position - before, velocity);
     }
+    UpdateVelocity(start, seconds);
+}
+
+/// Takes the velocity from the way that the player really made.
+void PhysicsPlayer::UpdateVelocity(const Vec3& start, float seconds) {
     velocity = (position - start) / seconds;
     if (!airborne) velocity.y = Min(velocity.y, 0.0f);
 }
 
 /// The highest place to stand that the foot meets on its way down to the player's position.
-std::optional<PhysicsPlayer::Ground> PhysicsPlayer::FindGround(float fromY) const {
+std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY) const {
     const Vec3 drop(0, position.y - fromY, 0);
     const PlacedShape foot{GetShapes().foot, Translation(position - drop), drop};
 
     std::optional<Ground> best;
     for (const Body3D* other : nearby) {
         if (world->GetCollisionResponse(*this, other->GetNode()) != RESPONSE_COLLIDE) continue;
-        for (Touch touch : FindImpacts(foot, {other->GetCollision(), other->GetPose()})) {
+        for (Touch touch : ConvexCast(foot, {other->GetCollision(), other->GetPose()})) {
             if (touch.fraction == 0 || SlopeOf(touch.normal) > MAX_SLOPE) continue;
             touch.point.y = fromY + drop.y * touch.fraction;
             if (!best || touch.point.y > best->touch.point.y) best = {&other->GetNode(), touch};
@@ -218,7 +223,7 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::FindGround(float fromY) cons
 }
 
 void PhysicsPlayer::GroundTest(float previousY) {
-    const auto ground = FindGround(Max(position.y, previousY) + STEP_HEIGHT);
+    const auto ground = PickGround(Max(position.y, previousY) + STEP_HEIGHT);
     if (!ground) return;
     const auto& [node, touch] = *ground;
 

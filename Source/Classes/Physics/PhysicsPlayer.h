@@ -59,7 +59,8 @@ private:
     void UpdateCrouch();
     void Accelerate(float seconds);
     void Move(float seconds);
-    std::optional<Ground> FindGround(float fromY) const;
+    void UpdateVelocity(const Vec3& start, float seconds);
+    std::optional<Ground> PickGround(float fromY) const;
     void GroundTest(float previousY);
     void Collide(float seconds);
     void Resolve(Obstacle& obstacle, Part part, const Touch& touch, float seconds);

@@ -338,6 +338,9 @@ public:
                   float deceleration);
     bool GetAirborne() const { return physicsMode == PHYSICS_PLAYER && airborne; }
 
+    /// Whether to draw a player crouched. Under a low ceiling it stays so, whatever the input asks for.
+    bool GetRenderFlag() const { return physicsMode == PHYSICS_PLAYER && crouched; }
+
     /// The live joints that were made with this entity as parent or child.
     std::vector<std::shared_ptr<Joint>> GetJoints() const { return joints.Lock(); }
 
@@ -349,7 +352,6 @@ public:
 
     /// Runs a script file and gives the entity the members of the script's `entity` table.
     bool AttachScript(const WString& path, bool start = true);
-    const std::vector<WString>& GetScriptPaths() const { return scriptPaths; }
 
     /// Calls a script function with the entity as its argument; false when there is none. Lua errors are raised.
     bool CallScriptMethod(const std::string& method);
@@ -616,6 +618,7 @@ private:
     bool collisionCallback = false;
     bool gravityMode = true;
     bool airborne = false;
+    bool crouched = false;
     Vec2 damping = Vec2(0.1f, 0.1f);
     Vec3 velocity;
     Vec3 omega;

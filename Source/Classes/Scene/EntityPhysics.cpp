@@ -122,6 +122,7 @@ void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64
     SetSoundVelocity(velocity);
     omega = state.omega;
     airborne = state.airborne;
+    crouched = state.crouched;
 }
 
 void Entity::SetPhysicsMode(PhysicsMode mode) {

@@ -131,11 +131,14 @@ void OctreeNode::GetEntitiesInArea(const Aabb& area, std::vector<std::shared_ptr
         AppendIf(entities[kind], results, [&](const Aabb& box) { return box.IntersectsAabb(area); });
 }
 
-void OctreeNode::GetLightsInArea(const Aabb& area, std::vector<std::shared_ptr<Entity>>& results) const {
+void OctreeNode::ForEachLightInArea(const Aabb& area, const std::function<void(Entity&)>& visit) const {
     for (const auto& child : children)
         if (child && child->counts[VIEWDISTANCE_INFINITE] > 0 && child->bounds.IntersectsAabb(area))
-            child->GetLightsInArea(area, results);
-    AppendIf(lights, results, [&](const Aabb& box) { return box.IntersectsAabb(area); });
+            child->ForEachLightInArea(area, visit);
+
+    std::vector<std::shared_ptr<Entity>> holders;
+    AppendIf(lights, holders, [&](const Aabb& box) { return box.IntersectsAabb(area); });
+    for (const auto& holder : holders) visit(*holder);
 }
 
 void OctreeNode::GetEntitiesOnSegment(const Vec3& start, const Vec3& end, float radius,

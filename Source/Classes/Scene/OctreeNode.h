@@ -5,6 +5,7 @@
 #include "Classes/Scene/PickInfo.h"
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -50,8 +51,8 @@ public:
     /// Appends the entities whose recursive bounds touch `area`, except those of VIEWDISTANCE_INFINITE.
     void GetEntitiesInArea(const Aabb& area, std::vector<std::shared_ptr<Entity>>& results) const;
 
-    /// Appends the entities that hold lights and whose recursive bounds touch `area`.
-    void GetLightsInArea(const Aabb& area, std::vector<std::shared_ptr<Entity>>& results) const;
+    /// Visits the entities that hold lights and whose recursive bounds touch `area`. `visit` must not change the tree.
+    void ForEachLightInArea(const Aabb& area, const std::function<void(Entity&)>& visit) const;
 
     /// See Entity::Pick().
     bool Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest, const PickFilter& filter,

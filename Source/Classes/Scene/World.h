@@ -86,9 +86,6 @@ public:
     void Pause();
     void Resume();
 
-    /// How often Render() has been called.
-    uint64_t GetFrameCount() const { return frameCounter; }
-
     // Queries (WorldQueries.cpp)
 
     /// Every live entity, in order of creation.
@@ -216,6 +213,7 @@ private:
 
     void FlushTerrainEdits();
     void InvalidateShadowsIn(const Aabb& area);
+    void UpdateNavigation(int frequency);
     void UpdatePhysics(const Physics::StepSettings& step);
     void UpdateEntities();
     void CollectAnimationResults();

@@ -46,13 +46,17 @@ void World::Update(int frequency, int threads, int iterations, int substeps) {
     CheckUpdateArguments(frequency, threads, iterations, substeps);
     if (clock->GetPaused()) return;
 
-    InvalidateNavigation();
-    for (const auto& navMesh : navMeshes.Lock()) navMesh->Update(frequency);
+    UpdateNavigation(frequency);
     UpdateAudioListener(self);
     UpdatePhysics({.frequency = frequency, .iterations = iterations, .substeps = substeps});
     UpdateEntities();
     CollectAnimationResults();
     clock->Update(frequency);
+}
+
+void World::UpdateNavigation(int frequency) {
+    InvalidateNavigation();
+    for (const auto& navMesh : navMeshes.Lock()) navMesh->Update(frequency);
 }
 
 void World::InvalidateNavigation() {
@@ -124,9 +128,7 @@ void World::InvalidateShadows() {
 }
 
 void World::InvalidateShadowsIn(const Aabb& area) {
-    std::vector<std::shared_ptr<Entity>> holders;
-    octree->GetLightsInArea(area, holders);
-    for (const auto& entity : holders) InvalidateLightsUnder(*entity, area);
+    octree->ForEachLightInArea(area, [&](Entity& holder) { InvalidateLightsUnder(holder, area); });
 }
 
 void World::SyncRenderTransforms() {

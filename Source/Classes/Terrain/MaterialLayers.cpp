@@ -117,7 +117,7 @@ MaterialLayers::Bytes MaterialLayers::ChooseHeaviest(const std::array<Sample, 4>
     return chosen;
 }
 
-void MaterialLayers::Pack(const SampleRegion& cells) {
+void MaterialLayers::PackMaterialLayers(const SampleRegion& cells) {
     if (!packedIndexMap) packedIndexMap = CreatePixmap(size, TEXTURE_RGBA8_UINT);
     if (!packedWeightMap) packedWeightMap = CreatePixmap(size * 2, TEXTURE_RGBA8);
     uint8_t* const indices = packedIndexMap->Data();

@@ -22,8 +22,8 @@ public:
     /// Samples name these by their position plus 1, and no material by 0.
     std::vector<std::shared_ptr<Material>> materials;
 
-    /// The form that shaders read, made by Pack(). Each cell has the numbers of the four heaviest materials of its
-    /// corners, and 2 by 2 texels with their weights at those corners.
+    /// The form that shaders read, made by PackMaterialLayers(). Each cell has the numbers of the four heaviest
+    /// materials of its corners, and 2 by 2 texels with their weights at those corners.
     std::shared_ptr<Pixmap> packedIndexMap, packedWeightMap;
 
     bool IsPainted() const { return !samples.empty(); }
@@ -37,7 +37,7 @@ public:
     float GetWeight(int x, int y, const std::shared_ptr<Material>& material) const;
 
     /// Brings the packed maps up to date for a region of cells.
-    void Pack(const SampleRegion& cells);
+    void PackMaterialLayers(const SampleRegion& cells);
 
 private:
     using Bytes = std::array<uint8_t, SLOTS>;

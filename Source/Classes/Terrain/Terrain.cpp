@@ -178,14 +178,14 @@ bool Terrain::IsEditable(int x, int y) const {
 
 bool Terrain::SetMaterial(int x, int y, std::shared_ptr<Material> layer, float weight, bool normalize) {
     if (!IsEditable(x, y) || !surface->layers.Paint(x, y, layer, weight, normalize)) return false;
-    if (surface->layers.IsPainted()) InvalidateLayers(SampleRegion::At(x, y).Widen(1, 0, resolution));
+    if (surface->layers.IsPainted()) InvalidateMaterialWeights(SampleRegion::At(x, y).Widen(1, 0, resolution));
     return true;
 }
 
 void Terrain::SetMaterial(std::shared_ptr<Material> layer, bool recursive) {
     if (!IsEditable(0, 0)) return;
     surface->layers.Fill(layer);
-    InvalidateLayers(SampleRegion::Whole(resolution));
+    InvalidateMaterialWeights(SampleRegion::Whole(resolution));
     Entity::SetMaterial(std::move(layer), recursive);
 }
 

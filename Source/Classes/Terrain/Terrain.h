@@ -134,13 +134,14 @@ private:
 
     /// These record an edit, for the terrain and all that share its surface.
     void InvalidateHeights(const SampleRegion& region);
-    void InvalidateHole(int x, int y, bool hole);
-    void InvalidateLayers(const SampleRegion& cells);
+    void InvalidateHoles(int x, int y, bool hole);
+    void InvalidateMaterialWeights(const SampleRegion& cells); ///< And with them the materials' numbers.
 
     /// These tell one terrain of it.
     void NoteHeights(const SampleRegion& region);
     void NoteHole(int x, int y, bool hole);
     void NoteShapeChange();
+    void InvalidateCollision();
     void QueueRenderUpdate();
 
     int GetPatchIndex(int column, int row) const;

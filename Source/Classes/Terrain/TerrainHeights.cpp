@@ -33,7 +33,7 @@ void Terrain::SetElevation(int x, int y, float elevation) {
 }
 
 void Terrain::SetHole(int x, int y, bool hole) {
-    if (IsEditable(x, y) && surface->field.SetHole(x, y, hole)) InvalidateHole(x, y, hole);
+    if (IsEditable(x, y) && surface->field.SetHole(x, y, hole)) InvalidateHoles(x, y, hole);
 }
 
 float Terrain::GetHeight(int x, int y) const {

@@ -99,7 +99,7 @@ void TerrainSurface::UpdateNormals(SampleRegion region) {
 
 void TerrainSurface::UpdateLayers(SampleRegion region) {
     if (!layers.packedWeightMap) region = SampleRegion::Whole(field.size);
-    layers.Pack(region);
+    layers.PackMaterialLayers(region);
     Upload(TERRAIN_MATERIAL_NUMBERS, layers.packedIndexMap, region);
     Upload(TERRAIN_MATERIAL_WEIGHTS, layers.packedWeightMap, {region.min * 2, region.max * 2 + iVec2(1, 1)});
 }

@@ -25,13 +25,13 @@ void Terrain::InvalidateHeights(const SampleRegion& region) {
     ForEachTerrain(*surface, [&](Terrain& terrain) { terrain.NoteHeights(region); });
 }
 
-void Terrain::InvalidateHole(int x, int y, bool hole) {
+void Terrain::InvalidateHoles(int x, int y, bool hole) {
     surface->staleHoles.Add(SampleRegion::At(x, y));
     surface->staleCollisionHoles.Add(SampleRegion::At(x, y));
     ForEachTerrain(*surface, [&](Terrain& terrain) { terrain.NoteHole(x, y, hole); });
 }
 
-void Terrain::InvalidateLayers(const SampleRegion& cells) {
+void Terrain::InvalidateMaterialWeights(const SampleRegion& cells) {
     surface->staleLayers.Add(cells);
     ForEachTerrain(*surface, [](Terrain& terrain) { terrain.QueueRenderUpdate(); });
 }
@@ -58,6 +58,10 @@ void Terrain::NoteHole(int x, int y, bool hole) {
 void Terrain::NoteShapeChange() {
     shadowsStale = true;
     QueueRenderUpdate();
+    InvalidateCollision();
+}
+
+void Terrain::InvalidateCollision() {
     if (std::exchange(collisionUpdateQueued, true)) return;
     if (const auto home = GetWorld()) home->terrainsToCollide.Add(Self<Terrain>());
 }

@@ -1,5 +1,6 @@
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Joint.h"
+#include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Physics/Laboratory.h"
 #include "Tests/Engine/Support/RunLua.h"
@@ -105,6 +106,29 @@ TEST(PhysicsThreads, BodiesJointsAndWorldsCanGoInMidStep) {
         if (round & 2) joints.clear();
         worlds[1]->Update(1000);
     }
+}
+
+TEST(PhysicsPlayers, ReportThatTheyAreCrouchedUntilTheyHaveRoomToStand) {
+    const auto world = CreateWorld();
+    const auto player = CreatePivot(world);
+    player->SetPhysicsMode(PHYSICS_PLAYER);
+    player->SetCollisionType(COLLISION_PLAYER);
+    player->SetGravityMode(false);
+    player->SetMass(70);
+    const auto crouchedAfterAsking = [&](bool crouch) {
+        player->SetInput(0, 0, 0, 0, crouch, 60, 60);
+        for (int i = 0; i < 3; ++i) world->Update(1000);
+        return player->GetRenderFlag();
+    };
+    EXPECT_TRUE(crouchedAfterAsking(true));
+
+    auto ceiling = CreatePivot(world);
+    ceiling->SetCollisionType(COLLISION_SCENE);
+    ceiling->SetCollider(CreateBoxCollider(4, 1, 4, 0, 1.9f, 0));
+    EXPECT_TRUE(crouchedAfterAsking(true));
+    EXPECT_TRUE(crouchedAfterAsking(false));
+    ceiling.reset();
+    EXPECT_FALSE(crouchedAfterAsking(false));
 }
 
 TEST(PhysicsScripts, GetTheirCollisionsAndSteerAPlayer) {

@@ -259,7 +259,7 @@ TEST(MaterialLayers, ACellKeepsTheFourHeaviestMaterialsOfItsCorners) {
     MaterialLayers layers({2, 2});
     for (const auto& [x, y, weight] : {std::tuple(0, 0, 0.2f), {0, 0, 0.6f}, {1, 0, 0.1f}, {1, 0, 0.4f}, {0, 1, 0.8f}})
         layers.Paint(x, y, CreateMaterial(), weight, false);
-    layers.Pack(SampleRegion::Whole({2, 2}));
+    layers.PackMaterialLayers(SampleRegion::Whole({2, 2}));
 
     const auto texel = [](const std::shared_ptr<Pixmap>& map, int x, int y) {
         const uint8_t* first = map->Data() + 4 * (x + y * map->size.x);

@@ -24,7 +24,7 @@ void Body2D::ShapeChanged() {
     while (b2Fixture* fixture = body->GetFixtureList()) body->DestroyFixture(fixture);
     if (const auto& shape = node.GetShape())
         for (const auto& member : shape->kind == ShapeKind::Compound ? shape->subShapes : std::vector{shape})
-            if (const auto outline = MakeShape2D(*member)) body->CreateFixture(outline.get(), 1);
+            if (const auto outline = GetShape2D(*member)) body->CreateFixture(outline.get(), 1);
     SettingsChanged();
 }
 

@@ -17,7 +17,11 @@ public:
 
 private:
     b2Joint* CreateJoint();
+    b2Joint* BuildHinge(const b2Vec2& anchor);
+    b2Joint* BuildSlider(const b2Vec2& anchor);
+    b2Joint* BuildRope(const b2Vec2& anchor);
     void ApplyLimits();
+    void EnableMotor(bool on);
     void ApplyMotor();
 
     const JointSettings& settings;

@@ -32,14 +32,14 @@ std::unique_ptr<b2Shape> MakePolygon(const std::vector<float>& floats) {
 
 /// Without the skin that Box2D gives a polygon.
 std::unique_ptr<b2Shape> MakeExactShape(const PhysicsShape& shape) {
-    auto exact = MakeShape2D(shape);
+    auto exact = GetShape2D(shape);
     if (exact && exact->GetType() == b2Shape::e_polygon) exact->m_radius = 0;
     return exact;
 }
 
 } // namespace
 
-std::unique_ptr<b2Shape> MakeShape2D(const PhysicsShape& shape) {
+std::unique_ptr<b2Shape> GetShape2D(const PhysicsShape& shape) {
     const Vec2 low = shape.offset.xy(), high = low + shape.size.xy();
     if (shape.kind == ShapeKind::Polygon2D) return MakePolygon(shape.vertices);
     if (shape.kind == ShapeKind::Rectangle2D)

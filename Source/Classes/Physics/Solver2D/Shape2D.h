@@ -21,8 +21,8 @@ inline Vec2 FromBox2D(const b2Vec2& v) {
     return Vec2(v.x, v.y) / UNITS_2D;
 }
 
-/// Null for a 3-D kind, and for a shape without area.
-std::unique_ptr<b2Shape> MakeShape2D(const PhysicsShape& shape);
+/// A new shape on every call. Null for a 3-D kind, and for a shape without area.
+std::unique_ptr<b2Shape> GetShape2D(const PhysicsShape& shape);
 
 // The queries of 2-D colliders.
 Aabb GetBounds2D(const PhysicsShape& shape);

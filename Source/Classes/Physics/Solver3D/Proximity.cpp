@@ -168,7 +168,7 @@ std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b) {
     return touches;
 }
 
-std::vector<Touch> FindImpacts(const PlacedShape& a, const PlacedShape& b) {
+std::vector<Touch> ConvexCast(const PlacedShape& a, const PlacedShape& b) {
     std::vector<Touch> touches;
     ForEachPair(a, b, TOUCH_DISTANCE, [&](const Piece& first, const Piece& second) {
         if (const auto touch = FindImpact(a, first, b, second)) touches.push_back(*touch);

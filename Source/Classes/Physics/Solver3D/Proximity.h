@@ -31,7 +31,7 @@ struct Touch {
 std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b);
 
 /// Where each pair of pieces first touches; at fraction 0 for those that do so from the start.
-std::vector<Touch> FindImpacts(const PlacedShape& a, const PlacedShape& b);
+std::vector<Touch> ConvexCast(const PlacedShape& a, const PlacedShape& b);
 
 /// Nothing when a shape is empty.
 std::optional<Touch> FindNearest(const PlacedShape& a, const PlacedShape& b);
