@@ -1,6 +1,7 @@
 #include "Classes/Core/Json.h"
 
 #include "Classes/Core/GameEngine.h"
+#include "Classes/Core/JsonNesting.h"
 
 #include <algorithm>
 #include <climits>
@@ -26,7 +27,7 @@ WString JsonToWString(const Json& value) {
 
 Json ParseJson(const String& text) {
     const String trimmed = text.Trim();
-    if (!trimmed.StartsWith("{") || !trimmed.EndsWith("}")) return {};
+    if (!trimmed.StartsWith("{") || !trimmed.EndsWith("}") || Core::IsNestedTooDeeply(trimmed)) return {};
     Json value = Json::parse(trimmed.c_str(), nullptr, false);
     return value.is_discarded() ? Json() : std::move(value);
 }

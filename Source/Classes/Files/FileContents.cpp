@@ -1,3 +1,4 @@
+#include "Classes/Core/JsonNesting.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/BuiltinFiles.h"
 #include "Classes/Files/DiskPath.h"
@@ -5,7 +6,6 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Package.h"
 #include "Classes/Files/Web.h"
-#include "PluginSDK/MemReader.h"
 
 #include <nlohmann/json.hpp>
 
@@ -38,21 +38,6 @@ std::shared_ptr<Stream> ReadBesideProgram(const WString& path) {
 
 std::string_view AsText(const Buffer& buffer) {
     return {reinterpret_cast<const char*>(buffer.Data()), buffer.GetSize()};
-}
-
-/// Copying and saving a document recurse, so one nested deeply enough would overflow the stack.
-bool IsNestedTooDeeply(std::string_view json) {
-    int depth = 0;
-    bool inString = false;
-    for (size_t i = 0; i < json.size(); ++i) {
-        const char c = json[i];
-        if (c == '\\') ++i;
-        if (c == '"') inString = !inString;
-        if (inString) continue;
-        depth += (c == '[' || c == '{') - (c == ']' || c == '}');
-        if (depth > 4 * MemReader::MAX_NESTING) return true;
-    }
-    return false;
 }
 
 std::string Serialize(const Json& value) {
@@ -106,7 +91,7 @@ Json LoadJson(const std::shared_ptr<Stream>& stream) {
     const size_t start = text.find_first_not_of(" \t\n\v\f\r");
     if (start == text.npos || (text[start] != '{' && text[start] != '[')) return false;
     text = text.substr(start, text.find('\0') - start);
-    if (IsNestedTooDeeply(text)) return nullptr;
+    if (Core::IsNestedTooDeeply(text)) return nullptr;
     Json value = Json::parse(text, nullptr, false);
     if (value.is_discarded()) return nullptr;
     return value;

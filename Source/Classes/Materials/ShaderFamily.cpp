@@ -1,5 +1,6 @@
 #include "Classes/Materials/ShaderFamily.h"
 
+#include "Classes/Core/JsonNesting.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/Stream.h"
@@ -59,10 +60,15 @@ bool ShaderFamily::Reload(int flags) {
 
 bool ShaderFamily::Load(const std::shared_ptr<Stream>& stream, int) {
     if (!stream) return false;
+    const auto file = stream->ReadRemaining();
+    const std::string_view text(reinterpret_cast<const char*>(file->Data()), file->GetSize());
+    if (Core::IsNestedTooDeeply(text)) {
+        Print("Error: Shader family " + ShownPath(path) + " is nested too deeply.");
+        return false;
+    }
     Json document;
     try {
-        const auto text = stream->ReadRemaining();
-        document = Json::parse(text->Data(), text->Data() + text->GetSize());
+        document = Json::parse(text);
     } catch (const Json::exception& error) {
         Print(error.what());
         return false;

@@ -14,4 +14,6 @@ TEST(Json, OnlyAnArrayOfIntegersIsText) {
 TEST(Json, ParseJsonAcceptsObjectsOnly) {
     EXPECT_EQ(ParseJson(" \n{\"a\": 1}\t"), Json({{"a", 1}}));
     for (const char* text : {"", "[1]", "{broken}", "{\"a\": 1e999}"}) EXPECT_TRUE(ParseJson(text).is_null()) << text;
+    const std::string deep = "{\"a\": " + std::string(100'000, '[') + std::string(100'000, ']') + "}";
+    EXPECT_TRUE(ParseJson(deep).is_null()) << "copying it would overflow the stack";
 }

@@ -1,0 +1,21 @@
+#include "Classes/Core/JsonNesting.h"
+
+#include "PluginSDK/MemReader.h"
+
+namespace BrelkEngine::Core {
+
+bool IsNestedTooDeeply(std::string_view json) {
+    int depth = 0;
+    bool inString = false;
+    for (size_t i = 0; i < json.size(); ++i) {
+        const char c = json[i];
+        if (c == '\\') ++i;
+        if (c == '"') inString = !inString;
+        if (inString) continue;
+        depth += (c == '[' || c == '{') - (c == ']' || c == '}');
+        if (depth > 4 * MemReader::MAX_NESTING) return true;
+    }
+    return false;
+}
+
+} // namespace BrelkEngine::Core

@@ -1,0 +1,10 @@
+#pragma once
+
+#include <string_view>
+
+namespace BrelkEngine::Core {
+
+/// Copying and saving a document recurse, so one nested deeply enough would overflow the stack. Ask before parsing.
+bool IsNestedTooDeeply(std::string_view json);
+
+} // namespace BrelkEngine::Core
