@@ -47,7 +47,8 @@ int main(int argc, char** argv) {
     // Of two values for an option, the later holds.
     std::vector<std::string> words = {argv[0],          "-max_total_time=600", "-timeout=25",
                                       "-max_len=32768", "-rss_limit_mb=2560",  "-artifact_prefix=" + results + "/"};
-    words.push_back("-detect_leaks=0"); // leaves the slow search to the end of the run
+    words.push_back("-detect_leaks=0");                 // leaves the slow search to the end of the run
+    words.push_back("-entropic_scale_per_exec_time=1"); // prefers quick inputs
     bool hasInputs = false;
     for (const std::string word : std::span(argv + 2, argv + argc)) {
         const bool isInput = !word.starts_with('-');
@@ -56,6 +57,7 @@ int main(int argc, char** argv) {
     }
     if (!hasInputs) words.push_back(results + "/Corpus");
 
+    setenv("TMPDIR", "/dev/shm", false); // many targets write a file for each input
     IsolateProcess();
     PrepareFuzzing();
     WriteSeeds(results + "/Corpus");

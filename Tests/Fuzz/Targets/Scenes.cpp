@@ -1,4 +1,7 @@
+#include "Classes/Audio/AudioFilter.h"
 #include "Classes/Materials/Material.h"
+#include "Classes/Materials/PostEffect.h"
+#include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Collider.h"
@@ -10,6 +13,7 @@
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/SpotLight.h"
 #include "Classes/Scene/World.h"
+#include "Classes/Terrain/Terrain.h"
 #include "Tests/Engine/Loaders/MapWriter.h"
 #include "Tests/Fuzz/FuzzTarget.h"
 #include "Tests/Fuzz/Targets/Frame.h"
@@ -54,7 +58,9 @@ Seeds MakeScenes() {
         {CreateDirectionalLight(world), CreateBoxLight(world)},
         {LoadModel(world, FuzzFolder().Write("man.mdl", MakeLegacyModel()))}};
 
-    Seeds seeds;
+    FuzzFolder().Write("door.lua", "function entity:Load() self.loaded = true end");
+    Seeds seeds = {R"({"scene": {"entities": [{"uuid": "12345678-1234-1234-1234-123456789abc", "scripts": ["door.lua"],
+        "luaState": {"open": true, "speed": 2, "axis": "<Vec3>::0,1,0", "key": "12345678-1234-1234-1234-123456789abc"}}]}})"};
     for (const auto& entities : casts) {
         for (const int flags : {SAVE_DEFAULT, SAVE_ASCII}) {
             Scene scene;
@@ -83,7 +89,8 @@ Seeds MakeLegacyMaps() {
         {{.group = true, .kids = {{.kind = SPOT}, {.kind = CAMERA, .script = "Door.lua"}, {.kind = PROBE}}}},
         {{.kind = MODEL, .file = "man.mdl", .kids = {{.kind = MODEL}}},
          {.prefab = "shed.pfb", .kids = {{.prefab = ""}}}}};
-    Seeds seeds = {MapWriter(43).Write({}, 32)};
+    Seeds seeds;
+    for (const int version : {17, 43}) seeds.push_back(MapWriter(version).Write({}, Terrain::MIN_RESOLUTION));
     for (const int version : {3, 25, 43})
         for (const auto& level : levels) seeds.push_back(MapWriter(version).Write(level));
     return seeds;
@@ -103,6 +110,24 @@ Seeds MakeMaterials() {
     return {SavedBytes("seed.json", [&](const String& path) { return material->Save(path); }),
             "blendmode=4\r\ndiffuse=1,0.5,0,1\ntexture1=n.tex\nspecular=0.5,0.4,0.3\nmappingscale=1,2\nroughness=1\n"
             "shader=Model/Diffuse+Emission.shader\ncullbackfaces=0\nalphamask=1\n"};
+}
+
+/// Each of the three readers looks for its own member of the document.
+bool ReadEffect(const std::string& bytes) {
+    const Frame frame;
+    const auto read = [&](const std::shared_ptr<Asset>& asset) { return asset->Load(MakeStream(bytes)); };
+    return read(std::make_shared<ShaderFamily>()) || read(std::make_shared<PostEffect>()) ||
+           read(std::make_shared<AudioFilter>());
+}
+
+Seeds MakeEffects() {
+    return {ReadBytes(RepositoryFolder() + "/Data/Shaders/Sky.json"),
+            R"({"shaderFamily": {"root": "Shaders/Sky.json", "dynamic": {"float": {"MASK": {"quads": {"base": {
+                "animation": "Shaders/Sky.vert.spv", "transparency": "Shaders/Sky.frag.spv"}}}}}}})",
+            R"({"postEffect": {"textures": [{"size": [0.5, 0.5], "miplevels": 2, "format": 37}], "subpasses": [
+                {"samplers": ["PREVPASS", 0], "colorAttachments": [0], "mipLevel": 1,
+                 "shader": {"float32": {"fragment": "Shaders/PostEffects/Refraction.frag.spv"}}}]}})",
+            R"({"audioFilter": {"type": 32768, "DecayTime": 1.5, "DecayHFLimit": 1, "ReflectionsPan": 0}})"};
 }
 
 bool ReadCollider(const std::string& bytes) {
@@ -128,9 +153,8 @@ Seeds MakeColliders() {
 }
 
 const FuzzRegistration registration = {
-    {"scene", {ReadScene, MakeScenes}},
-    {"map", {ReadLegacyMap, MakeLegacyMaps}},
-    {"material", {ReadMaterial, MakeMaterials}},
+    {"scene", {ReadScene, MakeScenes}},          {"map", {ReadLegacyMap, MakeLegacyMaps}},
+    {"material", {ReadMaterial, MakeMaterials}}, {"effect", {ReadEffect, MakeEffects}},
     {"collider", {ReadCollider, MakeColliders}},
 };
 

@@ -1,10 +1,21 @@
 #include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/Display.h"
+#include "Classes/GUI/Interface.h"
 #include "Editor/Maps/WMSServer.h"
 #include "Hub/Client.h"
+#include "Hub/Install/InstallPanel.h"
 #include "Hub/Install/Installation.h"
 #include "Hub/Install/UpdateJob.h"
+#include "Hub/Launcher.h"
+#include "Hub/Mods/DownloadsPanel.h"
+#include "Hub/Mods/KeyValues.h"
+#include "Hub/Mods/ModFiles.h"
+#include "Hub/Pages/SidePanel.h"
+#include "Hub/Style.h"
+#include "Hub/UserData.h"
 #include "Hub/WebClient.h"
 #include "Tests/Fuzz/FuzzTarget.h"
+#include "Tests/GUI/Support/FakeDesktop.h"
 #include "Tests/Support/Folders.h"
 
 #include <httplib.h>
@@ -65,6 +76,60 @@ Seeds MakeServiceReplies() {
             R"({"results": [{"name": "common/Templates/a.zip", "type": 1, "size": 3, "time": 5}]})"};
 }
 
+/// As much of the launcher as the side column and the mod browser need.
+struct LauncherShell {
+    LauncherShell() {
+        Hub::UserData["authenticationToken"] = "token";
+        Hub::InstallPage = std::make_shared<Hub::InstallPanel>();
+        Hub::BackdropPanel = Hub::CreatePage(ui->GetRoot());
+        column->BuildUI(0, 0, SIZE.x, SIZE.y, ui->GetRoot());
+    }
+    ~LauncherShell() {
+        Hub::InstallPage = nullptr;
+        Hub::BackdropPanel = nullptr;
+    }
+
+    static constexpr iVec2 SIZE{500, 400};
+    FakeDesktop desktop;
+    std::shared_ptr<Window> window = CreateWindow("", 0, 0, SIZE.x, SIZE.y, GetDisplays()[0]);
+    std::shared_ptr<Interface> ui = CreateInterface(window);
+    std::shared_ptr<Hub::SidePanel> column = std::make_shared<Hub::SidePanel>();
+};
+
+/// The reply is shown as the user's profile and as the list of mods.
+bool ShowServiceReply(const std::string& bytes) {
+    using namespace Hub;
+    static const LauncherShell shell;
+    InitWebClient({ParrotServer::Answer(bytes), "client"});
+    shell.column->SetUserInfo(WebApiRequest("/core/me", "token"));
+    shell.column->columnPanel->Show();
+
+    const auto mods = std::make_shared<DownloadsPanel>();
+    mods->BuildUI(0, 0, shell.SIZE.x, shell.SIZE.y, shell.ui->GetRoot());
+    mods->rootPanel->Show();
+    mods->ListMods();
+    BackdropPanel->Hide();
+    if (!mods->tiles.empty()) mods->ShowModDetails(mods->tiles.front().id);
+    shell.window->Paint(0, 0, shell.SIZE.x, shell.SIZE.y);
+
+    for (const auto& panel : {mods->rootPanel, mods->detailsPanel})
+        if (panel) panel->SetParent(nullptr);
+    FakeDesktop::NativeOf(shell.window).presented.clear();
+    DeleteDir(ExtractDir(ModFiles(0).info), true);
+    return !mods->tiles.empty();
+}
+
+Seeds MakeShownReplies() {
+    return {
+        R"({"id": 1, "name": "Zoë", "profileUrl": "https://a/b", "photoUrl": "//a/b.png", "primaryGroup": {"id": 4}})",
+        R"({"results": [{"id": 1, "title": "Hügel 丘", "description": "<p>a b</p><ul><li>c</li></ul>",
+                "primaryScreenshot": {"url": "http://a/b.jpg"}, "files": [{"url": "https://a/b.zip"}]}]})"};
+}
+
+bool ReadKeyValues(const std::string& bytes) {
+    return Hub::ParseKeyValues(bytes).has_value();
+}
+
 bool ReadMapCapabilities(const std::string& bytes) {
     return WMSServer().GetCapabilities(ParrotServer::Answer(bytes) + "/wms", iVec3(1, 3, 0));
 }
@@ -78,6 +143,8 @@ Seeds MakeMapCapabilities() {
 
 const FuzzRegistration registration = {
     {"service", {ReadServiceReply, MakeServiceReplies}},
+    {"pages", {ShowServiceReply, MakeShownReplies}},
+    {"vdf", {ReadKeyValues, [] { return Seeds{"// note\n\"a\" { \"0\" { path \"b\\\\c\" [$LINUX] } }"}; }}},
     {"wms", {ReadMapCapabilities, MakeMapCapabilities}},
 };
 
