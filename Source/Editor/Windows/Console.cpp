@@ -97,7 +97,8 @@ std::shared_ptr<Widget> Console::CreatePageButton(int x, const WString& iconName
 
 void Console::Show() {
     UIElement::Show();
-    for (auto kid = Self<Widget>(); const auto ancestor = kid->GetParent(); kid = ancestor) {
+    for (auto kid = Self<Widget>(); kid->GetParent(); kid = kid->GetParent()) {
+        const auto ancestor = kid->GetParent();
         ancestor->SetHidden(false);
         const auto& siblings = ancestor->GetKids();
         const int index = int(std::ranges::find(siblings, kid) - siblings.begin());
