@@ -3,6 +3,7 @@
 enable_testing()
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
+pkg_check_modules(InputTestLibraries REQUIRED IMPORTED_TARGET xtst)
 include(GoogleTest)
 
 brelk_precompiled_header(TestHeaders <gtest/gtest.h> <gmock/gmock.h>)
@@ -47,7 +48,7 @@ endfunction()
 
 brelk_layer_tests(Base "" PkgConfig::ServiceLibraries)
 brelk_layer_tests(Images Base PkgConfig::PluginLibraries)
-brelk_layer_tests(GUI Images)
+brelk_layer_tests(GUI Images PkgConfig::InputTestLibraries)
 brelk_layer_tests(Engine GUI PkgConfig::EngineLibraries)
 brelk_layer_tests(Hub GUI)
 add_dependencies(HubTestSupport LocalService)

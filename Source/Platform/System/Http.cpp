@@ -50,7 +50,9 @@ void Configure(CURL* curl, Transfer& transfer) {
     const HttpRequest& request = transfer.request;
     curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, PROTOCOLS);
-    const bool httpsOnly = request.redirects == Redirects::HttpsOnly || request.url.starts_with("https:");
+    constexpr std::string_view SECURE = "https:";
+    const bool httpsOnly =
+        request.redirects == Redirects::HttpsOnly || curl_strnequal(request.url.c_str(), SECURE.data(), SECURE.size());
     curl_easy_setopt(curl, CURLOPT_REDIR_PROTOCOLS_STR, httpsOnly ? "https" : PROTOCOLS);
     curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, static_cast<long>(request.redirects != Redirects::Never));
     curl_easy_setopt(curl, CURLOPT_MAXREDIRS, MAX_REDIRECTS);

@@ -28,8 +28,11 @@ TEST(EditorProcess, TakesAFolderFromTheLauncherAndRemembersItOnClosing) {
         PumpUntil([&] { return FindWindowByText("Brelk Engine", "Editor", Editor::OPEN_FOLDER_REQUEST, message); }));
     ASSERT_TRUE(PumpUntil([&] { return hasOpened(second); }));
 
-    // The splash screen may still have the focus for the first presses.
-    ASSERT_TRUE(PumpUntil([&] { return editor->Finished() || (Xdotool("key alt+F4"), false); }));
+    const auto splashIsGone = [] { return !RunWhilePumping("xprop -root _NET_CLIENT_LIST").Contains(","); };
+    const auto activeTitle = [] { return Xdotool("getactivewindow getwindowname 2>/dev/null || true").Trim(); };
+    ASSERT_TRUE(PumpUntil([&] { return splashIsGone() && activeTitle() == "Brelk Engine"; }));
+    Xdotool("key alt+F4");
+    ASSERT_TRUE(PumpUntil([&] { return editor->Finished(); }));
     EXPECT_EQ(editor->Wait(), 0);
     EXPECT_TRUE(hasOpened(second));
     EXPECT_EQ(FileType(second / "Brelk.json"), FILE_FILE);

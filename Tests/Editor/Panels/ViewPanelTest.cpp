@@ -68,7 +68,7 @@ TEST_F(Views, EachShowsTheWorldFromItsOwnSide) {
     // A command at the prompt has them drawn again.
     program->settings["colors"]["viewportBackground"] = {true, 1, 0, 1};
     Click(program->console->inputfield);
-    Xdotool("type 'x = 1'");
+    TypeText("x = 1");
     Xdotool("key Return");
     EXPECT_TRUE(
         RunUntil([] { return testing::Matches(IsColor(0x20FF00))(TakeScreenshot(View(TOP).window).At(2, 2)); }));

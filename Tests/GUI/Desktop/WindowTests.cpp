@@ -76,11 +76,20 @@ TEST_F(RealWindow, IsWhereItSaysFromTheStart) {
 TEST_F(RealWindow, FollowsTheUserWhoMovesResizesAndClosesIt) {
     EventLog log(window);
     const iVec2 start = window->GetPosition();
-    ASSERT_TRUE(PumpUntil([&] {
-        MovePointer(window, 100, -8);
-        Xdotool("mousedown 1 sleep 0.1 mousemove_relative 20 0 sleep 0.1 mousemove_relative 20 0 sleep 0.1 mouseup 1");
-        return PumpUntil([&] { return log.Count(EVENT_SIZEMOVEEND) > 0; }, 2000);
-    }));
+    const auto placeOnServer = [&] { return Xdotool("getwindowgeometry " + Id(window)); };
+    const String startOnServer = placeOnServer();
+
+    // The window manager spends the first motion that it sees on taking hold of the window.
+    MovePointer(window, 100, -8);
+    Xdotool("mousedown 1 mousemove_relative 20 0");
+    ASSERT_TRUE(PumpUntil([&] { return Xdotool("mousemove_relative 1 0"), placeOnServer() != startOnServer; }));
+
+    // Until the new window's 100 ms timer has fired, a move counts as the window manager's. A longer one fires later.
+    const auto timer = CreateTimer(150);
+    const EventLog ticks(timer);
+    ASSERT_TRUE(PumpUntil([&] { return ticks.Count(EVENT_TIMERTICK) > 0; }));
+    Xdotool("mousemove_relative 20 0 mouseup 1");
+    ASSERT_TRUE(PumpUntil([&] { return log.Count(EVENT_SIZEMOVEEND) > 0; }));
     EXPECT_GT(window->GetPosition().x, start.x);
     EXPECT_THAT(log.Ids({EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEEND}), ElementsAre(EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEEND));
     EXPECT_EQ(log.Of(EVENT_WINDOWMOVE).back().position, window->GetPosition());
@@ -91,14 +100,12 @@ TEST_F(RealWindow, FollowsTheUserWhoMovesResizesAndClosesIt) {
     ASSERT_TRUE(PumpUntil([&] { return root->GetSize().y == 500; }));
     EXPECT_EQ(window->GetSize().x, 300);
 
-    // The window manager does not always act on the first press.
-    ASSERT_TRUE(PumpUntil([&] {
-        Xdotool("key alt+F4");
-        return PumpUntil([&] { return log.Count(EVENT_WINDOWCLOSE) > 0; }, 3000);
-    }));
+    Xdotool("keydown alt keydown --delay 0 F4 keyup --delay 0 alt keyup F4");
+    ASSERT_TRUE(PumpUntil([&] { return log.Count(EVENT_WINDOWCLOSE) > 0; }));
     EXPECT_TRUE(window->Closed());
     EXPECT_FALSE(window->Closed());
     EXPECT_TRUE(IsOnScreen(window));
+    EXPECT_TRUE(PumpUntil([&] { return !window->KeyDown(KEY_ALT); })) << "its release went to the window manager";
 }
 
 TEST_F(RealWindow, MaximizesMinimizesAndRestores) {
@@ -128,14 +135,14 @@ TEST_F(RealWindow, FullScreenTakesOnlyAListedMode) {
 
 TEST_F(RealWindow, TranslatesKeysAndCharacters) {
     EventLog log(window);
-    Xdotool("key --delay 30 shift+a Tab Escape BackSpace ctrl+c ctrl+x ctrl+z ctrl+b Left Next F5 slash KP_Add");
+    Xdotool("key shift+a Tab Escape BackSpace ctrl+c ctrl+x ctrl+z ctrl+b Left Next F5 slash KP_Add");
     ASSERT_TRUE(PumpUntil([&] { return log.Count(EVENT_KEYUP) == 18; }));
     EXPECT_THAT(log.Data(EVENT_KEYDOWN),
                 ElementsAre(16, 65, 9, 27, 8, 17, 67, 17, 88, 17, 90, 17, 66, 37, 34, 116, 191, 107));
     EXPECT_THAT(log.Data(EVENT_KEYCHAR), ElementsAre('A', 8, 3, 24, 26, '/', '+'));
 
     log.events.clear();
-    Xdotool("type --delay 400 'Ж😀'");
+    TypeText("Ж😀");
     ASSERT_TRUE(PumpUntil([&] { return log.Count(EVENT_KEYCHAR) >= 3; }));
     EXPECT_THAT(log.Data(EVENT_KEYCHAR), ElementsAre(0x416, 0xD83D, 0xDE00));
 

@@ -3,14 +3,18 @@
 #include "Classes/Files/BufferStream.h"
 #include "Classes/GUI/Shell.h"
 #include "Classes/GUI/Widget.h"
+#include "Platform/Desktop/Handle.h"
 #include "Platform/Desktop/Painter.h"
 #include "Platform/Desktop/WindowSystem.h"
 #include "Tests/Support/Folders.h"
 
 #include <X11/Xatom.h>
 #include <X11/Xutil.h>
+#include <X11/extensions/XTest.h>
+#include <filesystem>
 #include <fstream>
 #include <future>
+#include <span>
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -58,6 +62,42 @@ bool HasServerFocus(std::shared_ptr<Window> window) {
     return focus == window->GetHandle() || std::ranges::count(ChildrenOf(window->GetHandle()), focus);
 }
 
+/// The first key from a new device counts as a change of layout, on which the window manager lets go of its shortcuts
+/// for a moment. So that key must come before the window manager does.
+void IntroduceKeyboard() {
+    for (const bool down : {true, false})
+        XTestFakeKeyEvent(server, XKeysymToKeycode(server, XK_Shift_L), down, CurrentTime);
+}
+
+/// Gives the character a key that had no meaning, unless it has one.
+void ProvideKey(char32_t character) {
+    constexpr KeySym UNICODE_SYMBOLS = 0x1000000;
+    const KeySym wanted = character <= XK_ydiaeresis ? character : UNICODE_SYMBOLS + character;
+    int first = 0, last = 0, levels = 0;
+    XDisplayKeycodes(server, &first, &last);
+    const Desktop::Handle<KeySym, XFree> layout(XGetKeyboardMapping(server, first, last - first + 1, &levels));
+    const std::span symbols(layout.get(), (last - first + 1) * levels);
+    if (std::ranges::count(symbols, wanted)) return;
+
+    for (int key = last; key > first; --key) {
+        if (std::ranges::count(symbols.subspan((key - first) * levels, levels), KeySym(NoSymbol)) < levels) continue;
+        KeySym plainAndShifted[] = {wanted, wanted};
+        XChangeKeyboardMapping(server, key, std::size(plainAndShifted), plainAndShifted, 1);
+        XSync(server, False);
+        return;
+    }
+    throw std::runtime_error("no key is free");
+}
+
+bool IsButtonDown(int button) {
+    XID window = 0;
+    int coordinate = 0;
+    unsigned held = 0;
+    XQueryPointer(server, DefaultRootWindow(server), &window, &window, &coordinate, &coordinate, &coordinate,
+                  &coordinate, &held);
+    return held & Button1Mask << (button - 1);
+}
+
 } // namespace
 
 void StartDesktop(int dotsPerInch) {
@@ -76,6 +116,7 @@ void StartDesktop(int dotsPerInch) {
     XChangeProperty(server, DefaultRootWindow(server), XA_RESOURCE_MANAGER, XA_STRING, 8, PropModeReplace,
                     reinterpret_cast<const unsigned char*>(resources.data()), resources.GetSize());
     XWarpPointer(server, 0, DefaultRootWindow(server), 0, 0, 0, 0, TEST_SCREEN_SIZE.x - 1, TEST_SCREEN_SIZE.y - 1);
+    IntroduceKeyboard();
     XSync(server, False);
 
     const String announce = folder.Write("announce", "echo >" + String(QuoteArgument(folder / "ready")));
@@ -121,6 +162,13 @@ String Xdotool(const String& arguments) {
     return RunWhilePumping("LC_ALL=C.UTF-8 xdotool " + arguments);
 }
 
+void TypeText(const String& text) {
+    // Left to itself xdotool lends a key for one press, and may take it back before the window has looked it up.
+    for (const char32_t character : std::filesystem::path(std::u8string(text.begin(), text.end())).u32string())
+        ProvideKey(character);
+    Xdotool("type -- " + String(QuoteArgument(text)));
+}
+
 void MovePointer(const std::shared_ptr<Window>& window, int x, int y) {
     window->SetMousePosition(x, y);
     CatchUp();
@@ -128,7 +176,15 @@ void MovePointer(const std::shared_ptr<Window>& window, int x, int y) {
 
 void ClickAt(const std::shared_ptr<Window>& window, int x, int y, int button, int times) {
     MovePointer(window, x, y);
-    Xdotool("click --delay 10 --repeat " + String(times) + " " + String(button));
+
+    // Each press freezes the pointer until the window manager has passed it on. If it does so while the next press is
+    // down, the server merges the two clicks, so the window manager is kept out until all are made.
+    XGrabServer(server);
+    for (int i = 0; i < times; ++i)
+        for (const bool down : {true, false}) XTestFakeButtonEvent(server, button, down, CurrentTime);
+    XUngrabServer(server);
+    if (!WaitUntil([&] { return !IsButtonDown(button); })) throw std::runtime_error("the pointer stays frozen");
+    CatchUp();
 }
 
 void ClickOn(const std::shared_ptr<Widget>& widget) {

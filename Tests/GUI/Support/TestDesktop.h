@@ -32,10 +32,14 @@ int CountServerWindows();
 /// Runs a shell command while handling messages, and gives its output. Throws when it fails.
 String RunWhilePumping(const String& command);
 
-/// For example Xdotool("key ctrl+v") or Xdotool("type 'text'").
+/// For example Xdotool("key ctrl+v"). Keys can overtake a "mousedown", so wait for its effect first.
 String Xdotool(const String& arguments);
 
+/// Types any characters, adding keys for those that the layout lacks.
+void TypeText(const String& text);
+
 /// Points are in the window's client area; buttons are X11's: 1 left, 2 middle, 3 right, 4 and 5 the wheel.
+/// Clicks have been delivered when these return.
 void MovePointer(const std::shared_ptr<Window>& window, int x, int y);
 void ClickAt(const std::shared_ptr<Window>& window, int x, int y, int button = 1, int times = 1);
 void ClickOn(const std::shared_ptr<Widget>& widget);

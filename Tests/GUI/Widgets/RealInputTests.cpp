@@ -27,6 +27,7 @@ protected:
     void Drag(const iVec2& from, const iVec2& to) const {
         MovePointer(window, from.x, from.y);
         Xdotool("mousedown 1");
+        ASSERT_TRUE(PumpUntil([&] { return window->IsButtonHeld(MOUSE_LEFT); }));
         MovePointer(window, (from.x + to.x) / 2, (from.y + to.y) / 2);
         MovePointer(window, to.x, to.y);
         Xdotool("mouseup 1");
@@ -47,7 +48,7 @@ TEST_F(RealInput, TypesCopiesPastesAndUndoes) {
     const auto field = CreateTextField(10, 10, 300, 24, root);
     const auto reads = [&](const char* expected) { return PumpUntil([&] { return field->GetText() == expected; }); };
     ClickOn(field);
-    Xdotool("type --delay 150 'Gö жx'");
+    TypeText("Gö жx");
     Xdotool("key BackSpace");
     ASSERT_TRUE(reads("Gö ж")) << field->GetText();
 

@@ -85,6 +85,17 @@ void X11System::HandleKey(GdkEventKey& event, std::shared_ptr<X11Window> window)
     for (const char16_t unit : typed) window->Tell(&WindowListener::OnCharacter, unit);
 }
 
+/// The window manager borrows the keyboard for its shortcuts, and keeps the releases of that time to itself.
+void X11System::ReleaseLostKeys() {
+    char down[32] = {};
+    XQueryKeymap(server, down);
+    for (const auto& [hardwareKey, key] : std::map(heldKeys)) {
+        if (hardwareKey / 8 < sizeof down && down[hardwareKey / 8] >> hardwareKey % 8 & 1) continue;
+        heldKeys.erase(hardwareKey);
+        if (const auto window = focus.lock(); window && key != 0) window->Tell(&WindowListener::OnKey, key, false);
+    }
+}
+
 /// Raw motion comes for the whole screen, so it is only asked for while one of our windows has the focus.
 void X11System::ListenToRawMotion(bool listen) {
     unsigned char bits[XIMaskLen(XI_RawMotion)] = {};

@@ -95,6 +95,7 @@ X11System::X11System()
     // Every coordinate is a real pixel; interfaces do their own scaling.
     gdk_x11_display_set_window_scale(display, 1);
     AdoptDesktopFont();
+    markWindow = XCreateSimpleWindow(server, root, 0, 0, markWidth, 1, 0, 0, 0);
     int firstEvent = 0, firstError = 0;
     XQueryExtension(server, "XInputExtension", &inputExtension, &firstEvent, &firstError);
 
@@ -167,12 +168,14 @@ void X11System::DispatchEvents() {
         const auto window = Find(event->any.window);
         if (!window) continue;
         RunHandler([&] {
-            if (event->type == GDK_FOCUS_CHANGE)
+            if (event->type == GDK_FOCUS_CHANGE) {
                 FollowServerFocus();
-            else if (event->type == GDK_KEY_PRESS || event->type == GDK_KEY_RELEASE)
+                if (event->focus_change.in) ReleaseLostKeys();
+            } else if (event->type == GDK_KEY_PRESS || event->type == GDK_KEY_RELEASE) {
                 HandleKey(event->key, window);
-            else
+            } else {
                 window->HandleEvent(*event);
+            }
         });
     }
 }
@@ -246,7 +249,10 @@ void X11System::FollowServerFocus() {
 void X11System::MoveFocus(const std::shared_ptr<X11Window>& window) {
     const auto previous = std::exchange(focus, window).lock();
     if (previous == window) return;
-    if (!window) focusDeadline.reset();
+    if (!window) {
+        focusDeadline.reset();
+        heldKeys.clear();
+    }
     if (!previous || !window) ListenToRawMotion(window != nullptr);
     gtk_im_context_reset(composer.get());
     if (previous) previous->Tell(&WindowListener::OnFocus, false);
@@ -304,6 +310,18 @@ void X11System::SendToWindowManager(XID window, const char* request, long argume
     event.xclient.data.l[0] = argument;
     XSendEvent(server, root, False, SubstructureRedirectMask | SubstructureNotifyMask, &event);
     XFlush(server);
+}
+
+void X11System::MarkRequests() {
+    constexpr unsigned WIDTHS = 1000;
+    markWidth = markWidth % WIDTHS + 1;
+    XResizeWindow(server, markWindow, markWidth, 1);
+    XFlush(server);
+}
+
+bool X11System::HasReachedMark() const {
+    XWindowAttributes attributes;
+    return !XGetWindowAttributes(server, markWindow, &attributes) || unsigned(attributes.width) == markWidth;
 }
 
 std::vector<ForeignWindow> X11System::FindWindows(const std::string& title) {

@@ -53,6 +53,10 @@ private:
     std::string ReadText(XID window, const char* property) const;
     void SendToWindowManager(XID window, const char* request, long argument = 0) const;
 
+    /// Tells how far the window manager has got: it works in order, and a mark is a request to resize a hidden window.
+    void MarkRequests();
+    bool HasReachedMark() const;
+
     std::shared_ptr<X11Window> Find(XID handle) const;
     std::shared_ptr<X11Window> Find(GdkWindow* window) const;
     std::vector<std::shared_ptr<X11Window>> GetWindows() const;
@@ -67,6 +71,7 @@ private:
     std::shared_ptr<X11Window> GetServerFocus() const;
 
     void HandleKey(GdkEventKey& event, std::shared_ptr<X11Window> window);
+    void ReleaseLostKeys();
     void ListenToRawMotion(bool listen);
     void HandleRawMotion(const XGenericEventCookie& cookie);
     PointerDevice& GetPointerDevice(int id);
@@ -76,6 +81,9 @@ private:
     const XID root;
     std::map<XID, std::weak_ptr<X11Window>> windows;
     DataChannel channel;
+
+    XID markWindow = None;
+    unsigned markWidth = 1;
 
     std::deque<Handle<GdkEvent, gdk_event_free>> events;
     std::unique_ptr<Ticker> heldEventsDispatch;

@@ -3,6 +3,7 @@
 #include "Platform/Desktop/Input.h"
 #include "Platform/Desktop/Painter.h"
 
+#include <X11/extensions/shape.h>
 #include <cairo-xlib.h>
 
 namespace BrelkEngine::Desktop {
@@ -171,6 +172,14 @@ void X11Window::ApplyShape() {
         settleTimer.reset();
     }
     gdk_window_move_resize(window, rect.x, rect.y, width, height);
+}
+
+/// GDK cuts a child window to the size that it believes the parent to have, and can leave it so when the parent grows.
+/// The server clips children by itself.
+void X11Window::UncutChildren() {
+    for (const auto& other : system.GetWindows())
+        if (other.get() != this && other->IsWithin(*this))
+            XShapeCombineMask(system.server, other->handle, ShapeBounding, 0, 0, None, ShapeSet);
 }
 
 void X11Window::SetVisible(bool value) {

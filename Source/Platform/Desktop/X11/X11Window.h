@@ -40,6 +40,7 @@ private:
 
     void ApplyRole();
     void ApplyShape();
+    void UncutChildren();
     void ApplyState();
     void AskForFrame();
     std::optional<Margins> ReadFrame() const;

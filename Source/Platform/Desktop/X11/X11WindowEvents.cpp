@@ -7,7 +7,9 @@ namespace BrelkEngine::Desktop {
 namespace {
 
 /// A window manager answers one request in several steps; the shape counts once this long has passed since the first.
+/// A busy one gets further periods to catch up.
 constexpr int SETTLE_MILLISECONDS = 100;
+constexpr int MOST_SETTLE_PERIODS = 20;
 
 /// X11 does not say when a drag of the frame ends. It has when the buttons are up and nothing changed for this long.
 constexpr int SIZE_MOVE_PAUSE_MILLISECONDS = 150;
@@ -71,9 +73,12 @@ void X11Window::HandleState(const GdkEventWindowState& event) {
 
 void X11Window::HandleConfigure() {
     if (!IsManaged()) return;
+    UncutChildren();
     if (!awaitingShape) return FollowServerShape(state == WindowState::Normal);
     if (settleTimer) return;
-    settleTimer = std::make_unique<Ticker>(SETTLE_MILLISECONDS, [this] {
+    system.MarkRequests();
+    settleTimer = std::make_unique<Ticker>(SETTLE_MILLISECONDS, [this, periods = 0]() mutable {
+        if (++periods < MOST_SETTLE_PERIODS && !system.HasReachedMark()) return;
         const auto self = shared_from_this();
         settleTimer.reset();
         awaitingShape = false;
