@@ -60,6 +60,14 @@ void ProposePath(GtkFileChooser* chooser, const FileRequest& request) {
         gtk_file_chooser_set_filename(chooser, path.c_str());
 }
 
+/// Keeps the dialog open when the user confirms a typed name that does not exist, which GTK would accept.
+void RefuseMissingFile(GtkWidget* dialog, int response) {
+    const Handle<char, g_free> path(gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog)));
+    if (response != GTK_RESPONSE_ACCEPT || !path || g_file_test(path.get(), G_FILE_TEST_EXISTS)) return;
+    g_signal_stop_emission_by_name(dialog, "response");
+    gtk_widget_error_bell(dialog);
+}
+
 class GtkDialogs : public SystemDialogs {
 public:
     std::optional<FileChoice> ChooseFile(const FileRequest& request) override {
@@ -83,6 +91,8 @@ public:
         gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
         const auto filters = AddFilters(chooser, request);
         ProposePath(chooser, request);
+        if (request.kind == FileRequest::Open)
+            g_signal_connect(dialog.get(), "response", G_CALLBACK(RefuseMissingFile), nullptr);
 
         if (desktop->RunDialog(dialog.get()) != GTK_RESPONSE_ACCEPT) return std::nullopt;
         const Handle<char, g_free> path(gtk_file_chooser_get_filename(chooser));
