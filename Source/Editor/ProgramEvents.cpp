@@ -26,7 +26,8 @@ bool Program::ProcessEvent(const Event& event) {
         RememberPlacement("size", event.size);
         break;
     case EVENT_WINDOWMOVE:
-        if (event.source == window) RememberPlacement("position", event.position);
+        // The event may name the corner of the client area, but a window is placed by its frame.
+        if (event.source == window) RememberPlacement("position", window->GetPosition());
         break;
     case EVENT_COPYDATA: return event.data != OPEN_FOLDER_REQUEST || ProcessOpenFolderRequest(event);
     case EVENT_FILECREATE:

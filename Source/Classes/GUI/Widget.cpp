@@ -165,7 +165,8 @@ void Widget::Show() {
     const auto self = Self<Widget>();
     hidden = false;
     if (const auto ui = GetInterface()) {
-        const iVec2 pointer = ui->mousePosition;
+        // With nothing hovered the pointer may never have been here, and its position means nothing.
+        const iVec2 pointer = ui->GetHoveredWidget() ? ui->mousePosition : iVec2(-1, -1);
         auto pointed = GetWidgetAtPoint(pointer.x, pointer.y);
         if (!pointed) pointed = self;
         const iVec2 local = pointer - pointed->GetPosition(true);

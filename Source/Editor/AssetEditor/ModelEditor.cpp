@@ -61,9 +61,10 @@ bool ModelEditor::BuildWindow(const std::shared_ptr<Window>& parent) {
     window->SetMinSize(Times(MIN_WINDOW_SIZE, scale).x, Times(MIN_WINDOW_SIZE, scale).y);
     CenterWindow();
 
-    // Splitters count in real pixels.
+    // Only now, since a splitter's offsets do not follow a change of scale.
     mainSplitter->SetOffset(Round(Program::sidePanelWidth * scale));
     hierarchySplitter->SetOrientationWidth(Round(SIDE_BY_SIDE_WIDTH * scale));
+    hierarchySplitter->SetMinimumSize(MIN_DETAILS_SIZE);
     return true;
 }
 
@@ -106,7 +107,6 @@ void ModelEditor::BuildTabs(const std::shared_ptr<Widget>& pane) {
 
     hierarchySplitter = Fill(CreateSplitterPanel, tabber, MARGIN, SPLITTER_HORIZONTAL);
     hierarchySplitter->SetMaxFraction(MAX_DETAILS_SHARE);
-    hierarchySplitter->SetMinimumSize(MIN_DETAILS_SIZE);
     hierarchyTree = Fill(CreateTreeView, hierarchySplitter->GetPane(0));
     for (auto* grid : {&entityGrid, &meshGrid, &materialGrid, &textureGrid}) {
         *grid = Fill(CreatePropertyGrid, hierarchySplitter->GetPane(1));

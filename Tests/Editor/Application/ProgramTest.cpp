@@ -34,7 +34,8 @@ std::vector<WString> Texts(const std::shared_ptr<Widget>& parent) {
 TEST_F(EditorProgram, WindowPlaceAndHiddenPanelsAreRemembered) {
     Start();
     const int height = program->mainPanel->GetSize().y;
-    EmitEvent(EVENT_WINDOWMOVE, program->window, 0, 123, 45);
+    program->window->SetShape(iVec2(123, 45), program->window->GetSize());
+    EmitEvent(EVENT_WINDOWMOVE, program->window, 0, 124, 65); // inside a frame
     Choose("Status Bar");
 
     Start();

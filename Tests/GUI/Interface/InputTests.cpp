@@ -46,6 +46,18 @@ TEST_F(InputRouting, ThePressedWidgetKeepsThePointerWhileOthersAreHovered) {
     EXPECT_EQ(FakeDesktop::NativeOf(window).cursor, CURSOR_ARROW);
 }
 
+TEST_F(InputRouting, AWidgetThatAppearsIsOnlyEnteredByAPointerThatIsThere) {
+    const auto corner = CreatePanel(0, 0, 50, 50, root);
+    EventLog log(corner);
+    corner->Hide();
+    corner->Show();
+    EXPECT_EQ(log.Count(EVENT_MOUSEENTER), 0);
+    corner->Hide();
+    Move(20, 20);
+    corner->Show();
+    EXPECT_EQ(log.Count(EVENT_MOUSEENTER), 1);
+}
+
 TEST_F(InputRouting, UnavailableWidgetsAreNotPressed) {
     const auto panel = CreatePanel(0, 0, 100, 100, root), kid = CreatePanel(10, 10, 20, 20, panel);
     const auto other = CreatePanel(200, 0, 10, 10, root);
