@@ -3,6 +3,10 @@
 #define GEOMETRY_GLSL
 #include "Material.glsl"
 
+// Set for each pipeline. With one view, the projection is the same for all vertices and is loaded once for many.
+layout(constant_id = 1000) const bool MULTIVIEW = true;
+layout(constant_id = 1001) const bool POINTS = true;
+
 // A vertex in world space.
 struct Corner {
     vec3 position;

@@ -4,6 +4,6 @@ layout(location = 0) VARYING Varyings {
     vec3 normal;
     vec2 texCoords;
     vec4 color; // of the vertex, the entity and the material
-    flat int material;
-    flat int node;
+    layout(location = 4, component = 0) flat int material;
+    layout(location = 4, component = 1) flat int node;
 } fragment;

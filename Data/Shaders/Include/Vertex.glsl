@@ -69,8 +69,8 @@ void main() {
 #if defined(PATCH)
     corner = placed;
 #else
-    gl_Position = ToClipSpace(placed.position, gl_ViewIndex);
-    gl_PointSize = 1.0;
+    gl_Position = ToClipSpace(placed.position, MULTIVIEW ? gl_ViewIndex : 0);
+    if (POINTS) gl_PointSize = 1.0;
 #if !defined(DEPTH_ONLY)
     fragment.position = placed.position;
     fragment.normal = placed.normal;

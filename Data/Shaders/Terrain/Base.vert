@@ -10,7 +10,7 @@ invariant gl_Position;
 void main() {
     GridPoint at = ReadGridPoint();
     vec3 position = GridToWorld(at.terrain, at.point, SampleHeight(at.terrain, ivec2(at.point)));
-    gl_Position = ToClipSpace(position, gl_ViewIndex);
+    gl_Position = ToClipSpace(position, MULTIVIEW ? gl_ViewIndex : 0);
     fragment.position = position;
     fragment.point = at.point;
     fragment.node = at.terrain.node;

@@ -43,6 +43,8 @@ void CullingCamera::Cull(const CullingWorld& culledWorld, const CullingPass& pas
                             .volume = lens.GetVolume().Transform(matrix),
                             .perspective = lens.perspective,
                             .far = range.y,
+                            .pictureSize = Vec2(size),
+                            .pixelsPerUnit = float(size.y) / (2 * lens.halfSize.y),
                             .renderMask = GetRenderMask(),
                             .tessellation = tessellation,
                             .backfaceCulling = backfaceCulling});

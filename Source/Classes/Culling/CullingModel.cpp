@@ -30,6 +30,7 @@ size_t CullingModel::ChooseLod(float distance) const {
 void CullingModel::Visit(CullingView& view) {
     const CullingView::Instance instance{.nodeId = uint16_t(idHandle->GetID()),
                                          .distance = view.GetPosition().DistanceToPoint(bounds.center),
+                                         .radius = bounds.radius,
                                          .position = matrix.GetPosition(),
                                          .order = int(userValue),
                                          .isStatic = isStatic};

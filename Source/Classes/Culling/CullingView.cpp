@@ -21,6 +21,9 @@ constexpr std::array<float, 3> VIEW_DISTANCES{15, 30, 100};
 constexpr int SKY_ORDER = std::numeric_limits<int>::min();
 constexpr int TRIANGLE = 3, QUAD = 4;
 
+// In pixels across. What is smaller hides too little to repay drawing its triangles twice.
+constexpr float MIN_OCCLUDER_SIZE = 16;
+
 std::array<uint16_t, 3> ToHalves(const Vec3& v) {
     return {FloatToHalf(v.x), FloatToHalf(v.y), FloatToHalf(v.z)};
 }
@@ -74,7 +77,9 @@ void CullingView::AddSurface(const CullingSurface& surface, const Instance& inst
     }
     const auto [entry, isNew] = group.batchOfSurface.try_emplace(&surface, group.batches.size());
     if (isNew) group.batches.push_back({&surface, material, {}});
-    group.batches[entry->second].instances.push_back({instance.distance, instance.nodeId});
+    const float pixelSize =
+        2 * instance.radius * settings.pixelsPerUnit / (settings.perspective ? instance.distance : 1);
+    group.batches[entry->second].instances.push_back({instance.distance, instance.nodeId, pixelSize});
 }
 
 void CullingView::AddSky(const CullingSurface& surface) {
@@ -121,11 +126,13 @@ std::vector<ShaderBatch> CullingView::BuildGroup(Group& group) {
 
     std::vector<ShaderBatch> shaderBatches;
     for (const auto& [key, batches] : byKey) {
-        shaderBatches.push_back({key, uint32_t(pass.list.drawCommands.size()), uint32_t(batches.size())});
+        ShaderBatch& shaderBatch = shaderBatches.emplace_back(ShaderBatch{.settings = key});
+        shaderBatch.commands = {uint32_t(pass.list.drawCommands.size()), uint32_t(batches.size())};
         for (SurfaceBatch* batch : batches) {
             WriteDraw(*batch, key.tessellation);
             CountDraw(*batch);
         }
+        shaderBatch.depthCommands = WriteDepthDraws(shaderBatch, batches);
     }
     pass.list.stats.pipelines += int(shaderBatches.size());
     return shaderBatches;
@@ -156,6 +163,39 @@ void CullingView::WriteDraw(SurfaceBatch& batch, bool patches) {
 
     pass.list.reservations.push_back(batch.surface->geometry);
     pass.list.reservations.push_back(batch.material->index);
+}
+
+CommandRange CullingView::WriteDepthDraws(const ShaderBatch& shaderBatch, const std::vector<SurfaceBatch*>& batches) {
+    // Masked surfaces need the pre-pass at any size: discarding while writing depth defeats early depth tests.
+    const RenderPipelineSettings& key = shaderBatch.settings;
+    if (IsLight() || key.transparent || !key.depthWrite || key.IsMasked()) return shaderBatch.commands;
+
+    auto& commands = pass.list.drawCommands;
+    const auto first = uint32_t(commands.size());
+    bool shortened = false;
+    for (size_t i = 0; i < batches.size(); ++i) {
+        DrawCommand command = commands[shaderBatch.commands.first + i];
+        command.instanceCount = CountOccluders(*batches[i]);
+        shortened |= command.instanceCount < batches[i]->instances.size();
+        if (command.instanceCount > 0) commands.push_back(command);
+    }
+    if (shortened) return {first, uint32_t(commands.size()) - first};
+    commands.resize(first);
+    return shaderBatch.commands;
+}
+
+// How many of the sorted instances the pre-pass draws. Those it leaves out may be shaded and then covered, so together
+// they get no more than the area of the picture.
+uint32_t CullingView::CountOccluders(const SurfaceBatch& batch) {
+    const float allowedArea = settings.pictureSize.x * settings.pictureSize.y;
+    auto count = uint32_t(batch.instances.size());
+    for (; count > 0; --count) {
+        const float size = batch.instances[count - 1].pixelSize;
+        const bool spared = size < MIN_OCCLUDER_SIZE && areaWithoutPrepass + size * size <= allowedArea;
+        if (!spared) break;
+        areaWithoutPrepass += size * size;
+    }
+    return count;
 }
 
 void CullingView::CountDraw(const SurfaceBatch& batch) {

@@ -26,6 +26,8 @@ public:
         ConvexVolume volume; ///< in world space
         bool perspective = true;
         float far = 0;
+        Vec2 pictureSize{};      ///< in pixels; zero for a light
+        float pixelsPerUnit = 0; ///< in perspective, at a distance of 1
         uint32_t renderMask = 1;
         float tessellation = 0;
         int backfaceCulling = -1;
@@ -36,6 +38,7 @@ public:
     struct Instance {
         uint16_t nodeId = 0;
         float distance = 0; ///< of its bounds' centre from the view
+        float radius = 0;   ///< of its bounds
         Vec3 position{};
         int order = 0;
         bool isStatic = false;
@@ -80,6 +83,8 @@ private:
     Render::RenderPipelineSettings GetBatchKey(const SurfaceBatch& batch) const;
     std::vector<ShaderBatch> BuildGroup(Group& group);
     void WriteDraw(SurfaceBatch& batch, bool patches);
+    CommandRange WriteDepthDraws(const ShaderBatch& shaderBatch, const std::vector<SurfaceBatch*>& batches);
+    uint32_t CountOccluders(const SurfaceBatch& batch);
     void CountDraw(const SurfaceBatch& batch);
 
     const CullingPass& pass;
@@ -87,6 +92,7 @@ private:
     const Mat4 inverseView;
     std::array<Group, BATCH_GROUP_COUNT> groups;
     std::vector<CullingLight*> lights;
+    float areaWithoutPrepass = 0; ///< in pixels
 };
 
 } // namespace BrelkEngine::Culling

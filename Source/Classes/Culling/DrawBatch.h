@@ -15,6 +15,7 @@ struct SurfaceBatch {
     struct Instance {
         float distance;
         uint16_t nodeId;
+        float pixelSize = 0; ///< the diameter of its bounds in the picture
     };
 
     const CullingSurface* surface = nullptr;
@@ -27,13 +28,21 @@ struct SurfaceBatch {
     float depth = 0;
 };
 
+/// A part of VisibilityList::drawCommands.
+struct CommandRange {
+    uint32_t first = 0;
+    uint32_t count = 0;
+
+    bool operator==(const CommandRange&) const = default;
+};
+
 /// Consecutive draw commands that share one pipeline. Never empty.
 struct ShaderBatch {
     /// The material's, with `order`, `depthSorted`, `sortDistance`, `skinned`, `tessellation`, `primitive` and
     /// `cullBackFaces` as they apply to these draws.
     Render::RenderPipelineSettings settings;
-    uint32_t firstCommand = 0; ///< into VisibilityList::drawCommands
-    uint32_t commandCount = 0;
+    CommandRange commands{};
+    CommandRange depthCommands{}; ///< for the depth pre-pass: `commands`, or copies without the smallest instances
 };
 
 } // namespace BrelkEngine::Culling

@@ -77,6 +77,32 @@ TEST_F(Drawing, NearerSurfacesHideFartherOnesAndGlassBlendsFromFarToNear) {
     EXPECT_THAT(DrawCenter(), IsColor(0x408040));
 }
 
+TEST_F(Drawing, ModelsTooSmallForThePrepassStillHideAndAreHidden) {
+    const auto large = AddBox({-3, 0, 6}, PAINT_GREEN);
+    for (const Vec3 position : {Vec3(0, 0, 24), Vec3(24, 0, 48)}) {
+        entities.push_back(large->Instantiate());
+        entities.back()->SetPosition(position);
+    }
+    AddBox({0, 0, 30}, PAINT_BLUE, {2, 2, 1});
+    AddBox({0, 0, 40}, PAINT_RED, {60, 60, 1});
+
+    const Screenshot picture = Draw();
+    EXPECT_THAT(picture.At(80, 96), IsColor(GREEN)) << "the large instance";
+    EXPECT_THAT(picture.At(128, 96), IsColor(GREEN)) << "a small one before a small box";
+    EXPECT_THAT(picture.At(130, 96), IsColor(BLUE)) << "that box before the wall";
+    EXPECT_THAT(picture.At(176, 96), IsColor(RED)) << "a small one behind the wall";
+}
+
+TEST_F(Drawing, PointsCoverOnePixel) {
+    const auto model = CreateModel(world);
+    const auto mesh = CreateMesh(MESH_POINTS, {Vertex(Vec3(0, 0, 0), Vec3(0, 0, -1), Vec2())}, {0});
+    mesh->SetMaterial(CreateUnlitMaterial(PAINT_RED));
+    model->AddMesh(mesh);
+    model->UpdateBounds();
+    model->SetPosition(0.5f, 0.5f, 96);
+    EXPECT_EQ(CoveredArea(Draw()), iVec4(128, 95, 1, 1));
+}
+
 TEST_F(Drawing, OrthographicCamerasDrawInOrderAndClearOnlyWhatTheyAreTold) {
     camera->SetClearColor(0, 0, 1);
     const auto overlay = CreateCamera(world, PROJECTION_ORTHOGRAPHIC);

@@ -20,6 +20,18 @@ constexpr VkVertexInputAttributeDescription VERTEX_ATTRIBUTES[] = {
 constexpr VkDynamicState DYNAMIC_STATES[] = {VK_DYNAMIC_STATE_DEPTH_BIAS, VK_DYNAMIC_STATE_VIEWPORT,
                                              VK_DYNAMIC_STATE_SCISSOR};
 
+/// What a pipeline's shaders can leave out; the other side is in Geometry.glsl.
+struct Specialization {
+    VkBool32 multiview;
+    VkBool32 points;
+};
+
+// The ids are high, to leave the usual ones to a program's own shaders.
+constexpr VkSpecializationMapEntry SPECIALIZATION_ENTRIES[] = {
+    {1000, offsetof(Specialization, multiview), sizeof(VkBool32)},
+    {1001, offsetof(Specialization, points), sizeof(VkBool32)},
+};
+
 VkPipelineShaderStageCreateInfo DescribeStage(const ShaderStages& stages, int stage) {
     auto info = MakeInfo<VkPipelineShaderStageCreateInfo>(VK_STRUCTURE_TYPE_PIPELINE_SHADER_STAGE_CREATE_INFO);
     info.stage = VkShaderStageFlagBits(1 << stage);
@@ -67,9 +79,14 @@ VkPipeline CreateComputePipeline(const VulkanDevice& device, const ShaderStages&
 
 VkPipeline CreateGraphicsPipeline(const VulkanDevice& device, const ShaderStages& stages,
                                   const RenderPipelineSettings& settings, VkPrimitiveTopology topology) {
+    const Specialization values{.multiview = GetViewMask(settings.viewCount) != 0,
+                                .points = topology == VK_PRIMITIVE_TOPOLOGY_POINT_LIST};
+    const VkSpecializationInfo specialization{std::size(SPECIALIZATION_ENTRIES), SPECIALIZATION_ENTRIES, sizeof values,
+                                              &values};
     std::vector<VkPipelineShaderStageCreateInfo> stageInfos;
     for (int stage = 0; stage < SHADER_STAGE_COMPUTE; ++stage)
         if (stages[stage]) stageInfos.push_back(DescribeStage(stages, stage));
+    for (VkPipelineShaderStageCreateInfo& stage : stageInfos) stage.pSpecializationInfo = &specialization;
 
     auto vertices =
         MakeInfo<VkPipelineVertexInputStateCreateInfo>(VK_STRUCTURE_TYPE_PIPELINE_VERTEX_INPUT_STATE_CREATE_INFO);

@@ -109,7 +109,8 @@ bool ScenePass::IsDrawnIn(Kind kind, const RenderPipelineSettings& settings) con
 void ScenePass::DrawBatch(const Attachments& target, Kind kind, const Culling::ShaderBatch& batch) {
     RenderPipelineSettings settings = batch.settings;
     const auto family = settings.shaderFamily.lock();
-    if (!family) return;
+    const Culling::CommandRange range = kind == Kind::Depth ? batch.depthCommands : batch.commands;
+    if (!family || range.count == 0) return;
     const ShaderPass pass = kind == Kind::Depth    ? SHADER_PASS_DEPTH
                             : kind == Kind::Shadow ? SHADER_PASS_SHADOW
                                                    : SHADER_PASS_BASE;
@@ -118,7 +119,7 @@ void ScenePass::DrawBatch(const Attachments& target, Kind kind, const Culling::S
 
     if (settings.transparent) {
         settings.depthTest = settings.depthWrite = true;
-    } else if (kind == Kind::MainAfterDepth && settings.depthWrite &&
+    } else if (kind == Kind::MainAfterDepth && settings.depthWrite && batch.depthCommands == batch.commands &&
                family->GetFamilyShader(settings, SHADER_PASS_DEPTH, false)) {
         settings.depthCompareOp = DEPTH_COMPARE_EQUAL;
         settings.depthWrite = false;
@@ -130,18 +131,18 @@ void ScenePass::DrawBatch(const Attachments& target, Kind kind, const Culling::S
 
     constants.transparent = settings.transparent;
     commands.Bind(pipeline, AsBytes(constants));
-    IssueCommands(batch);
+    IssueCommands(range);
 }
 
-void ScenePass::IssueCommands(const Culling::ShaderBatch& batch) {
+void ScenePass::IssueCommands(Culling::CommandRange range) {
     static_assert(sizeof(DrawCommand) == sizeof(VkDrawIndexedIndirectCommand));
-    if (batch.commandCount <= commands.GetDevice().properties.limits.maxDrawIndirectCount) {
+    if (range.count <= commands.GetDevice().properties.limits.maxDrawIndirectCount) {
         const VkBuffer buffer = GPUDevice::Get().GetBuffer(BUFFER_DRAW_COMMANDS).storage->GetHandle();
-        vkCmdDrawIndexedIndirect(commands.GetHandle(), buffer, batch.firstCommand * sizeof(DrawCommand),
-                                 batch.commandCount, sizeof(DrawCommand));
+        vkCmdDrawIndexedIndirect(commands.GetHandle(), buffer, range.first * sizeof(DrawCommand), range.count,
+                                 sizeof(DrawCommand));
         return;
     }
-    for (const DrawCommand& draw : std::span(list.drawCommands).subspan(batch.firstCommand, batch.commandCount))
+    for (const DrawCommand& draw : std::span(list.drawCommands).subspan(range.first, range.count))
         vkCmdDrawIndexed(commands.GetHandle(), draw.indexCount, draw.instanceCount, draw.firstIndex, draw.vertexOffset,
                          draw.firstInstance);
 }

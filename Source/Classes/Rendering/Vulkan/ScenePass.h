@@ -32,7 +32,7 @@ private:
     void DrawPass(const Attachments& target, Kind kind, std::initializer_list<Culling::BatchGroup> groups);
     bool IsDrawnIn(Kind kind, const RenderPipelineSettings& settings) const;
     void DrawBatch(const Attachments& target, Kind kind, const Culling::ShaderBatch& batch);
-    void IssueCommands(const Culling::ShaderBatch& batch);
+    void IssueCommands(Culling::CommandRange range);
 
     GPUCommandBuffer& commands;
     const Culling::VisibilityList& list;
