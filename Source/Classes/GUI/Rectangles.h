@@ -5,6 +5,16 @@
 
 namespace BrelkEngine {
 
+/// Brings a caller's position or size into a range far beyond any screen, within which sums of them cannot overflow.
+inline int LimitPixels(int value) {
+    constexpr int LIMIT = 1 << 26;
+    return std::clamp(value, -LIMIT, LIMIT);
+}
+
+inline iVec2 LimitPixels(int x, int y) {
+    return {LimitPixels(x), LimitPixels(y)};
+}
+
 inline Desktop::Rect ToRect(const iVec2& position, const iVec2& size) {
     return {position.x, position.y, size.x, size.y};
 }

@@ -37,8 +37,8 @@ bool Widget::Initialize(const WString& newText, int x, int y, int width, int hei
 
 void Widget::Attach(const WString& newText, int x, int y, int width, int height, int newStyle) {
     text = newText;
-    position = iVec2(x, y);
-    size = iVec2(width, height);
+    position = LimitPixels(x, y);
+    size = LimitPixels(width, height);
     style = newStyle;
     MeasureEdgeDistances();
     if (const auto ui = GetInterface()) colors = ui->GetColorScheme();

@@ -59,7 +59,7 @@ iVec2 Widget::ClientSize() const {
 }
 
 void Widget::SetPadding(int left, int right, int top, int bottom) {
-    padding = {left, right, top, bottom};
+    padding = {LimitPixels(left), LimitPixels(right), LimitPixels(top), LimitPixels(bottom)};
     Redraw();
 }
 
@@ -83,8 +83,8 @@ void Widget::SetShape(int x, int y, int width, int height) {
     if (!forced && position == iVec2(x, y) && size == iVec2(width, height)) return;
 
     Invalidate();
-    position = iVec2(x, y);
-    size = iVec2(width, height);
+    position = LimitPixels(x, y);
+    size = LimitPixels(width, height);
     Invalidate();
     MeasureEdgeDistances();
     for (const auto& kid : std::vector(kids)) kid->UpdateLayout();

@@ -5,6 +5,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/GUI/Display.h"
 #include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Rectangles.h"
 #include "Classes/GUI/ScopedFlag.h"
 #include "Platform/Desktop/MessageLoop.h"
 #include "Platform/Desktop/Painter.h"
@@ -80,19 +81,19 @@ WindowRole Window::ChooseRole() const {
 }
 
 Rect Window::InitialShape(int x, int y, int width, int height) const {
+    Rect frame = ToRect(LimitPixels(x, y), LimitPixels(width, height));
     const Rect& screen = display->monitor.area;
-    if (style & WINDOW_FULLSCREEN) return {screen.x, screen.y, width, height};
+    if (style & WINDOW_FULLSCREEN) return {screen.x, screen.y, frame.width, frame.height};
 
     const auto margins = native->GetFrame();
-    Rect frame{x, y, width, height};
     if (style & WINDOW_CLIENTCOORDS) {
         frame.width += margins.left + margins.right;
         frame.height += margins.top + margins.bottom;
     }
     if (IsChild()) return frame;
 
-    frame.x = screen.x + (style & WINDOW_CENTER ? (screen.width - frame.width) / 2 : x);
-    frame.y = screen.y + (style & WINDOW_CENTER ? (screen.height - frame.height) / 2 : y);
+    frame.x = screen.x + (style & WINDOW_CENTER ? (screen.width - frame.width) / 2 : frame.x);
+    frame.y = screen.y + (style & WINDOW_CENTER ? (screen.height - frame.height) / 2 : frame.y);
     return margins.Inside(frame);
 }
 
@@ -168,7 +169,7 @@ void Window::SetShape(int x, int y, int width, int height) {
     const bool resized = iVec2(width, height) != GetSize();
     if (resized && GetFramebuffer() && GetEngine()->IsMultithreaded())
         RuntimeError("Cannot change the size of a window that has a framebuffer in a multithreaded application.");
-    Reshape({x, y, width, height});
+    Reshape(ToRect(LimitPixels(x, y), LimitPixels(width, height)));
 }
 
 void Window::SetShape(const iVec2& position, const iVec2& size) {
@@ -180,7 +181,7 @@ void Window::SetSize(int width, int height) {
     if (style & WINDOW_FULLSCREEN)
         SetShape(0, 0, width, height);
     else
-        Reshape({position.x, position.y, width, height});
+        Reshape(ToRect(position, LimitPixels(width, height)));
 }
 
 void Window::Reshape(const Rect& frame) {
@@ -203,8 +204,8 @@ void Window::Reshape(const Rect& frame) {
 }
 
 void Window::SetMinSize(int width, int height) {
-    minimumSize = iVec2(width, height);
-    native->SetMinimumClientSize(native->GetFrame().Inside({0, 0, width, height}).Extent());
+    minimumSize = LimitPixels(width, height);
+    native->SetMinimumClientSize(native->GetFrame().Inside(ToRect({}, minimumSize)).Extent());
 }
 
 void Window::Show() {
@@ -343,7 +344,7 @@ std::shared_ptr<Window> CreateWindow(const WString& title, int x, int y, int wid
 iVec2 TransformCoord(int x, int y, const std::shared_ptr<Window>& from, const std::shared_ptr<Window>& to) {
     const Rect source = from ? from->native->GetClientRect() : Rect();
     const Rect target = to ? to->native->GetClientRect() : Rect();
-    return {x + source.x - target.x, y + source.y - target.y};
+    return LimitPixels(x, y) + iVec2(source.x - target.x, source.y - target.y);
 }
 
 iVec2 TransformCoord(const iVec2& point, const std::shared_ptr<Window>& from, const std::shared_ptr<Window>& to) {

@@ -93,7 +93,7 @@ void BindItems(Class<Widget>& type) {
             false)
         .Method("ClearItems", &Widget::ClearItems)
         .Method("GetSelectedItem", [](Widget& widget) { return widget.GetSelectedItem() + 1; })
-        .Method("SelectItem", [](Widget& widget, int index) { widget.SelectItem(index - 1); });
+        .Method("SelectItem", [](Widget& widget, int index) { widget.SelectItem(Max(index, -1) - 1); });
 }
 
 void BindWidget() {
