@@ -16,6 +16,7 @@ constexpr float SYSTEM_FONT_PIXELS = 12;
 constexpr int LARGEST_FONT_PIXELS = 4096;
 constexpr size_t MOST_CACHED_WIDTHS = 20000;
 constexpr int LARGEST_SIDE = 32767;
+constexpr int LARGEST_SPARE_AREA = 1 << 25;
 
 using Surface = Handle<cairo_surface_t, cairo_surface_destroy>;
 
@@ -137,9 +138,12 @@ void Painter::SetSystemFont(const std::string& family) {
 }
 
 void Painter::Reserve(Size size) {
-    size = {std::clamp(size.width, state->size.width, LARGEST_SIDE),
-            std::clamp(size.height, state->size.height, LARGEST_SIDE)};
-    if (size == state->size) return;
+    size = {std::min(size.width, LARGEST_SIDE), std::min(size.height, LARGEST_SIDE)};
+    const Size both{std::max(size.width, state->size.width), std::max(size.height, state->size.height)};
+    if (both == state->size) return;
+
+    // A window that was very wide and is now very tall would need gigabytes for both shapes.
+    if (both.width * both.height <= LARGEST_SPARE_AREA) size = both;
 
     Surface grown(cairo_image_surface_create(CAIRO_FORMAT_RGB24, size.width, size.height));
     if (cairo_surface_status(grown.get()) != CAIRO_STATUS_SUCCESS) return;

@@ -40,7 +40,7 @@ public:
     /// Sets the family of the system font for painters made from now on.
     static void SetSystemFont(const std::string& family);
 
-    /// Makes the picture at least this large, keeping what is on it.
+    /// Makes the picture at least this large, keeping what is on that part of it.
     void Reserve(Size size);
     ImageView GetImage() const;
 
