@@ -44,8 +44,9 @@ bool Connection::Fire() const {
     if (!owner) return false;
 
     const Lua::StackGuard guard;
-    if (IsFunctionName(input)) return CallFunction(input, target);
-    RunCode(input, target);
+    const auto& receiver = targetsSource ? owner : target;
+    if (IsFunctionName(input)) return CallFunction(input, receiver);
+    RunCode(input, receiver);
     return false;
 }
 

@@ -18,6 +18,7 @@ public:
 
     std::shared_ptr<Entity> target;
     std::weak_ptr<Entity> source; ///< The owner; nothing fires once it is gone.
+    bool targetsSource = false;   ///< In place of a `target` through which the owner would keep itself alive.
     std::string output;
     std::string input;
 };

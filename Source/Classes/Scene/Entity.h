@@ -383,7 +383,7 @@ public:
 
     // Connections, attachments and tags (EntityLinks.cpp)
 
-    /// See Connection::Fire() for what `input` may be. The connection keeps `target` alive.
+    /// See Connection::Fire() for what `input` may be. The connection keeps another entity as `target` alive.
     void Connect(const std::string& output, const std::string& input, std::shared_ptr<Entity> target);
     void FireOutputs(const std::string& output);
     const std::vector<Connection>& GetConnections() const { return connections; }

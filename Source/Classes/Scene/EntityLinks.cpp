@@ -8,7 +8,8 @@ namespace BrelkEngine {
 
 void Entity::Connect(const std::string& output, const std::string& input, std::shared_ptr<Entity> target) {
     Connection& connection = connections.emplace_back();
-    connection.target = std::move(target);
+    connection.targetsSource = target.get() == this;
+    if (!connection.targetsSource) connection.target = std::move(target);
     connection.source = Self<Entity>();
     connection.output = output;
     connection.input = input;

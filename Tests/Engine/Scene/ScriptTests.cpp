@@ -113,6 +113,17 @@ TEST_F(SceneScripts, ContactsAndNativeFieldsReachTheScript) {
     EXPECT_THROW(entity->Collide(entity, {}, {}, 0), ReportedError);
 }
 
+TEST_F(SceneScripts, AnEntityConnectedToItselfIsStillReleased) {
+    auto door = CreatePivot(nullptr);
+    door->Connect("Use", "self.name = 'opened'", door);
+    door->FireOutputs("Use");
+    EXPECT_EQ(door->name, "opened");
+
+    const std::weak_ptr<Entity> released = std::exchange(door, nullptr);
+    Lua::CollectGarbage();
+    EXPECT_TRUE(released.expired());
+}
+
 TEST_F(SceneScripts, ConnectionsFireInOrder) {
     EXPECT_TRUE(RunLua(R"lua(
         log = ""
