@@ -70,7 +70,7 @@ TEST_F(MaterialFiles, TextureObjectsAreReadAndWrongTypesIgnored) {
     EXPECT_FALSE(LoadMaterial(project.Write("other.json", R"({"scene": {}})")));
 }
 
-TEST_F(MaterialFiles, FamiliesMergeOverTheirRootAndRefuseCycles) {
+TEST_F(MaterialFiles, FamiliesMergeOverTheirRootAndRefuseBadFiles) {
     project.Write("base.json", R"({"shaderFamily": {"static": {"a": 1}, "dynamic": {"a": 1}}})");
     const auto family = LoadShaderFamily(
         project.Write("top.json", R"({"shaderFamily": {"root": "./base.json", "dynamic": {"b": 2}}})"));
@@ -81,6 +81,9 @@ TEST_F(MaterialFiles, FamiliesMergeOverTheirRootAndRefuseCycles) {
     project.Write("b.json", R"({"shaderFamily": {"root": "./a.json"}})");
     EXPECT_FALSE(LoadShaderFamily(project.Write("a.json", R"({"shaderFamily": {"root": "./b.json"}})")));
     EXPECT_FALSE(LoadShaderFamily(project.Write("cut.json", R"({"shaderFamily": )")));
+
+    const std::string nested = std::string(100000, '[') + std::string(100000, ']');
+    EXPECT_FALSE(LoadShaderFamily(project.Write("deep.json", R"({"shaderFamily": {"static": )" + nested + "}}")));
 }
 
 TEST(Material, AnEmissionTextureGlowsUnlessTheEmissionWasChosen) {
