@@ -29,7 +29,7 @@ Interface::Interface() = default;
 Interface::~Interface() = default;
 
 void Interface::CreateRoot() {
-    root = std::make_shared<Panel>();
+    ownRoot = std::make_shared<Panel>();
     root->Initialize("", 0, 0, GetSize().x, GetSize().y, Self<Interface>(), PANEL_DEFAULT);
     root->SetLayout(1, 1, 1, 1);
 }
@@ -57,7 +57,7 @@ void Interface::SetScale(float value) {
     BeginUpdate();
     Json layout;
     Save(layout);
-    scale = value;
+    ownScale = value;
     if (!Load(layout)) Print("Error: Failed to reload user interface.");
     for (const auto& widget : GetTopLevelWidgets()) widget->RefreshIcons();
     EndUpdate();

@@ -126,6 +126,10 @@ public:
     void UpdateSprites();
     void UpdateSpriteDepths();
 
+    // What GetRoot() and GetScale() tell, for reading only.
+    const std::shared_ptr<Widget>& root = ownRoot;
+    const float& scale = ownScale;
+
 private:
     friend class Widget;
     friend std::shared_ptr<Interface> CreateInterface(std::shared_ptr<Window> window);
@@ -151,7 +155,7 @@ private:
     std::shared_ptr<Font> font;
     iVec2 size, mousePosition;
     ColorScheme schemeColors = DefaultColorScheme();
-    float scale = 1;
+    float ownScale = 1;
     bool hidden = false;
     int updateCounter = 0;
     int renderMask = 1;
@@ -160,7 +164,7 @@ private:
     std::weak_ptr<Widget> hoveredWidget, focusedWidget;
     std::vector<std::weak_ptr<Widget>> topLevelWidgets;
     std::set<std::weak_ptr<Widget>, std::owner_less<>> spriteQueue;
-    std::shared_ptr<Widget> root;
+    std::shared_ptr<Widget> ownRoot;
 };
 
 /// An interface that fills a window's client area. Null for a null window.

@@ -12,7 +12,7 @@ namespace BrelkEngine {
 Widget::Widget(const char* className) : className(className) {}
 
 Widget::~Widget() {
-    kids.clear();
+    ownKids.clear();
 }
 
 bool Widget::Initialize(const WString& newText, int x, int y, int width, int height, std::shared_ptr<Widget> container,
@@ -20,7 +20,7 @@ bool Widget::Initialize(const WString& newText, int x, int y, int width, int hei
     if (!container) return false;
     parent = container;
     interface = container->interface;
-    container->kids.push_back(Self<Widget>());
+    container->ownKids.push_back(Self<Widget>());
     Attach(newText, x, y, width, height, newStyle);
     return true;
 }
@@ -36,10 +36,10 @@ bool Widget::Initialize(const WString& newText, int x, int y, int width, int hei
 }
 
 void Widget::Attach(const WString& newText, int x, int y, int width, int height, int newStyle) {
-    text = newText;
-    position = LimitPixels(x, y);
-    size = LimitPixels(width, height);
-    style = newStyle;
+    ownText = newText;
+    ownPosition = LimitPixels(x, y);
+    ownSize = LimitPixels(width, height);
+    ownStyle = newStyle;
     MeasureEdgeDistances();
     if (const auto ui = GetInterface()) colors = ui->GetColorScheme();
     RefreshIcons();
@@ -67,9 +67,9 @@ void Widget::SetParent(std::shared_ptr<Widget> newParent) {
     const auto self = Self<Widget>();
     Invalidate();
     BeginUpdate();
-    if (oldParent) std::erase(oldParent->kids, self);
+    if (oldParent) std::erase(oldParent->ownKids, self);
     parent = newParent;
-    if (newParent) newParent->kids.push_back(self);
+    if (newParent) newParent->ownKids.push_back(self);
     AdoptInterface(newParent ? newParent->GetInterface() : GetInterface());
     ForceShape(position, size);
     EndUpdate();
@@ -83,11 +83,11 @@ void Widget::SetParent(std::shared_ptr<Widget> newParent, int index) {
     const auto self = Self<Widget>();
     const auto oldParent = GetParent();
     if (oldParent) {
-        auto& siblings = oldParent->kids;
+        auto& siblings = oldParent->ownKids;
         if (oldParent == newParent && std::ranges::find(siblings, self) - siblings.begin() < index) --index;
         std::erase(siblings, self);
     }
-    newParent->kids.insert(newParent->kids.begin() + index, self);
+    newParent->ownKids.insert(newParent->ownKids.begin() + index, self);
     parent = newParent;
     if (oldParent != newParent) AdoptInterface(newParent->GetInterface());
 }

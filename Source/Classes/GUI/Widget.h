@@ -317,6 +317,16 @@ public:
     /// True for the fields that the Tab key moves the focus to.
     virtual bool IsTabStop() const { return false; }
 
+    // What the getters tell, for reading only.
+    const int& style = ownStyle;
+    const std::vector<std::shared_ptr<Widget>>& kids = ownKids;
+    const iVec2& position = ownPosition; ///< in the parent's client area
+    const iVec2& size = ownSize;
+    const WString& text = ownText;
+    const std::vector<WidgetItem>& items = ownItems;
+    const std::shared_ptr<Icon>& icon = ownIcon;
+    const std::shared_ptr<Pixmap>& pixmap = ownPixmap;
+
 protected:
     /// Rebuilds `blocks`. The rectangle being painted is in window coordinates.
     virtual void Draw(int /*x*/, int /*y*/, int /*width*/, int /*height*/) {}
@@ -368,14 +378,14 @@ protected:
     void RefreshHover();
     void UpdateClipRegion();
 
-    int style = 0;
-    std::vector<std::shared_ptr<Widget>> kids;
-    iVec2 position, size;
+    int ownStyle = 0;
+    std::vector<std::shared_ptr<Widget>> ownKids;
+    iVec2 ownPosition, ownSize;
     Edges padding;
     bool hidden = false, disabled = false, expanded = true;
     int cursor = CURSOR_ARROW;
 
-    WString text;
+    WString ownText;
     std::shared_ptr<Font> font;
     float fontScale = 1;
     bool bold = false;
@@ -384,7 +394,7 @@ protected:
     double rangeStep = 1, value = 0, progress = 0;
     WidgetState state = STATE_OFF;
 
-    std::vector<WidgetItem> items;
+    std::vector<WidgetItem> ownItems;
     int selectedItem = -1;
     iVec2 selectableRange = iVec2(-1, -1);
     WString filterText;
@@ -395,9 +405,9 @@ protected:
     std::vector<WidgetBlock> blocks;
     ColorScheme colors = DefaultColorScheme();
     int cornerRadius = 0;
-    std::shared_ptr<Icon> icon;
+    std::shared_ptr<Icon> ownIcon;
     float iconScale = 1;
-    std::shared_ptr<Pixmap> pixmap;
+    std::shared_ptr<Pixmap> ownPixmap;
     PixmapAlignment alignment = PIXMAP_CENTER;
     TextureFilter pixmapFilter = TEXTUREFILTER_NEAREST;
     int updateCounter = 0;

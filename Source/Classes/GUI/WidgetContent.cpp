@@ -8,7 +8,7 @@ namespace BrelkEngine {
 
 void Widget::SetText(const WString& newText) {
     if (newText == text) return;
-    text = newText;
+    ownText = newText;
     Redraw();
 }
 
@@ -59,7 +59,7 @@ void Widget::SetState(WidgetState newState) {
 
 WidgetItem& Widget::ItemAt(int index) {
     CheckIndex(index, items.size());
-    return items[index];
+    return ownItems[index];
 }
 
 int Widget::AddItem(const WString& itemText, bool selected) {
@@ -67,7 +67,7 @@ int Widget::AddItem(const WString& itemText, bool selected) {
     WidgetItem item;
     item.text = itemText;
     if (PassesFilter(item)) filteredItems.push_back(index);
-    items.push_back(std::move(item));
+    ownItems.push_back(std::move(item));
     if (selected)
         SelectItem(index);
     else
@@ -77,7 +77,7 @@ int Widget::AddItem(const WString& itemText, bool selected) {
 
 void Widget::RemoveItem(int index) {
     CheckIndex(index, items.size());
-    items.erase(items.begin() + index);
+    ownItems.erase(ownItems.begin() + index);
     ApplyFilter();
     if (selectedItem >= CountItems()) SelectItem(CountItems() - 1);
     Redraw();
@@ -86,14 +86,14 @@ void Widget::RemoveItem(int index) {
 void Widget::ClearItems() {
     if (items.empty()) return;
     selectedItem = -1;
-    items.clear();
+    ownItems.clear();
     filteredItems.clear();
     Redraw();
 }
 
 void Widget::ModifyItem(int index, const WString& itemText) {
     Assert(index >= 0 && index < CountItems());
-    items[index].text = itemText;
+    ownItems[index].text = itemText;
     if (!filterText.empty()) ApplyFilter();
     Redraw();
 }

@@ -143,7 +143,7 @@ void Widget::RestoreColors() {
 void Widget::SetIcon(std::shared_ptr<Icon> newIcon, PixmapAlignment placement, float scale) {
     if (newIcon == icon && placement == alignment && scale == iconScale) return;
     SetPixmap(newIcon ? newIcon->Rasterize(scale * GetScale()) : nullptr, placement, TEXTUREFILTER_NEAREST);
-    icon = std::move(newIcon);
+    ownIcon = std::move(newIcon);
     iconScale = scale;
     Redraw();
 }
@@ -153,10 +153,10 @@ void Widget::SetPixmap(std::shared_ptr<Pixmap> image, PixmapAlignment placement,
 
     // Textures cannot have three bytes per pixel.
     const bool threeBytes = image && (image->format == TEXTURE_RGB || image->format == TEXTURE_BGR);
-    pixmap = threeBytes && !GetWindow() ? image->Convert(TEXTURE_RGBA) : image;
+    ownPixmap = threeBytes && !GetWindow() ? image->Convert(TEXTURE_RGBA) : image;
     alignment = placement;
     pixmapFilter = filter;
-    icon.reset();
+    ownIcon.reset();
     texture.reset();
     Redraw();
 }
@@ -178,7 +178,7 @@ int Widget::GetCornerRadius() const {
 }
 
 void Widget::RefreshIcons() {
-    if (icon) SetIcon(std::exchange(icon, nullptr), alignment, iconScale);
+    if (icon) SetIcon(std::exchange(ownIcon, nullptr), alignment, iconScale);
     for (WidgetBlock& block : blocks)
         if (block.icon) block.SetIcon(GetScale(), block.icon, block.iconscale, block.color);
     for (const auto& kid : std::vector(kids)) kid->RefreshIcons();

@@ -83,8 +83,8 @@ void Widget::SetShape(int x, int y, int width, int height) {
     if (!forced && position == iVec2(x, y) && size == iVec2(width, height)) return;
 
     Invalidate();
-    position = LimitPixels(x, y);
-    size = LimitPixels(width, height);
+    ownPosition = LimitPixels(x, y);
+    ownSize = LimitPixels(width, height);
     Invalidate();
     MeasureEdgeDistances();
     for (const auto& kid : std::vector(kids)) kid->UpdateLayout();
@@ -116,8 +116,8 @@ void Widget::UpdateLayout() {
     const Span down = Anchor({position.y, size.y}, layout.top == 1, layout.bottom == 1, edgeDistance.top,
                              edgeDistance.bottom, container.y);
 
-    position = iVec2(across.start, down.start);
-    const iVec2 oldSize = std::exchange(size, iVec2(across.length, down.length));
+    ownPosition = iVec2(across.start, down.start);
+    const iVec2 oldSize = std::exchange(ownSize, iVec2(across.length, down.length));
     UpdateClipRegion();
     if (size != oldSize)
         for (const auto& kid : std::vector(kids)) kid->UpdateLayout();

@@ -24,7 +24,7 @@ Entity::~Entity() {
     InvalidateNavigationTiles();
 
     // Children that have other owners live on as roots.
-    for (const auto& kid : kids) {
+    for (const auto& kid : ownKids) {
         if (kid.use_count() == 1) continue;
         Post(&RenderNode::SetParent, kid->renderNode, nullptr);
         kid->UpdateOctree();
@@ -91,8 +91,8 @@ void Entity::SendRenderChanges() {
     // One command for all of it, because a frame may carry this for every entity of the world.
     RenderNode::GetThreadManager()->AddCommand([changes = std::exchange(renderChanges, 0), node = renderNode,
                                                 local = localBounds, global = bounds, recursive = recursiveBounds,
-                                                matrix = matrix, position = position, quaternion = quaternion,
-                                                scale = scale, color = color] {
+                                                matrix = ownMatrix, position = ownPosition, quaternion = ownQuaternion,
+                                                scale = ownScale, color = ownColor] {
         if (changes & BOUNDS_LOCAL) node->SetBounds(local, Render::BOUNDS_SLOT_LOCAL);
         if (changes & BOUNDS_GLOBAL) node->SetBounds(global, Render::BOUNDS_SLOT_GLOBAL);
         if (changes & BOUNDS_RECURSIVE) node->SetBounds(recursive, Render::BOUNDS_SLOT_RECURSIVE);

@@ -64,86 +64,86 @@ public:
     void JoinWorld(const std::shared_ptr<World>& world, bool listed = true);
 
     /// Null when the entity has no world or the world is gone.
-    std::shared_ptr<World> GetWorld() const { return world.lock(); }
+    virtual std::shared_ptr<World> GetWorld() const { return world.lock(); }
 
     /// Made on first use, then kept.
-    String GetUuid();
+    virtual String GetUuid();
     void SetUuid(const String& value) { uuid = value; }
 
     /// Only for handing to commands: the mirror belongs to the rendering thread.
     const std::shared_ptr<Render::RenderNode>& GetRenderNode() const { return renderNode; }
 
     /// Makes this entity the ears of its world.
-    void SetWorldReference();
+    virtual void SetWorldReference();
 
     /// Has the transform and colour sent to the render mirror with the next frame.
-    void QueueRenderSync();
+    virtual void QueueRenderSync();
 
     /// Marks a jump: physics steps that are already under way no longer move the entity.
-    void Sync();
+    virtual void Sync();
 
     /// The root of the loaded file that this entity is part of, or null.
-    std::shared_ptr<Entity> GetAssetRoot();
+    virtual std::shared_ptr<Entity> GetAssetRoot();
 
-    void SetFloatValue(float value) { floatValue = value; }
-    float GetFloatValue() const { return floatValue; }
+    virtual void SetFloatValue(float value) { floatValue = value; }
+    virtual float GetFloatValue() const { return floatValue; }
 
     // Transform (EntityTransform.cpp). Setters do nothing on a static entity.
 
-    void SetPosition(const Vec3& value, bool global = false);
+    virtual void SetPosition(const Vec3& value, bool global = false);
     void SetPosition(float x, float y, float z, bool global = false) { SetPosition(Vec3(x, y, z), global); }
-    void SetPosition(float x, float y) { SetPosition(x, y, position.z); }
-    Vec3 GetPosition(bool global = false) const;
+    void SetPosition(float x, float y) { SetPosition(x, y, ownPosition.z); }
+    virtual Vec3 GetPosition(bool global = false) const;
 
-    void SetRotation(const Vec3& angles, bool global = false);
-    void SetRotation(const Quat& value, bool global = false);
+    virtual void SetRotation(const Vec3& angles, bool global = false);
+    virtual void SetRotation(const Quat& value, bool global = false);
     void SetRotation(float pitch, float yaw, float roll, bool global = false) {
         SetRotation(Vec3(pitch, yaw, roll), global);
     }
-    void SetRotation(float roll) { SetRotation(rotation.x, rotation.y, roll); }
-    void SetQuaternion(const Quat& value, bool global = false) { SetRotation(value, global); }
+    void SetRotation(float roll) { SetRotation(ownRotation.x, ownRotation.y, roll); }
+    virtual void SetQuaternion(const Quat& value, bool global = false) { SetRotation(value, global); }
     /// Sets both forms of the local rotation, for files that store them side by side.
     void RestoreRotation(const Quat& value, const Vec3& angles);
-    Vec3 GetRotation(bool global = false) const;
-    Quat GetQuaternion(bool global = false) const;
+    virtual Vec3 GetRotation(bool global = false) const;
+    virtual Quat GetQuaternion(bool global = false) const;
 
-    void SetScale(const Vec3& value);
+    virtual void SetScale(const Vec3& value);
     void SetScale(float x, float y, float z) { SetScale(Vec3(x, y, z)); }
     void SetScale(float value) { SetScale(value, value, value); }
-    Vec3 GetScale(bool global = false) const;
+    virtual Vec3 GetScale(bool global = false) const;
 
     /// Takes effect at once, also between BeginUpdate() and EndUpdate().
     virtual void SetMatrix(const Mat4& value, bool global = true);
-    Mat4 GetMatrix(bool global = true) const;
+    virtual Mat4 GetMatrix(bool global = true) const;
 
-    void Translate(const Vec3& offset, bool global = false);
+    virtual void Translate(const Vec3& offset, bool global = false);
     void Translate(float x, float y, float z, bool global = false) { Translate(Vec3(x, y, z), global); }
 
     /// Moves along the entity's own axes, by world units whatever its scale. Takes effect at once.
-    void Move(const Vec3& offset);
+    virtual void Move(const Vec3& offset);
     void Move(float x, float y, float z) { Move(Vec3(x, y, z)); }
 
     /// Turns about the world's axes when `global`, else about the entity's own.
-    void Turn(const Vec3& angles, bool global = false);
+    virtual void Turn(const Vec3& angles, bool global = false);
     void Turn(float pitch, float yaw, float roll, bool global = false) { Turn(Vec3(pitch, yaw, roll), global); }
     void Turn(float roll) { Turn(0, 0, roll); }
 
     /// Turns `axis` (0 X, 1 Y, 2 Z) towards a world direction, by the fraction `rate` of the way.
-    void AlignToVector(const Vec3& direction, int axis = 2, float rate = 1, float roll = 0);
+    virtual void AlignToVector(const Vec3& direction, int axis = 2, float rate = 1, float roll = 0);
     void AlignToVector(float x, float y, float z, int axis = 2, float rate = 1, float roll = 0) {
         AlignToVector(Vec3(x, y, z), axis, rate, roll);
     }
 
     /// Turns `axis` towards a point in world space, by the fraction `rate` of the way.
-    void Point(const Vec3& target, int axis = 2, float rate = 1, float roll = 0);
+    virtual void Point(const Vec3& target, int axis = 2, float rate = 1, float roll = 0);
     void Point(float x, float y, float z, int axis = 2, float rate = 1, float roll = 0) {
         Point(Vec3(x, y, z), axis, rate, roll);
     }
-    void Point(const std::shared_ptr<Entity>& target);
+    virtual void Point(const std::shared_ptr<Entity>& target);
 
-    float GetDistance(const Vec3& point) const;
+    virtual float GetDistance(const Vec3& point) const;
     float GetDistance(float x, float y, float z) const { return GetDistance(Vec3(x, y, z)); }
-    float GetDistance(const std::shared_ptr<Entity>& other) const;
+    virtual float GetDistance(const std::shared_ptr<Entity>& other) const;
 
     /// Moves the scale into the children's positions, and into the geometry where there is some.
     virtual void ApplyScale();
@@ -153,29 +153,29 @@ public:
     bool IsStatic() const { return isStatic; }
 
     /// Until the matching EndUpdate(), setters change the local values only.
-    void BeginUpdate() { ++updateDepth; }
-    void EndUpdate(UpdateKind kind = UPDATE_TRANSFORM);
+    virtual void BeginUpdate() { ++updateDepth; }
+    virtual void EndUpdate(UpdateKind kind = UPDATE_TRANSFORM);
 
     // Hierarchy (EntityHierarchy.cpp)
 
     /// Null detaches. With `keepGlobal` the entity stays where it is, otherwise it keeps its local values.
-    void SetParent(const std::shared_ptr<Entity>& newParent, bool keepGlobal = true);
-    std::shared_ptr<Entity> GetParent() const { return parent.lock(); }
-    const std::vector<std::shared_ptr<Entity>>& GetKids() const { return kids; }
+    virtual void SetParent(const std::shared_ptr<Entity>& newParent, bool keepGlobal = true);
+    virtual std::shared_ptr<Entity> GetParent() const { return parent.lock(); }
+    const std::vector<std::shared_ptr<Entity>>& GetKids() const { return ownKids; }
 
     /// The first descendant of that name, depth first.
-    std::shared_ptr<Entity> FindChild(const WString& childName, bool caseSensitive = true) const;
+    virtual std::shared_ptr<Entity> FindChild(const WString& childName, bool caseSensitive = true) const;
 
     /// Appends the descendants whose names match `pattern`, in which `*` is a wildcard, and returns their number.
-    int FindChildren(const WString& pattern, std::vector<std::shared_ptr<Entity>>& results,
-                     bool caseSensitive = true) const;
+    virtual int FindChildren(const WString& pattern, std::vector<std::shared_ptr<Entity>>& results,
+                             bool caseSensitive = true) const;
 
     /// Takes the entity out of the scene: it becomes a hidden root without actor, physics or connections.
     virtual void Remove();
 
     /// Renderable entities in this subtree, this one included.
     int GetRenderableCount() const { return renderableCount; }
-    int CountRenderableDescendants() const { return renderableCount - (rendersItself ? 1 : 0); }
+    virtual int CountRenderableDescendants() const { return renderableCount - (rendersItself ? 1 : 0); }
 
     /// Lights in this subtree, this one included.
     int GetLightCount() const { return lightCount; }
@@ -183,13 +183,13 @@ public:
     // Bounds and octree (EntityBounds.cpp)
 
     /// `kind` is exactly one of BOUNDS_LOCAL, BOUNDS_GLOBAL and BOUNDS_RECURSIVE.
-    Aabb GetBounds(int kind = BOUNDS_GLOBAL);
+    virtual Aabb GetBounds(int kind = BOUNDS_GLOBAL);
 
     /// Recomputes the boxes named by `flags`. Most subclasses override ComputeLocalBounds() instead.
     virtual void UpdateBounds(int flags = BOUNDS_ALL);
 
     /// Files a root entity in its world's octree: now, or before the next query or frame.
-    void UpdateOctree(bool immediate = false);
+    virtual void UpdateOctree(bool immediate = false);
     const std::shared_ptr<Core::OctreeNode>& GetOctreeNode() const { return octreeNode; }
 
     /// Call before a shadow caster changes shape or place, so that the lights there redraw their shadows.
@@ -206,43 +206,43 @@ public:
     virtual void SetHidden(bool value);
 
     /// With `recursive`, also true when an ancestor is hidden.
-    bool GetHidden(bool recursive = false) const;
+    virtual bool GetHidden(bool recursive = false) const;
 
     virtual void SetColor(const Vec4& value, bool recursive = false);
     void SetColor(float r, float g, float b, float a = 1, bool recursive = false) {
         SetColor(Vec4(r, g, b, a), recursive);
     }
     void SetColor(float gray, bool recursive = false) { SetColor(gray, gray, gray, 1, recursive); }
-    Vec4 GetColor() const { return color; }
+    virtual Vec4 GetColor() const { return ownColor; }
 
     virtual void SetMaterial(std::shared_ptr<Material> material, bool recursive = false);
 
     virtual void SetShadows(bool value);
-    bool GetShadows() const { return shadows; }
+    virtual bool GetShadows() const { return shadows; }
 
     /// A camera draws the entity when their masks share a bit.
     virtual void SetRenderMask(unsigned mask);
-    unsigned GetRenderMask() const { return renderMask; }
+    virtual unsigned GetRenderMask() const { return renderMask; }
 
     virtual void SetOcclusionCulling(bool value, bool recursive = false);
-    bool GetOcclusionCulling() const { return occlusionCulling; }
+    virtual bool GetOcclusionCulling() const { return occlusionCulling; }
 
     /// Takes a ViewDistanceClass; other values are clamped.
-    void SetViewDistanceClass(int value, bool recursive = false);
-    int GetViewDistanceClass() const { return viewDistanceClass; }
+    virtual void SetViewDistanceClass(int value, bool recursive = false);
+    virtual int GetViewDistanceClass() const { return viewDistanceClass; }
 
     /// Wrapped into [0, 1).
-    void SetTextureOffset(const Vec2& value);
+    virtual void SetTextureOffset(const Vec2& value);
     void SetTextureOffset(float u, float v) { SetTextureOffset(Vec2(u, v)); }
     Vec2 GetTextureOffset() const { return textureOffset; }
 
     /// Clamped to [-16, 16].
-    void SetTextureScale(const Vec2& value);
+    virtual void SetTextureScale(const Vec2& value);
     void SetTextureScale(float u, float v) { SetTextureScale(Vec2(u, v)); }
     Vec2 GetTextureScale() const { return textureScale; }
 
     /// Shifts and scales the texture coordinates that the entity is drawn with.
-    void SetTextureMapping(float offsetU, float offsetV, float scaleU, float scaleV);
+    virtual void SetTextureMapping(float offsetU, float offsetV, float scaleU, float scaleV);
 
     // Picking (EntityPick.cpp)
 
@@ -251,132 +251,132 @@ public:
     virtual bool Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius = 0, bool closest = false,
                       bool recursive = true, const PickFilter& filter = {}, const std::shared_ptr<Object>& extra = {});
 
-    void SetPickMode(PickMode mode, bool recursive = false);
-    PickMode GetPickMode() const { return pickMode; }
-    void SetPickRadius(float radius);
-    float GetPickRadius() const { return pickRadius; }
-    void SetPickBox(float minX, float minY, float minZ, float maxX, float maxY, float maxZ);
-    Aabb GetPickBox() const { return pickBox; }
+    virtual void SetPickMode(PickMode mode, bool recursive = false);
+    virtual PickMode GetPickMode() const { return pickMode; }
+    virtual void SetPickRadius(float radius);
+    virtual float GetPickRadius() const { return pickRadius; }
+    virtual void SetPickBox(float minX, float minY, float minZ, float maxX, float maxY, float maxZ);
+    virtual Aabb GetPickBox() const { return pickBox; }
 
     // Physics and navigation settings (EntityPhysics.cpp)
 
     /// A collider or a mass makes an entity without physics a rigid body by itself.
-    void SetPhysicsMode(PhysicsMode mode);
-    PhysicsMode GetPhysicsMode() const { return physicsMode; }
+    virtual void SetPhysicsMode(PhysicsMode mode);
+    virtual PhysicsMode GetPhysicsMode() const { return physicsMode; }
 
     /// Kilograms. An entity with mass does not follow its parent.
-    void SetMass(float value);
-    float GetMass() const { return mass; }
+    virtual void SetMass(float value);
+    virtual float GetMass() const { return mass; }
 
     /// Null removes the body of an entity without mass; one with mass keeps its shape.
-    void SetCollider(std::shared_ptr<Collider> value);
-    const std::shared_ptr<Collider>& GetCollider() const { return collider; }
+    virtual void SetCollider(std::shared_ptr<Collider> value);
+    virtual const std::shared_ptr<Collider>& GetCollider() const { return ownCollider; }
 
     /// Sets a collider made from the geometry: a hull for each mesh when `convex`, else one triangle mesh. False, with
     /// nothing changed, when there is none.
-    bool BuildCollider(bool convex, bool recursive = true);
+    virtual bool BuildCollider(bool convex, bool recursive = true);
 
     /// Removes the collider. A Model gives `kind` a meaning.
     virtual void ClearCollider(int kind = 0);
 
-    void SetCollisionType(int type, bool recursive = false);
-    int GetCollisionType() const { return collisionType; }
+    virtual void SetCollisionType(int type, bool recursive = false);
+    virtual int GetCollisionType() const { return collisionType; }
 
     /// Whether the body's contacts reach Collide().
-    void SetCollisionReporting(bool value);
+    virtual void SetCollisionReporting(bool value);
     bool GetCollisionReporting() const { return collisionReporting; }
 
     /// Can switch collision reporting on, never off.
-    void SetCollisionCallback(bool value);
+    virtual void SetCollisionCallback(bool value);
 
-    void SetFriction(float kineticFriction, float staticFriction);
+    virtual void SetFriction(float kineticFriction, float staticFriction);
 
     /// Static, then kinetic friction.
-    Vec2 GetFriction() const { return friction; }
+    virtual Vec2 GetFriction() const { return friction; }
 
-    void SetElasticity(float value);
-    float GetElasticity() const { return elasticity; }
+    virtual void SetElasticity(float value);
+    virtual float GetElasticity() const { return elasticity; }
 
-    void SetContinuousCollision(bool value);
-    bool GetContinuousCollision() const { return continuousCollision; }
+    virtual void SetContinuousCollision(bool value);
+    virtual bool GetContinuousCollision() const { return continuousCollision; }
 
     /// How quickly motion and spin die down, per second.
-    void SetDamping(float linear, float angular);
-    Vec2 GetDamping() const { return damping; }
+    virtual void SetDamping(float linear, float angular);
+    virtual Vec2 GetDamping() const { return damping; }
 
-    void SetGravityMode(bool value);
-    bool GetGravityMode() const { return gravityMode; }
+    virtual void SetGravityMode(bool value);
+    virtual bool GetGravityMode() const { return gravityMode; }
 
     /// Newtons and newton metres. They add up, and act during the next step. Here `global` false means along the
     /// entity's own axes.
-    void AddForce(const Vec3& force, bool global = true);
+    virtual void AddForce(const Vec3& force, bool global = true);
     void AddForce(float x, float y, float z, bool global = true) { AddForce(Vec3(x, y, z), global); }
-    void AddTorque(const Vec3& torque, bool global = true);
+    virtual void AddTorque(const Vec3& torque, bool global = true);
     void AddTorque(float x, float y, float z, bool global = true) { AddTorque(Vec3(x, y, z), global); }
-    void AddPointForce(const Vec3& force, const Vec3& point, bool global = true);
+    virtual void AddPointForce(const Vec3& force, const Vec3& point, bool global = true);
     void AddPointForce(float fx, float fy, float fz, float px, float py, float pz, bool global = true) {
         AddPointForce(Vec3(fx, fy, fz), Vec3(px, py, pz), global);
     }
 
     /// Metres per second.
-    void SetVelocity(const Vec3& value, bool global = true);
+    virtual void SetVelocity(const Vec3& value, bool global = true);
     void SetVelocity(float x, float y, float z, bool global = true) { SetVelocity(Vec3(x, y, z), global); }
-    Vec3 GetVelocity(bool global = true) const;
+    virtual Vec3 GetVelocity(bool global = true) const;
 
     /// Radians per second.
-    void SetOmega(const Vec3& value, bool global = true);
+    virtual void SetOmega(const Vec3& value, bool global = true);
     void SetOmega(float x, float y, float z, bool global = true) { SetOmega(Vec3(x, y, z), global); }
-    Vec3 GetOmega(bool global = true) const;
+    virtual Vec3 GetOmega(bool global = true) const;
 
     /// The velocity of a point that is given in world space and moves with the entity.
-    Vec3 GetPointVelocity(const Vec3& point) const;
+    virtual Vec3 GetPointVelocity(const Vec3& point) const;
     Vec3 GetPointVelocity(float x, float y, float z) const { return GetPointVelocity(Vec3(x, y, z)); }
 
     /// Steers an entity in PHYSICS_PLAYER mode, until the next call. `angle` is the yaw that `move` and `strafe` are
     /// relative to; they and `jump` are metres per second, the two limits metres per second squared.
-    void SetInput(float angle, float move, float strafe, float jump, bool crouch, float acceleration,
-                  float deceleration);
-    bool GetAirborne() const { return physicsMode == PHYSICS_PLAYER && airborne; }
+    virtual void SetInput(float angle, float move, float strafe, float jump, bool crouch, float acceleration,
+                          float deceleration);
+    virtual bool GetAirborne() const { return physicsMode == PHYSICS_PLAYER && airborne; }
 
     /// Whether to draw a player crouched. Under a low ceiling it stays so, whatever the input asks for.
-    bool GetRenderFlag() const { return physicsMode == PHYSICS_PLAYER && crouched; }
+    virtual bool GetRenderFlag() const { return physicsMode == PHYSICS_PLAYER && crouched; }
 
     /// The live joints that were made with this entity as parent or child.
     std::vector<std::shared_ptr<Joint>> GetJoints() const { return joints.Lock(); }
 
     /// Whether the entity is an obstacle for navigation meshes.
-    void SetNavigationMode(bool value);
-    bool GetNavigationMode() const { return navigationMode; }
+    virtual void SetNavigationMode(bool value);
+    virtual bool GetNavigationMode() const { return navigationMode; }
 
     // Scripts and actors (EntityScripts.cpp)
 
     /// Runs a script file and gives the entity the members of the script's `entity` table.
-    bool AttachScript(const WString& path, bool start = true);
+    virtual bool AttachScript(const WString& path, bool start = true);
 
     /// Calls a script function with the entity as its argument; false when there is none. Lua errors are raised.
-    bool CallScriptMethod(const std::string& method);
+    virtual bool CallScriptMethod(const std::string& method);
 
     /// Delivers a contact to the actor and to the script's `Collision`; false when neither exists.
-    bool Collide(const std::shared_ptr<Entity>& other, const Vec3& point, const Vec3& normal, float speed,
-                 const std::shared_ptr<Material>& material = {});
+    virtual bool Collide(const std::shared_ptr<Entity>& other, const Vec3& point, const Vec3& normal, float speed,
+                         const std::shared_ptr<Material>& material = {});
 
-    void SetField(const std::string& field, double value);
-    void SetField(const std::string& field, bool value);
-    void SetField(const std::string& field, const std::string& value);
+    virtual void SetField(const std::string& field, double value);
+    virtual void SetField(const std::string& field, bool value);
+    virtual void SetField(const std::string& field, const std::string& value);
     void SetField(const std::string& field, const char* value) { SetField(field, std::string(value)); }
-    void SetField(const std::string& field, const std::shared_ptr<Object>& value);
-    void SetField(const std::string& field, const Vec2& value);
-    void SetField(const std::string& field, const Vec3& value);
-    void SetField(const std::string& field, const Vec4& value);
+    virtual void SetField(const std::string& field, const std::shared_ptr<Object>& value);
+    virtual void SetField(const std::string& field, const Vec2& value);
+    virtual void SetField(const std::string& field, const Vec3& value);
+    virtual void SetField(const std::string& field, const Vec4& value);
 
     /// The Lua type name of a field or member: "function", "nil" and so on.
-    std::string GetField(const std::string& field);
+    virtual std::string GetField(const std::string& field);
 
     /// For the Lua binding: a script field was assigned.
     void OnFieldAssigned(const std::string& field, bool isFunction);
 
     /// Has the world update this entity's script and actor, for as long as either wants it.
-    void RegisterUpdate();
+    virtual void RegisterUpdate();
 
     /// The link is weak: it is the actor that keeps the entity alive. Set by ActorBase::SetEntity().
     std::shared_ptr<ActorBase> GetActor() const { return actor.lock(); }
@@ -384,34 +384,34 @@ public:
     // Connections, attachments and tags (EntityLinks.cpp)
 
     /// See Connection::Fire() for what `input` may be. The connection keeps another entity as `target` alive.
-    void Connect(const std::string& output, const std::string& input, std::shared_ptr<Entity> target);
-    void FireOutputs(const std::string& output);
-    const std::vector<Connection>& GetConnections() const { return connections; }
+    virtual void Connect(const std::string& output, const std::string& input, std::shared_ptr<Entity> target);
+    virtual void FireOutputs(const std::string& output);
+    const std::vector<Connection>& GetConnections() const { return ownConnections; }
 
     /// Follows a bone of `model`, with the entity's present local transform as offset. False when the model has no such
     /// bone; an earlier attachment ends either way.
-    bool Attach(const std::shared_ptr<Model>& model, const std::shared_ptr<Bone>& bone);
-    bool Attach(const std::shared_ptr<Model>& model, const WString& boneName);
+    virtual bool Attach(const std::shared_ptr<Model>& model, const std::shared_ptr<Bone>& bone);
+    virtual bool Attach(const std::shared_ptr<Model>& model, const WString& boneName);
 
     /// Follows an agent, with the entity's present local transform as offset. False for null.
-    bool Attach(const std::shared_ptr<NavAgent>& agent);
-    void Detach();
+    virtual bool Attach(const std::shared_ptr<NavAgent>& agent);
+    virtual void Detach();
 
     /// World::GetTaggedEntities() finds the entity by its tags, in any letter case.
-    void AddTag(const WString& tag);
-    void RemoveTag(const WString& tag);
-    void ClearTags();
-    const std::set<WString>& GetTags() const { return tags; }
+    virtual void AddTag(const WString& tag);
+    virtual void RemoveTag(const WString& tag);
+    virtual void ClearTags();
+    const std::set<WString>& GetTags() const { return ownTags; }
 
     // Sounds (EntitySounds.cpp)
 
     /// Plays a sound that follows the entity and fades out over `range` metres. Null without audio, and with `cull` for
     /// a mono sound that does not loop and starts out of the listener's range.
-    std::shared_ptr<Speaker> EmitSound(const std::shared_ptr<Sound>& sound, float range = 50, float volume = 1,
-                                       float pitch = 1, bool loop = false, bool cull = true);
+    virtual std::shared_ptr<Speaker> EmitSound(const std::shared_ptr<Sound>& sound, float range = 50, float volume = 1,
+                                               float pitch = 1, bool loop = false, bool cull = true);
 
     /// Moves the entity's speakers to it and drops those that have stopped.
-    void UpdateSounds();
+    virtual void UpdateSounds();
 
     // Files (EntityRecord.cpp, EntityGLTFExtras.cpp). The flags are SaveFlags and LoadFlags.
 
@@ -421,19 +421,19 @@ public:
     virtual bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
 
     /// Writes a scene file that holds only this entity and its descendants.
-    bool SaveBinary(const WString& path, int flags = 0);
+    virtual bool SaveBinary(const WString& path, int flags = 0);
 
     /// Writes this entity and its descendants as one GLB file for the extension "glb", else as glTF with a side file
     /// and images beside it. A failure leaves an earlier file whole.
-    bool SaveGLTF(const WString& path, int flags = 0);
+    virtual bool SaveGLTF(const WString& path, int flags = 0);
 
     /// Applies the engine settings of a glTF node: the member "brelk" of its extras. Skips what is of the wrong type.
-    void LoadGLTFExtras(const Json& settings);
+    virtual void LoadGLTFExtras(const Json& settings);
 
     // Copies (EntityCopy.cpp). Scripts, actor, tags, connections and attachments are not copied.
 
-    std::shared_ptr<Entity> Copy() { return CopyInto(GetWorld(), true, true); }
-    std::shared_ptr<Entity> Instantiate() { return InstantiateInto(GetWorld(), true, true); }
+    virtual std::shared_ptr<Entity> Copy() { return CopyInto(GetWorld(), true, true); }
+    virtual std::shared_ptr<Entity> Instantiate() { return InstantiateInto(GetWorld(), true, true); }
 
     /// Subclasses make an entity of their kind and hand it to FinishCopy().
     virtual std::shared_ptr<Entity> CopyInto(std::shared_ptr<World> world, bool recursive = true,
@@ -448,6 +448,20 @@ public:
     /// into the first mesh of `meshes`. Overrides add their own with GatherMesh(), then call this for the children.
     virtual void GatherMeshes(std::vector<std::shared_ptr<Mesh>>& meshes, const std::shared_ptr<Entity>& space,
                               bool separate, bool recursive);
+
+    // The local transform, the global matrix and the rest as they are now, for reading only.
+    const Vec3& position = ownPosition;
+    const Vec3& rotation = ownRotation;
+    const Quat& quaternion = ownQuaternion;
+    const Vec3& scale = ownScale;
+    const Mat4& matrix = ownMatrix;
+    const Vec4& color = ownColor;
+    const std::vector<std::shared_ptr<Entity>>& kids = ownKids;
+    const std::shared_ptr<Collider>& collider = ownCollider;
+    const std::vector<Connection>& connections = ownConnections;
+    const std::set<WString>& tags = ownTags;
+    const Vec3& velocity = ownVelocity; ///< Global, as is `omega`.
+    const Vec3& omega = ownOmega;
 
     WString name;
     std::shared_ptr<Object> editorData; ///< Whatever an editor wants to keep with the entity.
@@ -506,18 +520,18 @@ protected:
     void GatherMesh(const std::shared_ptr<Mesh>& mesh, std::vector<std::shared_ptr<Mesh>>& meshes,
                     const std::shared_ptr<Entity>& space, bool separate) const;
 
-    Vec4 color = Vec4(1, 1, 1, 1);
+    Vec4 ownColor = Vec4(1, 1, 1, 1);
     Aabb recursiveBounds;
-    Vec3 rotation;
+    Vec3 ownRotation;
 
     // Every move reads or writes the members from here to `navigationTiles`. Keep them together, for the cache's sake.
-    Vec3 position;
-    Quat quaternion;
-    Vec3 scale = Vec3(1, 1, 1);
-    Mat4 matrix; ///< Global.
+    Vec3 ownPosition;
+    Quat ownQuaternion;
+    Vec3 ownScale = Vec3(1, 1, 1);
+    Mat4 ownMatrix; ///< Global.
     Aabb localBounds;
     Aabb bounds; ///< Global.
-    std::vector<std::shared_ptr<Entity>> kids;
+    std::vector<std::shared_ptr<Entity>> ownKids;
 
     // A subclass's constructor may write these directly.
     std::shared_ptr<Render::RenderNode> renderNode;
@@ -609,7 +623,7 @@ private:
     Aabb pickBox;
 
     PhysicsMode physicsMode = PHYSICS_DISABLED;
-    std::shared_ptr<Collider> collider;
+    std::shared_ptr<Collider> ownCollider;
     float mass = 0;
     Vec2 friction = Vec2(0.9f, 0.5f);
     float elasticity = 0.4f;
@@ -620,8 +634,8 @@ private:
     bool airborne = false;
     bool crouched = false;
     Vec2 damping = Vec2(0.1f, 0.1f);
-    Vec3 velocity;
-    Vec3 omega;
+    Vec3 ownVelocity;
+    Vec3 ownOmega;
     WeakList<Joint> joints;
 
     bool bodyMatrixQueued = false;
@@ -631,10 +645,10 @@ private:
 
     std::vector<WString> scriptPaths;
     std::weak_ptr<ActorBase> actor;
-    std::vector<Connection> connections;
+    std::vector<Connection> ownConnections;
     std::weak_ptr<Bone> attachedBone;
     std::weak_ptr<NavAgent> attachedAgent;
-    std::set<WString> tags;
+    std::set<WString> ownTags;
     std::string uuid;
     float floatValue = 0;
 };

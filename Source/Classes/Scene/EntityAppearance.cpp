@@ -27,15 +27,15 @@ bool Entity::GetHidden(bool recursive) const {
 
 void Entity::SetColor(const Vec4& value, bool recursive) {
     if (recursive)
-        for (const auto& kid : kids) kid->SetColor(value, true);
-    if (value == color) return;
-    color = value;
+        for (const auto& kid : ownKids) kid->SetColor(value, true);
+    if (value == ownColor) return;
+    ownColor = value;
     QueueRenderSync();
 }
 
 void Entity::SetMaterial(std::shared_ptr<Material> material, bool recursive) {
     if (recursive)
-        for (const auto& kid : kids) kid->SetMaterial(material, true);
+        for (const auto& kid : ownKids) kid->SetMaterial(material, true);
 }
 
 void Entity::SetShadows(bool value) {
@@ -56,7 +56,7 @@ void Entity::SetRenderMask(unsigned mask) {
 void Entity::SetOcclusionCulling(bool value, bool recursive) {
     occlusionCulling = value;
     if (recursive)
-        for (const auto& kid : kids) kid->SetOcclusionCulling(value, true);
+        for (const auto& kid : ownKids) kid->SetOcclusionCulling(value, true);
 }
 
 void Entity::SetViewDistanceClass(int value, bool recursive) {
@@ -65,7 +65,7 @@ void Entity::SetViewDistanceClass(int value, bool recursive) {
     viewDistanceClass = Clamp(value, int{VIEWDISTANCE_NEAR}, int{VIEWDISTANCE_INFINITE});
     if (node) node->AddEntity(*this);
     if (recursive)
-        for (const auto& kid : kids) kid->SetViewDistanceClass(value, true);
+        for (const auto& kid : ownKids) kid->SetViewDistanceClass(value, true);
 }
 
 void Entity::SetTextureOffset(const Vec2& value) {

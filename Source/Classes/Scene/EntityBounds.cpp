@@ -36,9 +36,9 @@ Aabb Entity::ComputeLocalBounds() {
 
 void Entity::UpdateGlobalBounds() {
     InvalidateRecursiveBounds();
-    const Vec3 origin = matrix.GetPosition();
+    const Vec3 origin = ownMatrix.GetPosition();
     if (localBounds.radius > 0) {
-        bounds = TransformAABB(localBounds, matrix);
+        bounds = TransformAABB(localBounds, ownMatrix);
     } else {
         bounds = {};
         bounds.min = bounds.max = bounds.center = origin;
@@ -50,7 +50,7 @@ void Entity::UpdateRecursiveBounds() {
     if (!recursiveBoundsStale) return;
     recursiveBoundsStale = false;
     recursiveBounds = bounds;
-    for (const auto& kid : kids) recursiveBounds.Expand(kid->GetBounds(BOUNDS_RECURSIVE));
+    for (const auto& kid : ownKids) recursiveBounds.Expand(kid->GetBounds(BOUNDS_RECURSIVE));
 }
 
 void Entity::InvalidateRecursiveBounds() {
@@ -91,8 +91,9 @@ void Entity::RemoveFromOctree() {
 
 bool Entity::HoldsShadowCaster() const {
     if (renderableCount == 0) return false;
-    const bool isLight = lightCount == 1 && kids.empty(); // its flag says that it has shadows, not that it casts one
-    return (shadows && !isLight) || std::ranges::any_of(kids, [](const auto& kid) { return kid->HoldsShadowCaster(); });
+    const bool isLight = lightCount == 1 && ownKids.empty(); // its flag says that it has shadows, not that it casts one
+    return (shadows && !isLight) ||
+           std::ranges::any_of(ownKids, [](const auto& kid) { return kid->HoldsShadowCaster(); });
 }
 
 void Entity::RecordShadowBounds() {

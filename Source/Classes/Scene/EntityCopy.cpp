@@ -25,11 +25,11 @@ void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
     copy.fromPrefab = fromPrefab;
     copy.floatValue = floatValue;
 
-    copy.position = position;
-    copy.rotation = rotation;
-    copy.quaternion = quaternion;
-    copy.scale = scale;
-    copy.color = color;
+    copy.ownPosition = ownPosition;
+    copy.ownRotation = ownRotation;
+    copy.ownQuaternion = ownQuaternion;
+    copy.ownScale = ownScale;
+    copy.ownColor = ownColor;
     copy.pickMode = pickMode;
     copy.pickRadius = pickRadius;
     copy.pickBox = pickBox;
@@ -46,7 +46,7 @@ void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
     copy.friction = friction;
     copy.continuousCollision = continuousCollision;
     copy.SetCollisionType(collisionType);
-    if (collider) copy.SetCollider(collider);
+    if (ownCollider) copy.SetCollider(ownCollider);
     if (body) copy.BuildPhysicsBody();
     if (mass != 0) copy.SetMass(mass);
 
@@ -56,7 +56,7 @@ void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
 
 void Entity::CopyChildren(const std::shared_ptr<Entity>& target, CopyMode mode, bool start) {
     const auto home = target->GetWorld();
-    for (const auto& kid : std::vector(kids)) { // a script's Start may change the list
+    for (const auto& kid : std::vector(ownKids)) { // a script's Start may change the list
         const auto copy =
             mode == CopyMode::Copy ? kid->CopyInto(home, true, start) : kid->InstantiateInto(home, true, start);
         if (copy) copy->SetParent(target, false);
@@ -65,13 +65,13 @@ void Entity::CopyChildren(const std::shared_ptr<Entity>& target, CopyMode mode, 
 }
 
 void Entity::CollapseInto(std::shared_ptr<Model> target) {
-    for (const auto& kid : kids) kid->CollapseInto(target);
+    for (const auto& kid : ownKids) kid->CollapseInto(target);
 }
 
 void Entity::GatherMeshes(std::vector<std::shared_ptr<Mesh>>& meshes, const std::shared_ptr<Entity>& space,
                           bool separate, bool recursive) {
     if (recursive)
-        for (const auto& kid : kids) kid->GatherMeshes(meshes, space, separate, true);
+        for (const auto& kid : ownKids) kid->GatherMeshes(meshes, space, separate, true);
 }
 
 void Entity::GatherMesh(const std::shared_ptr<Mesh>& mesh, std::vector<std::shared_ptr<Mesh>>& meshes,
@@ -81,7 +81,7 @@ void Entity::GatherMesh(const std::shared_ptr<Mesh>& mesh, std::vector<std::shar
     if (!triangles) return; // points and lines
 
     if (separate || meshes.empty()) meshes.push_back(CreateMesh(MESH_TRIANGLES));
-    triangles->AddTo(separate ? meshes.back() : meshes.front(), matrix, space ? space->matrix : Mat4());
+    triangles->AddTo(separate ? meshes.back() : meshes.front(), ownMatrix, space ? space->ownMatrix : Mat4());
 }
 
 } // namespace BrelkEngine

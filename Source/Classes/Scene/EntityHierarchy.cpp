@@ -47,14 +47,14 @@ void Entity::LeaveParent(Entity& oldParent) {
     oldParent.AddLightCount(-lightCount);
     oldParent.AddRenderableCount(-renderableCount);
     oldParent.InvalidateRecursiveBounds();
-    std::erase_if(oldParent.kids, [this](const auto& kid) { return kid.get() == this; });
+    std::erase_if(oldParent.ownKids, [this](const auto& kid) { return kid.get() == this; });
     parent.reset();
 }
 
 void Entity::JoinParent(const std::shared_ptr<Entity>& newParent) {
     RemoveFromOctree();
     parent = newParent;
-    newParent->kids.push_back(Self<Entity>());
+    newParent->ownKids.push_back(Self<Entity>());
     newParent->CreateRenderNode();
     newParent->AddLightCount(lightCount);
     newParent->AddRenderableCount(renderableCount);
@@ -77,7 +77,7 @@ void Entity::AddLightCount(int delta) {
 
 std::shared_ptr<Entity> Entity::FindChild(const WString& childName, bool caseSensitive) const {
     const WString wanted = Fold(childName, caseSensitive);
-    for (const auto& kid : kids) {
+    for (const auto& kid : ownKids) {
         if (Fold(kid->name, caseSensitive) == wanted) return kid;
         if (auto found = kid->FindChild(wanted, caseSensitive)) return found;
     }
@@ -88,7 +88,7 @@ int Entity::FindChildren(const WString& pattern, std::vector<std::shared_ptr<Ent
                          bool caseSensitive) const {
     const WString wanted = Fold(pattern, caseSensitive);
     const size_t before = results.size();
-    for (const auto& kid : kids) {
+    for (const auto& kid : ownKids) {
         if (Fold(kid->name, caseSensitive).Match(wanted)) results.push_back(kid);
         kid->FindChildren(wanted, results, caseSensitive);
     }
@@ -102,7 +102,7 @@ void Entity::Remove() {
     SetHidden(true);
     SetPhysicsMode(PHYSICS_DISABLED);
     UpdateNavigation();
-    connections.clear();
+    ownConnections.clear();
 }
 
 } // namespace BrelkEngine

@@ -7,7 +7,7 @@
 namespace BrelkEngine {
 
 void Entity::Connect(const std::string& output, const std::string& input, std::shared_ptr<Entity> target) {
-    Connection& connection = connections.emplace_back();
+    Connection& connection = ownConnections.emplace_back();
     connection.targetsSource = target.get() == this;
     if (!connection.targetsSource) connection.target = std::move(target);
     connection.source = Self<Entity>();
@@ -18,8 +18,8 @@ void Entity::Connect(const std::string& output, const std::string& input, std::s
 void Entity::FireOutputs(const std::string& output) {
     // What is fired may add connections, remove them all, or let go of this entity.
     const auto self = Self<Entity>();
-    for (size_t i = 0; i < connections.size(); ++i)
-        if (connections[i].output == output) Connection(connections[i]).Fire();
+    for (size_t i = 0; i < ownConnections.size(); ++i)
+        if (ownConnections[i].output == output) Connection(ownConnections[i]).Fire();
 }
 
 bool Entity::Attach(const std::shared_ptr<Model>& model, const std::shared_ptr<Bone>& bone) {
@@ -49,19 +49,19 @@ void Entity::Detach() {
 }
 
 void Entity::AddTag(const WString& tag) {
-    tags.insert(tag);
+    ownTags.insert(tag);
     if (const auto home = GetWorld()) home->tagIndex[tag.Lower()].insert(Self<Entity>());
 }
 
 void Entity::RemoveTag(const WString& tag) {
     const WString key = tag.Lower();
-    if (tags.erase(tag) == 0) return;
-    if (std::ranges::none_of(tags, [&](const WString& other) { return other.Lower() == key; })) ForgetTag(key);
+    if (ownTags.erase(tag) == 0) return;
+    if (std::ranges::none_of(ownTags, [&](const WString& other) { return other.Lower() == key; })) ForgetTag(key);
 }
 
 void Entity::ClearTags() {
-    for (const WString& tag : tags) ForgetTag(tag.Lower());
-    tags.clear();
+    for (const WString& tag : ownTags) ForgetTag(tag.Lower());
+    ownTags.clear();
 }
 
 /// Leaves the world's index of a lower-cased tag. Also works during destruction.

@@ -13,13 +13,13 @@ void Entity::SetNavigationMode(bool value) {
     // The mode of an entity decides for its descendants too.
     const auto update = [](const auto& self, Entity& entity) -> void {
         entity.UpdateNavigation();
-        for (const auto& kid : entity.kids) self(self, *kid);
+        for (const auto& kid : entity.ownKids) self(self, *kid);
     };
     update(update, *this);
 }
 
 std::vector<std::shared_ptr<Mesh>> Entity::GetNavigationMeshes(const Aabb&) {
-    return collider ? collider->GetMeshes() : std::vector<std::shared_ptr<Mesh>>();
+    return ownCollider ? ownCollider->GetMeshes() : std::vector<std::shared_ptr<Mesh>>();
 }
 
 void Entity::InvalidateNavigationTiles() {

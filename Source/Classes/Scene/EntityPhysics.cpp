@@ -57,13 +57,13 @@ void Entity::BuildPhysicsBody() {
 
     const auto& mirror = home->physicsThread->GetWorld();
     if (physicsMode == PHYSICS_PLAYER)
-        body = std::make_shared<PhysicsPlayer>(mirror, Self<Entity>(), GetBodySettings(), matrix);
+        body = std::make_shared<PhysicsPlayer>(mirror, Self<Entity>(), GetBodySettings(), ownMatrix);
     else if (physicsMode == PHYSICS_RIGIDBODY || physicsMode == PHYSICS_KINEMATICBODY || physicsMode == PHYSICS_2D)
-        body = std::make_shared<PhysicsNode>(mirror, Self<Entity>(), GetBodySettings(), matrix);
+        body = std::make_shared<PhysicsNode>(mirror, Self<Entity>(), GetBodySettings(), ownMatrix);
 
-    bodyPosition = matrix.GetPosition();
+    bodyPosition = ownMatrix.GetPosition();
     physicsStamp = home->physicsThread->GetNextStep();
-    if (collider) PostToBody(&PhysicsNode::SetShape, collider->GetShape());
+    if (ownCollider) PostToBody(&PhysicsNode::SetShape, ownCollider->GetShape());
     PostToBody(&PhysicsNode::Build);
 }
 
@@ -87,13 +87,13 @@ void Entity::SendPhysicsMatrix() {
     if (!home) return;
 
     // The entity's position is a step old. A script that only turns it, perhaps in every frame, must not hold it back.
-    const bool moved = std::exchange(bodyPosition, matrix.GetPosition()) != matrix.GetPosition();
+    const bool moved = std::exchange(bodyPosition, ownMatrix.GetPosition()) != ownMatrix.GetPosition();
     rotationStamp = home->physicsThread->GetNextStep();
     if (moved) {
         physicsStamp = rotationStamp;
-        home->physicsThread->Post(&PhysicsNode::SetMatrix, body, matrix);
+        home->physicsThread->Post(&PhysicsNode::SetMatrix, body, ownMatrix);
     } else {
-        home->physicsThread->Post(&PhysicsNode::SetOrientation, body, matrix);
+        home->physicsThread->Post(&PhysicsNode::SetOrientation, body, ownMatrix);
     }
 }
 
@@ -101,26 +101,26 @@ void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64
     SendPhysicsMatrix(); // a collision handler may just have moved the entity
     if (!body || mass == 0 || step < physicsStamp) return;
 
-    Mat4 placed = matrix;
+    Mat4 placed = ownMatrix;
     if (step >= rotationStamp) {
-        Vec3 size = Abs(scale);
-        for (auto above = GetParent(); above; above = above->GetParent()) size *= Abs(above->scale);
-        if (matrix.GetDeterminant() < 0) size.x = -size.x;
-        placed = Mat4(state.matrix.i * size.x, state.matrix.j * size.y, state.matrix.k * size.z, matrix.t);
+        Vec3 size = Abs(ownScale);
+        for (auto above = GetParent(); above; above = above->GetParent()) size *= Abs(above->ownScale);
+        if (ownMatrix.GetDeterminant() < 0) size.x = -size.x;
+        placed = Mat4(state.matrix.i * size.x, state.matrix.j * size.y, state.matrix.k * size.z, ownMatrix.t);
     }
     placed.SetPosition(state.matrix.GetPosition());
 
     // While the flag is up, the change is not sent back to the body.
-    const Vec3 ownScale = scale;
+    const Vec3 scaleBefore = ownScale;
     bodyMatrixQueued = true;
     SetMatrix(placed, true);
     bodyMatrixQueued = false;
-    scale = ownScale;
+    ownScale = scaleBefore;
 
-    bodyPosition = matrix.GetPosition();
-    velocity = state.velocity;
-    SetSoundVelocity(velocity);
-    omega = state.omega;
+    bodyPosition = ownMatrix.GetPosition();
+    ownVelocity = state.velocity;
+    SetSoundVelocity(ownVelocity);
+    ownOmega = state.omega;
     airborne = state.airborne;
     crouched = state.crouched;
 }
@@ -137,20 +137,21 @@ void Entity::SetMass(float value) {
     if (value == mass) return;
     const bool wasMoving = mass > 0;
     ChangeBodySetting(mass, Max(value, 0.0f));
-    if (wasMoving && mass == 0) PostToBody(&PhysicsNode::SetMatrix, matrix); // the body is a step ahead
+    if (wasMoving && mass == 0) PostToBody(&PhysicsNode::SetMatrix, ownMatrix); // the body is a step ahead
     BuildPhysicsBody();
 }
 
 void Entity::SetCollider(std::shared_ptr<Collider> value) {
-    if (value == collider) return;
-    collider = std::move(value);
+    if (value == ownCollider) return;
+    ownCollider = std::move(value);
     UpdateNavigation();
-    if (!collider) {
+    if (!ownCollider) {
         if (mass == 0) DestroyPhysicsBody();
     } else if (body) {
-        PostToBody(&PhysicsNode::SetShape, collider->GetShape());
+        PostToBody(&PhysicsNode::SetShape, ownCollider->GetShape());
     } else {
-        const bool flat = collider->GetKind() == ShapeKind::Rectangle2D || collider->GetKind() == ShapeKind::Circle2D;
+        const bool flat =
+            ownCollider->GetKind() == ShapeKind::Rectangle2D || ownCollider->GetKind() == ShapeKind::Circle2D;
         if (flat && physicsMode == PHYSICS_DISABLED) physicsMode = PHYSICS_2D;
         BuildPhysicsBody();
     }
@@ -176,7 +177,7 @@ void Entity::ClearCollider(int) {
 void Entity::SetCollisionType(int type, bool recursive) {
     ChangeBodySetting(collisionType, type);
     if (recursive)
-        for (const auto& kid : kids) kid->SetCollisionType(type, true);
+        for (const auto& kid : ownKids) kid->SetCollisionType(type, true);
 }
 
 void Entity::SetCollisionReporting(bool value) {
@@ -222,25 +223,25 @@ void Entity::AddPointForce(const Vec3& force, const Vec3& point, bool global) {
 }
 
 void Entity::SetVelocity(const Vec3& value, bool global) {
-    velocity = ToGlobal(*this, value, global);
-    PostToBody(&PhysicsNode::SetVelocity, velocity);
+    ownVelocity = ToGlobal(*this, value, global);
+    PostToBody(&PhysicsNode::SetVelocity, ownVelocity);
 }
 
 Vec3 Entity::GetVelocity(bool global) const {
-    return FromGlobal(*this, velocity, global);
+    return FromGlobal(*this, ownVelocity, global);
 }
 
 void Entity::SetOmega(const Vec3& value, bool global) {
-    omega = ToGlobal(*this, value, global);
-    PostToBody(&PhysicsNode::SetOmega, omega);
+    ownOmega = ToGlobal(*this, value, global);
+    PostToBody(&PhysicsNode::SetOmega, ownOmega);
 }
 
 Vec3 Entity::GetOmega(bool global) const {
-    return FromGlobal(*this, omega, global);
+    return FromGlobal(*this, ownOmega, global);
 }
 
 Vec3 Entity::GetPointVelocity(const Vec3& point) const {
-    return velocity + omega.Cross(point - matrix.GetPosition());
+    return ownVelocity + ownOmega.Cross(point - ownMatrix.GetPosition());
 }
 
 void Entity::SetInput(float angle, float move, float strafe, float jump, bool crouch, float acceleration,

@@ -15,21 +15,21 @@ bool Entity::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radi
 
 bool Entity::PickOwnBox(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest) {
     if (pickBox.size.x <= 0) return false;
-    const Mat4 toLocal = matrix.Inverse();
+    const Mat4 toLocal = ownMatrix.Inverse();
     const Vec3 localStart = toLocal * start, localEnd = toLocal * end;
 
     if (closest) {
         const Sweep sweep{localStart, localEnd - localStart};
         SweepHit hit;
         if (!SweepBox(hit, sweep, radius, pickBox)) return false;
-        info.position = matrix * sweep.At(hit.t);
-        info.normal = matrix.TransformVector(hit.normal).Normalize();
+        info.position = ownMatrix * sweep.At(hit.t);
+        info.normal = ownMatrix.TransformVector(hit.normal).Normalize();
         info.distance = start.DistanceToPoint(info.position);
     } else if (!pickBox.IntersectsLine(localStart, localEnd, radius)) {
         return false;
     }
     info.entity = Self<Entity>();
-    info.matrix = matrix;
+    info.matrix = ownMatrix;
     info.mesh = nullptr;
     info.face = 0;
     return true;
@@ -38,8 +38,8 @@ bool Entity::PickOwnBox(const Vec3& start, const Vec3& end, PickInfo& info, floa
 bool Entity::PickChildren(const Vec3& start, Vec3 end, PickInfo& info, float radius, bool closest,
                           const PickFilter& filter, const std::shared_ptr<Object>& extra) {
     bool hit = false;
-    for (size_t i = 0; i < kids.size(); ++i) { // by index: the filter may change the list
-        const auto kid = kids[i];
+    for (size_t i = 0; i < ownKids.size(); ++i) { // by index: the filter may change the list
+        const auto kid = ownKids[i];
         if (kid->hidden || !kid->GetBounds(BOUNDS_RECURSIVE).IntersectsLine(start, end, radius)) continue;
         if (!kid->Pick(start, end, info, radius, closest, true, filter, extra)) continue;
         if (!closest || info.position == start) return true;
@@ -55,7 +55,7 @@ void Entity::SetPickMode(PickMode mode, bool recursive) {
         UpdateBounds(BOUNDS_LOCAL | BOUNDS_GLOBAL);
     }
     if (recursive)
-        for (const auto& kid : kids) kid->SetPickMode(mode, true);
+        for (const auto& kid : ownKids) kid->SetPickMode(mode, true);
 }
 
 void Entity::SetPickRadius(float radius) {

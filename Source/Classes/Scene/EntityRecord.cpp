@@ -67,14 +67,14 @@ std::shared_ptr<Entity> TakeMatch(std::vector<std::shared_ptr<Entity>>& kids, co
 bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
     if (!name.empty()) record["name"] = WStringToJson(name);
     record["uuid"] = std::string(GetUuid());
-    record["position"] = ToExactJson(position);
-    record["rotation"] = ToExactJson(rotation);
-    record["quaternion"] = ToExactJson(quaternion);
-    record["scale"] = ToExactJson(scale);
-    record["matrix"] = ToExactJson(matrix);
+    record["position"] = ToExactJson(ownPosition);
+    record["rotation"] = ToExactJson(ownRotation);
+    record["quaternion"] = ToExactJson(ownQuaternion);
+    record["scale"] = ToExactJson(ownScale);
+    record["matrix"] = ToExactJson(ownMatrix);
     record["velocity"] = ToExactJson(GetVelocity());
     record["omega"] = ToExactJson(GetOmega());
-    record["color"] = {color.x, color.y, color.z, color.w};
+    record["color"] = {ownColor.x, ownColor.y, ownColor.z, ownColor.w};
     record["pickMode"] = pickMode;
     record["hidden"] = hidden;
     record["castShadows"] = shadows;
@@ -83,10 +83,10 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
     record["collisionType"] = collisionType;
     record["physicsMode"] = physicsMode;
 
-    if (collider && !collider->GetPath().empty()) {
-        record["collider"] = Core::ScenePathToJson(collider->GetPath());
-    } else if (collider && collider->GetKind() != ShapeKind::Heightfield) { // files have no form for those
-        const int index = scene.AddCollider(collider, side, flags);
+    if (ownCollider && !ownCollider->GetPath().empty()) {
+        record["collider"] = Core::ScenePathToJson(ownCollider->GetPath());
+    } else if (ownCollider && ownCollider->GetKind() != ShapeKind::Heightfield) { // files have no form for those
+        const int index = scene.AddCollider(ownCollider, side, flags);
         if (index == 0) return false;
         record["collider"] = index;
     }
@@ -97,7 +97,7 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
     if (!fields.empty() || !scriptPaths.empty()) record["luaState"] = std::move(fields);
     if (const auto driver = GetActor(); driver && !driver->Save(record["actor"] = Json::object())) return false;
 
-    for (const auto& kid : kids)
+    for (const auto& kid : ownKids)
         if (Json kidRecord = Json::object(); kid->Save(kidRecord, side, scene, flags))
             record["kids"].push_back(std::move(kidRecord));
     return true;
@@ -113,9 +113,9 @@ void Entity::LoadTransform(const Json& record) {
     const auto angles = FromExactJson<Vec3>(Member(record, "rotation"));
     const auto turn = FromExactJson<Quat>(Member(record, "quaternion"));
     BeginUpdate();
-    SetPosition(FromExactJson<Vec3>(Member(record, "position")).value_or(position));
+    SetPosition(FromExactJson<Vec3>(Member(record, "position")).value_or(ownPosition));
     if (angles || turn) RestoreRotation(turn ? *turn : Quat(*angles), angles ? *angles : turn->ToEuler());
-    SetScale(FromExactJson<Vec3>(Member(record, "scale")).value_or(scale));
+    SetScale(FromExactJson<Vec3>(Member(record, "scale")).value_or(ownScale));
     EndUpdate();
 }
 
@@ -125,7 +125,7 @@ void Entity::LoadPhysics(const Json& record, const std::shared_ptr<Stream>& side
     SetCollisionType(ValueOr(Member(record, "collisionType"), collisionType));
     SetMass(ValueOr(Member(record, "mass"), mass));
     if (auto shape = ResolveCollider(Member(record, "collider"), side, scene, flags)) SetCollider(std::move(shape));
-    if (physicsMode == PHYSICS_KINEMATICBODY && collider) BuildPhysicsBody();
+    if (physicsMode == PHYSICS_KINEMATICBODY && ownCollider) BuildPhysicsBody();
 
     // Only now is there a body to take the motion.
     if (const auto v = FromExactJson<Vec3>(Member(record, "velocity")); v && *v != GetVelocity()) SetVelocity(*v);
@@ -134,7 +134,7 @@ void Entity::LoadPhysics(const Json& record, const std::shared_ptr<Stream>& side
 
 void Entity::LoadKids(const Json& records, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
     if (!records.is_array()) return;
-    auto unmatched = kids;
+    auto unmatched = ownKids;
     for (const Json& record : records) {
         if (const auto kid = TakeMatch(unmatched, record, flags)) {
             if (const Json& id = Member(record, "uuid"); id.is_string()) scene.Register(kid, id.get<std::string>());

@@ -38,75 +38,75 @@ Quat AlignAxis(const Vec3& direction, int axis, float roll) {
 void Entity::SetPosition(const Vec3& value, bool global) {
     if (isStatic || value == GetPosition(global)) return;
     const auto space = global ? GetParent() : nullptr;
-    position = space ? TransformPoint(value, nullptr, space) : value;
+    ownPosition = space ? TransformPoint(value, nullptr, space) : value;
     UpdateTransformUnlessDeferred();
 }
 
 Vec3 Entity::GetPosition(bool global) const {
-    return global ? matrix.GetPosition() : position;
+    return global ? ownMatrix.GetPosition() : ownPosition;
 }
 
 void Entity::SetRotation(const Vec3& angles, bool global) {
     if (global && GetParent()) return SetRotation(Quat(angles), true);
-    if (isStatic || angles == rotation) return;
-    rotation = angles;
-    quaternion = Quat(angles);
+    if (isStatic || angles == ownRotation) return;
+    ownRotation = angles;
+    ownQuaternion = Quat(angles);
     UpdateTransformUnlessDeferred();
 }
 
 void Entity::SetRotation(const Quat& value, bool global) {
     const auto space = global ? GetParent() : nullptr;
-    if (isStatic || (!space && value == quaternion)) return;
-    quaternion = space ? TransformRotation(value, nullptr, space) : value;
-    rotation = quaternion.ToEuler();
+    if (isStatic || (!space && value == ownQuaternion)) return;
+    ownQuaternion = space ? TransformRotation(value, nullptr, space) : value;
+    ownRotation = ownQuaternion.ToEuler();
     UpdateTransformUnlessDeferred();
 }
 
 void Entity::RestoreRotation(const Quat& value, const Vec3& angles) {
     if (isStatic) return;
-    quaternion = value;
-    rotation = angles;
+    ownQuaternion = value;
+    ownRotation = angles;
     UpdateTransformUnlessDeferred();
 }
 
 Vec3 Entity::GetRotation(bool global) const {
-    return global && !parent.expired() ? matrix.GetRotation() : rotation;
+    return global && !parent.expired() ? ownMatrix.GetRotation() : ownRotation;
 }
 
 Quat Entity::GetQuaternion(bool global) const {
-    return global ? matrix.GetQuaternion() : quaternion;
+    return global ? ownMatrix.GetQuaternion() : ownQuaternion;
 }
 
 void Entity::SetScale(const Vec3& value) {
     if (isStatic) return;
-    scale = value;
+    ownScale = value;
     UpdateTransformUnlessDeferred();
 }
 
 Vec3 Entity::GetScale(bool global) const {
-    return global ? matrix.GetScale() : scale;
+    return global ? ownMatrix.GetScale() : ownScale;
 }
 
 void Entity::SetMatrix(const Mat4& value, bool global) {
     if (isStatic) return;
     RecordShadowBounds();
     if (global) {
-        matrix = value;
+        ownMatrix = value;
         UpdateGlobals();
         QueueRenderSync();
         SyncPhysicsMatrix();
     } else {
-        position = value.GetPosition();
-        quaternion = value.GetQuaternion();
-        rotation = quaternion.ToEuler();
-        scale = value.GetScale();
+        ownPosition = value.GetPosition();
+        ownQuaternion = value.GetQuaternion();
+        ownRotation = ownQuaternion.ToEuler();
+        ownScale = value.GetScale();
         UpdateMatrix(false);
     }
     PropagateMatrixChange();
 }
 
 Mat4 Entity::GetMatrix(bool global) const {
-    return global ? matrix : Mat4(position, quaternion, scale);
+    return global ? ownMatrix : Mat4(ownPosition, ownQuaternion, ownScale);
 }
 
 void Entity::Translate(const Vec3& offset, bool global) {
@@ -115,29 +115,29 @@ void Entity::Translate(const Vec3& offset, bool global) {
 
 void Entity::Move(const Vec3& offset) {
     if (isStatic || offset == Vec3()) return;
-    const Vec3 target = matrix.GetPosition() + matrix.TransformVector(offset).Normalize() * offset.Length();
+    const Vec3 target = ownMatrix.GetPosition() + ownMatrix.TransformVector(offset).Normalize() * offset.Length();
     const auto space = GetParent();
-    position = space ? TransformPoint(target, nullptr, space) : target;
+    ownPosition = space ? TransformPoint(target, nullptr, space) : target;
     UpdateTransform();
 }
 
 void Entity::Turn(const Vec3& angles, bool global) {
     if (angles == Vec3()) return;
-    if (!global) return SetRotation((Quat(angles) * quaternion).Normalize());
+    if (!global) return SetRotation((Quat(angles) * ownQuaternion).Normalize());
 
     const Quat space = SpaceOf(GetParent()).GetQuaternion();
-    SetRotation((quaternion * space * Quat(angles) * space.Inverse()).Normalize());
+    SetRotation((ownQuaternion * space * Quat(angles) * space.Inverse()).Normalize());
 }
 
 void Entity::AlignToVector(const Vec3& direction, int axis, float rate, float roll) {
     if (direction.Length() == 0 || axis < AXIS_X || axis > AXIS_Z) return;
     Quat aligned = AlignAxis(direction.Normalize(), axis, roll);
-    if (rate != 1) aligned = matrix.GetQuaternion().Slerp(aligned, rate);
-    SetMatrix(Mat4(matrix.GetPosition(), aligned, matrix.GetScale()), true);
+    if (rate != 1) aligned = ownMatrix.GetQuaternion().Slerp(aligned, rate);
+    SetMatrix(Mat4(ownMatrix.GetPosition(), aligned, ownMatrix.GetScale()), true);
 }
 
 void Entity::Point(const Vec3& target, int axis, float rate, float roll) {
-    const Vec3 direction = target - matrix.GetPosition();
+    const Vec3 direction = target - ownMatrix.GetPosition();
     if (direction == Vec3()) return;
     if (axis == AXIS_X || axis == AXIS_Y) return AlignToVector(direction, axis, rate, roll);
 
@@ -145,7 +145,7 @@ void Entity::Point(const Vec3& target, int axis, float rate, float roll) {
     if (rate == 1)
         SetRotation(angles, true);
     else
-        SetRotation(matrix.GetQuaternion().Slerp(Quat(angles), rate), true);
+        SetRotation(ownMatrix.GetQuaternion().Slerp(Quat(angles), rate), true);
 }
 
 void Entity::Point(const std::shared_ptr<Entity>& target) {
@@ -154,7 +154,7 @@ void Entity::Point(const std::shared_ptr<Entity>& target) {
 }
 
 float Entity::GetDistance(const Vec3& point) const {
-    return matrix.GetPosition().DistanceToPoint(point);
+    return ownMatrix.GetPosition().DistanceToPoint(point);
 }
 
 float Entity::GetDistance(const std::shared_ptr<Entity>& other) const {
@@ -164,9 +164,9 @@ float Entity::GetDistance(const std::shared_ptr<Entity>& other) const {
 
 void Entity::ApplyScale() {
     const Vec3 factor = GetScale(true);
-    for (const auto& kid : kids) {
+    for (const auto& kid : ownKids) {
         kid->ApplyScale();
-        kid->SetPosition(kid->position * factor);
+        kid->SetPosition(kid->ownPosition * factor);
     }
     SetScale(1);
 }
@@ -174,7 +174,7 @@ void Entity::ApplyScale() {
 void Entity::MakeStatic() {
     isStatic = true;
     QueueRenderSync();
-    for (const auto& kid : kids) kid->MakeStatic();
+    for (const auto& kid : ownKids) kid->MakeStatic();
 }
 
 void Entity::EndUpdate(UpdateKind kind) {
@@ -195,31 +195,31 @@ void Entity::UpdateTransform() {
 }
 
 void Entity::UpdateMatrix(bool recursive) {
-    matrix.SetTransform(position, quaternion, scale);
-    if (const auto space = GetParent()) matrix = space->matrix * matrix;
+    ownMatrix.SetTransform(ownPosition, ownQuaternion, ownScale);
+    if (const auto space = GetParent()) ownMatrix = space->ownMatrix * ownMatrix;
     QueueRenderSync();
     SyncPhysicsMatrix();
     if (recursive)
-        for (const auto& kid : kids) kid->UpdateMatrix(true);
+        for (const auto& kid : ownKids) kid->UpdateMatrix(true);
 }
 
 void Entity::UpdateGlobals() {
     if (isStatic) return;
-    position = matrix.GetPosition();
-    quaternion = matrix.GetQuaternion();
-    scale = matrix.GetScale();
+    ownPosition = ownMatrix.GetPosition();
+    ownQuaternion = ownMatrix.GetQuaternion();
+    ownScale = ownMatrix.GetScale();
     if (const auto space = GetParent()) {
-        position = TransformPoint(position, nullptr, space);
-        quaternion = TransformRotation(quaternion, nullptr, space);
+        ownPosition = TransformPoint(ownPosition, nullptr, space);
+        ownQuaternion = TransformRotation(ownQuaternion, nullptr, space);
         const Vec3 parentScale = space->GetScale(true);
         for (int axis = AXIS_X; axis <= AXIS_Z; ++axis)
-            if (parentScale[axis] != 0) scale[axis] /= parentScale[axis];
+            if (parentScale[axis] != 0) ownScale[axis] /= parentScale[axis];
     }
-    rotation = quaternion.ToEuler();
+    ownRotation = ownQuaternion.ToEuler();
 }
 
 void Entity::UpdateChildren() {
-    for (const auto& kid : kids)
+    for (const auto& kid : ownKids)
         if (kid->mass == 0) kid->UpdateTransform();
 }
 

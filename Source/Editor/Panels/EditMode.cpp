@@ -22,7 +22,7 @@ void CheckToolsEntry(const EditTool& tool, bool checked) {
 
 EditMode::EditMode(const Json& description, int index)
     : name(JsonToWString(Member(description, "name"))), index(index) {
-    icon = program->GetIcon(JsonToWString(Member(description, "icon")));
+    ownIcon = program->GetIcon(JsonToWString(Member(description, "icon")));
     for (const Json& tool : ArrayMember(description, "tools"))
         if (Member(tool, "toolbarButton") == true)
             tools.push_back(std::make_shared<EditTool>(JsonToWString(Member(tool, "name")),

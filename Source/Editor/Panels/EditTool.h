@@ -7,7 +7,7 @@ namespace BrelkEngine::Editor {
 /// One tool of an edit mode. A subclass gives it behaviour in ProcessEvent().
 class EditTool : public UIElement {
 public:
-    EditTool(WString name, std::shared_ptr<Icon> picture) : name(std::move(name)) { icon = std::move(picture); }
+    EditTool(WString name, std::shared_ptr<Icon> picture) : name(std::move(name)) { ownIcon = std::move(picture); }
 
     /// Starts sending the events of the view panel's viewports to ProcessEvent().
     virtual void ListenViewports();

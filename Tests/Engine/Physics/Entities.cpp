@@ -54,6 +54,41 @@ TEST_F(PhysicsEntities, StayWhereTheGamePutsThemAndFallWhileItTurnsThem) {
     EXPECT_THAT(box->GetOmega(false), IsWithin(0.01f, Vec3(0, 0, 1)));
 }
 
+/// A game's own kind of model.
+struct Barrel : Model {
+    using Model::SetPosition;
+    void SetPosition(const Vec3& value, bool global) override {
+        ++moves;
+        Model::SetPosition(value, global);
+    }
+    bool Collide(const std::shared_ptr<Entity>& other, const Vec3&, const Vec3&, float,
+                 const std::shared_ptr<Material>&) override {
+        touched = other;
+        return true;
+    }
+
+    int moves = 0;
+    std::shared_ptr<Entity> touched;
+};
+
+TEST_F(PhysicsEntities, CallWhatAGamesOwnKindOverrides) {
+    const auto barrel = std::make_shared<Barrel>();
+    barrel->JoinWorld(world);
+    barrel->AddMesh(CreateBox(nullptr)->lods[0]->meshes[0]);
+    barrel->UpdateBounds();
+    barrel->BuildCollider(true);
+    barrel->SetCollisionReporting(true);
+    barrel->SetPosition(0, 1.2f, 0); // by way of an overload that only forwards
+    EXPECT_EQ(barrel->moves, 1);
+    EXPECT_EQ(barrel->position, Vec3(0, 1.2f, 0));
+
+    Update(30); // the box falls away, and nothing else is near
+    EXPECT_EQ(barrel->touched, nullptr);
+    barrel->SetPosition(box->GetPosition(), true);
+    Update(3);
+    EXPECT_EQ(barrel->touched, box);
+}
+
 TEST_F(PhysicsEntities, AreFreedAndStandStillInAWorldThatIsOnlyRendered) {
     const std::weak_ptr shape = CreateBox(world)->GetCollider()->GetShape();
     world->Render(nullptr);

@@ -44,7 +44,7 @@ void ComboBox::ShowPopup() {
 void ComboBox::FillList() {
     if (!popupOpen) return;
     ListBox& list = *popupList;
-    list.items = items;
+    list.ownItems = items;
     list.filterText = filterText;
     list.filteredItems = filteredItems;
     list.fontScale = fontScale;

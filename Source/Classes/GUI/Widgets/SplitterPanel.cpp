@@ -20,7 +20,7 @@ void SplitterPanel::CreateKids() {
 }
 
 void SplitterPanel::SetStyle(int newStyle) {
-    if (std::exchange(style, newStyle) != newStyle) UpdateLayout();
+    if (std::exchange(ownStyle, newStyle) != newStyle) UpdateLayout();
 }
 
 void SplitterPanel::SetFixFirstPane(bool fix) {
@@ -65,7 +65,7 @@ void SplitterPanel::HideSecondPane() {
 
 void SplitterPanel::ChooseOrientation() {
     const int wanted = orientationWidth < size.x ? SPLITTER_VERTICAL : SPLITTER_HORIZONTAL;
-    if (orientationWidth == 0 || std::exchange(style, wanted) == wanted) return;
+    if (orientationWidth == 0 || std::exchange(ownStyle, wanted) == wanted) return;
     int& offset = offsets[Axis()];
     const int half = size[Axis()] / 2;
     offset = std::max(offset == 0 || offset == HALF ? half : std::min(offset, half), SmallestOffset());

@@ -41,13 +41,13 @@ int TextArea::GetVisibleLineCount(bool horizontalBarShown) const {
 
 void TextArea::SetText(const WString& newText) {
     if (newText == text) return;
-    text = newText.Replace("\r\n", "\n");
+    ownText = newText.Replace("\r\n", "\n");
     LayOut();
 }
 
 void TextArea::AddText(const WString& more) {
     const WString tail = (text.Mid(settled.length) + more).Replace("\r\n", "\n");
-    text.replace(size_t(settled.length), text.npos, tail);
+    ownText.replace(size_t(settled.length), text.npos, tail);
     LayOutTail();
     if (style & TEXTAREA_WORDWRAP && wrapWidth == size.x && std::ssize(rows) > GetVisibleLineCount(false)) LayOut();
     UpdateScrollbars();

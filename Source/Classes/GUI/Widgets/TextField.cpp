@@ -147,7 +147,7 @@ WString TextField::GetText(bool selected) const {
 }
 
 void TextField::ApplyText(const WString& newText) {
-    if (newText != text) undoList.push_back(std::exchange(text, newText));
+    if (newText != text) undoList.push_back(std::exchange(ownText, newText));
 }
 
 void TextField::SetText(const WString& newText) {
@@ -229,7 +229,7 @@ void TextField::Paste() {
 
 void TextField::Undo() {
     if (!IsEditable() || undoList.empty()) return;
-    text = std::move(undoList.back());
+    ownText = std::move(undoList.back());
     undoList.pop_back();
     caret = anchor = text.GetSize();
     ScrollToCaret();

@@ -9,7 +9,7 @@ namespace BrelkEngine {
 
 void TreeView::CreateKids() {
     // The root takes the interface from the tree view, but is none of its kids.
-    root = CreateWidget<TreeViewNode>("", 0, 0, 0, 0, Self<Widget>());
+    ownRoot = CreateWidget<TreeViewNode>("", 0, 0, 0, 0, Self<Widget>());
     root->SetParent(nullptr);
     root->tree = Self<TreeView>();
     root->Expand();

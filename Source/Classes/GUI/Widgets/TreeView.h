@@ -30,7 +30,8 @@ public:
     TreeView() : Widget("TreeView") {}
 
     /// Never shown; its kids are the top-level rows.
-    const std::shared_ptr<TreeViewNode>& GetRoot() const { return root; }
+    const std::shared_ptr<TreeViewNode>& GetRoot() const { return ownRoot; }
+    const std::shared_ptr<TreeViewNode>& root = ownRoot;
 
     /// Also expands the node's ancestors. Null clears the selection; a node of another tree is an error.
     void SelectNode(std::shared_ptr<TreeViewNode> node, bool selected = true) override;
@@ -124,7 +125,7 @@ private:
     void SetDropMark(std::optional<DropMark> mark);
     void CancelDrag();
 
-    NodePointer root;
+    NodePointer ownRoot;
     std::vector<std::weak_ptr<TreeViewNode>> rows, selection;
     bool rowsDirty = true;
     int contentWidth = 0;

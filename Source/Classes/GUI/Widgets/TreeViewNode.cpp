@@ -32,16 +32,16 @@ std::shared_ptr<TreeViewNode> TreeViewNode::AddNode(const WString& nodeText, std
 void TreeViewNode::SortLastKid() {
     const auto view = GetTreeView();
     if (!view || !(view->GetStyle() & TREEVIEW_SORT)) return;
-    const auto last = kids.end() - 1;
+    const auto last = ownKids.end() - 1;
     if (std::exchange(kidsSorted, true))
-        std::rotate(std::upper_bound(kids.begin(), last, *last, ComesBefore), last, kids.end());
+        std::rotate(std::upper_bound(ownKids.begin(), last, *last, ComesBefore), last, ownKids.end());
     else
-        std::ranges::sort(kids, ComesBefore);
+        std::ranges::sort(ownKids, ComesBefore);
 }
 
 void TreeViewNode::ClearNodes() {
     // Emptied first, so that detaching has no list to search.
-    for (const auto& kid : std::exchange(kids, {}))
+    for (const auto& kid : std::exchange(ownKids, {}))
         if (kid.use_count() > 1) kid->Widget::SetParent(nullptr);
     Redraw();
 }

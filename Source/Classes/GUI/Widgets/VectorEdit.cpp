@@ -18,7 +18,7 @@ void VectorEdit::CreateKids() {
     const int count = style & VECTOREDIT_VEC4 ? 4 : style & VECTOREDIT_VEC2 ? 2 : 3;
     const int spinnerStyle = SPINNER_NOSTEPPER | (style & VECTOREDIT_INTEGER ? SPINNER_DEFAULT : SPINNER_FLOAT);
     for (int i = 0; i < count; ++i) {
-        spinners.push_back(CreateSpinner(0, 0, size.x, size.y, Self<Widget>(), spinnerStyle));
+        ownSpinners.push_back(CreateSpinner(0, 0, size.x, size.y, Self<Widget>(), spinnerStyle));
         labels.push_back(CreateLabel(COMPONENT_NAMES[i], 0, 0, 0, size.y, Self<Widget>(), LABEL_MIDDLE));
         spinners[i]->SetColor(NUMBER_COLOR, COLOR_FOREGROUND);
         labels[i]->SetColor(LABEL_COLOR, COLOR_FOREGROUND);

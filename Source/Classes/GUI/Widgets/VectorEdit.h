@@ -19,7 +19,8 @@ public:
     VectorEdit() : Widget("VectorEdit") {}
 
     /// One for each component; values are read and written on them.
-    const std::vector<std::shared_ptr<Spinner>>& GetSpinners() const { return spinners; }
+    const std::vector<std::shared_ptr<Spinner>>& GetSpinners() const { return ownSpinners; }
+    const std::vector<std::shared_ptr<Spinner>>& spinners = ownSpinners;
     const std::vector<std::shared_ptr<Label>>& GetLabels() const { return labels; }
 
     /// Both also apply to the spinners.
@@ -34,7 +35,7 @@ protected:
 private:
     bool HandleSpinnerEvent(int component, const Event& event);
 
-    std::vector<std::shared_ptr<Spinner>> spinners;
+    std::vector<std::shared_ptr<Spinner>> ownSpinners;
     std::vector<std::shared_ptr<Label>> labels;
 };
 
