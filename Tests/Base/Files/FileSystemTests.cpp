@@ -184,7 +184,7 @@ TEST_F(FileSystem, AFileThatNobodyNamedIsNotWrittenThroughALinkThatLeavesItsFold
         Shell("mkdir project && cd project && ln -s ../notes out && ln -s own in && ln -s ../missing dangling"));
     for (const char* file : {"notes", "project/own"}) folder.Write(file, "old");
     for (const char* link : {"project/out", "project/in", "project/dangling"}) {
-        EXPECT_TRUE(SaveFile(link, "new", SAVE_IN_FOLDER));
+        EXPECT_TRUE(SaveFile(link, "new"s, SAVE_IN_FOLDER));
         EXPECT_EQ(ReadBytes(link), "new") << link;
     }
     EXPECT_EQ(ReadBytes("notes") + ReadBytes("project/own"), "oldnew");
