@@ -82,7 +82,7 @@ void Program::ReloadChangedAsset(const WString& path) {
 
     for (const auto& asset : assets) {
         if (!asset || FileTime(path) <= asset->GetFileTime()) continue;
-        const auto keepsEdits = [&](const auto& editor) { return editor->asset == asset && !editor->YieldsToFile(); };
+        const auto keepsEdits = [&](const auto& editor) { return !editor->YieldsToFile(asset); };
         if (std::ranges::any_of(std::vector(assetEditors), keepsEdits)) continue;
         asset->Reload(LOAD_KEEP_PIXMAPS);
         RepaintWindows(window);

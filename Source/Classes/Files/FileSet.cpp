@@ -6,10 +6,10 @@
 #include "Platform/System/ScratchFile.h"
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
-#include <utility>
 
 namespace BrelkEngine {
 
@@ -20,10 +20,10 @@ namespace {
 constexpr const char* TEMPORARY_PREFIX = ".saving-";
 
 /// Not a String, since some files are only saved while the process exits.
-thread_local const char* saveError = nullptr;
+thread_local std::array<char, 512> saveError;
 
-bool Fail(const char* reason) {
-    saveError = reason;
+bool Fail(std::string_view reason) {
+    saveError[reason.copy(saveError.data(), saveError.size() - 1)] = 0;
     return false;
 }
 
@@ -50,9 +50,9 @@ std::string TemporaryStem(const fs::path& target) {
 
 /// Renaming would replace even a read-only file or a device.
 bool CanReplace(const Platform::FileStatus& existing, const fs::path& target) {
-    if (existing.isFolder) return Fail("Is a folder");
-    if (!existing.isFile) return Fail("Not a regular file");
-    return Platform::IsWritable(target) || Fail("The file is read-only");
+    const std::string name = '"' + target.filename().string() + '"';
+    if (!existing.isFile) return Fail(name + " is not a file");
+    return Platform::IsWritable(target) || Fail(name + " is read-only");
 }
 
 } // namespace
@@ -63,7 +63,7 @@ struct FileSet::Entry {
 };
 
 FileSet::FileSet() {
-    saveError = nullptr;
+    saveError[0] = 0;
 }
 
 FileSet::~FileSet() = default;
@@ -137,8 +137,9 @@ bool SaveFile(const WString& path, const void* data, uint64_t size) {
 }
 
 WString TakeSaveError() {
-    const char* error = std::exchange(saveError, nullptr);
-    return error ? error : "";
+    const WString error = saveError.data();
+    saveError[0] = 0;
+    return error;
 }
 
 bool IsTemporarySaveFile(const WString& path) {

@@ -59,9 +59,9 @@ public:
     void SetModified();
     bool IsModified() const { return modified; }
 
-    /// For a file that has changed on disk: whether the asset is to be loaded again. Not so when this window saved it,
+    /// For an asset whose file has changed on disk: whether it is to be loaded again. Not so when this window saved it,
     /// or when the user wants to keep what was not saved yet.
-    bool YieldsToFile();
+    bool YieldsToFile(const std::shared_ptr<Asset>& changed);
 
     /// Fills the panels again after `asset` was reloaded from disk.
     void RefreshAsset();

@@ -172,15 +172,17 @@ void ModelEditor::ShowDocument() {
     RenderPreview();
 }
 
-bool ModelEditor::YieldsToFile() {
+bool ModelEditor::YieldsToFile(const std::shared_ptr<Asset>& changed) {
+    const bool isDocument = changed == asset;
+    if (!isDocument && std::ranges::count(statistics.materials, changed) == 0) return true;
     const int64_t time = FileTime(document.path);
-    if (std::exchange(knownTime, time) == time) return false;
+    if (isDocument && std::exchange(knownTime, time) == time) return false;
     if (modified &&
-        !Confirm("\"" + StripDir(document.path) +
+        !Confirm("\"" + StripDir(changed->GetPath()) +
                      "\" was changed by another program. Do you want to load it again and lose your changes?",
                  "File Changed"))
         return false;
-    modified = false;
+    if (isDocument) modified = false;
     UpdateTitle();
     return true;
 }

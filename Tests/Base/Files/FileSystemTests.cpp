@@ -193,9 +193,10 @@ TEST_F(FileSystem, AFileThatNobodyNamedIsNotWrittenThroughALinkThatLeavesItsFold
 
 TEST_F(FileSystem, AFailedSaveSaysWhy) {
     SetFileMode(folder.Write("locked", "old"), 0444);
-    for (const auto& [path, reason] : {std::pair("locked", "The file is read-only"),
+    CreateDir("folder");
+    for (const auto& [path, reason] : {std::pair("locked", "\"locked\" is read-only"),
                                        {"missing/file", "No such file or directory"},
-                                       {".", "Is a folder"}}) {
+                                       {"folder", "\"folder\" is not a file"}}) {
         EXPECT_FALSE(SaveFile(path, "new"));
         EXPECT_EQ(TakeSaveError(), reason);
     }

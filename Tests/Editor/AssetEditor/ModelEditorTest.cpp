@@ -303,7 +303,7 @@ TEST_F(ModelEditorTest, AFailedSaveSaysWhyInOneBox) {
     boxes.clear();
     Command("Save");
     ASSERT_EQ(boxes.size(), 1u);
-    EXPECT_EQ(boxes[0].text, "Failed to save file \"" + folder / "wall.json" + "\": The file is read-only");
+    EXPECT_EQ(boxes[0].text, "Failed to save file \"" + folder / "wall.json" + "\": \"wall.json\" is read-only");
 }
 
 TEST_F(ModelEditorTest, AChangeOnDiskAsksBeforeItTakesEdits) {

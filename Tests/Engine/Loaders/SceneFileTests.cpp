@@ -23,9 +23,13 @@
 #include <filesystem>
 #include <random>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <thread>
 
 namespace BrelkEngine::Testing {
 namespace {
+
+using testing::AnyOf;
 
 constexpr int FAST = 100'000;
 
@@ -232,6 +236,30 @@ TEST_F(SameNames, AnyOrderOfSavesLeavesTheOthersAsTheyWere) {
             for (const auto& [saved, expected] : sizes) EXPECT_THAT(LoadedSize(saved), IsNear(expected)) << saved;
         }
         EXPECT_LE(LoadDir(other.Path()).size(), 8u);
+    }
+}
+
+TEST_F(SameNames, AKilledSaveLeavesTheOldVersionOrTheNew) {
+    const Vec3 sizes[] = {Vec3(1, 2, 3), Vec3(3, 2, 1)};
+    std::minstd_rand random(1);
+    for (const String& file : files) {
+        ASSERT_TRUE(Save(file));
+        for (int round = 0; round < 15; ++round) {
+            const pid_t saver = fork();
+            ASSERT_GE(saver, 0);
+            if (saver == 0) {
+                for (int i = 1;; ++i) {
+                    Shape(sizes[i % 2]);
+                    if (!Save(file)) _exit(EXIT_FAILURE);
+                }
+            }
+            std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
+            kill(saver, SIGKILL);
+            int status = 0;
+            waitpid(saver, &status, 0);
+            ASSERT_TRUE(WIFSIGNALED(status)) << "a save failed";
+            EXPECT_THAT(LoadedSize(file), AnyOf(IsNear(sizes[0]), IsNear(sizes[1]))) << file;
+        }
     }
 }
 
