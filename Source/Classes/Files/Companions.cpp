@@ -41,12 +41,14 @@ std::string ReadText(const WString& path) {
     return text;
 }
 
-/// Reads the digits of an escape sequence; no value when they are none.
-std::optional<uint16_t> ReadHex(std::string_view digits, size_t count) {
+/// The value of the hexadecimal digits after an escape sequence's `mark`, which leave the text with it; or nothing.
+std::optional<uint16_t> TakeEscape(std::string_view& text, std::string_view mark, size_t digits) {
+    if (!text.starts_with(mark) || text.size() < mark.size() + digits) return std::nullopt;
     uint16_t value = 0;
-    const char* end = digits.data() + std::min(count, digits.size());
-    const auto result = std::from_chars(digits.data(), end, value, 16);
-    return digits.size() >= count && result.ptr == end ? std::optional(value) : std::nullopt;
+    const char* end = text.data() + mark.size() + digits;
+    if (std::from_chars(text.data() + mark.size(), end, value, 16).ptr != end) return std::nullopt;
+    text.remove_prefix(mark.size() + digits);
+    return value;
 }
 
 /// Lower case, with the escape sequences of URIs and JSON resolved, so that a file's name is found however it is
@@ -55,24 +57,18 @@ std::string Normalize(std::string_view text) {
     std::string plain;
     plain.reserve(text.size());
     while (!text.empty()) {
-        const auto byte = text[0] == '%' ? ReadHex(text.substr(1), 2) : std::nullopt;
-        WString units;
-        while (text.starts_with("\\u")) {
-            const auto unit = ReadHex(text.substr(2), 4);
-            if (!unit) break;
-            units.push_back(*unit);
-            text.remove_prefix(6);
-        }
+        WString units; // a character may take two
+        while (const auto unit = TakeEscape(text, "\\u", 4)) units.push_back(*unit);
         if (!units.empty()) {
             plain += String(units);
-        } else if (byte) {
-            plain += char(std::tolower(*byte));
-            text.remove_prefix(3);
+        } else if (const auto byte = TakeEscape(text, "%", 2)) {
+            plain += char(*byte);
         } else {
-            plain += char(std::tolower(static_cast<unsigned char>(text[0])));
+            plain += text[0];
             text.remove_prefix(1);
         }
     }
+    std::ranges::transform(plain, plain.begin(), [](unsigned char c) { return char(std::tolower(c)); });
     return plain;
 }
 
