@@ -17,6 +17,7 @@ class Material;
 class Mesh;
 class Model;
 class Texture;
+enum TextureSlot : int;
 } // namespace BrelkEngine
 
 namespace BrelkEngine::Core {
@@ -48,6 +49,10 @@ private:
 
     void WriteMaterials();
     int AddMaterial(const Material& material);
+    std::optional<Json> ReferToTexture(const Material& material, TextureSlot slot);
+
+    /// For a file that was not there when the material was loaded.
+    int AddMissingTexture(const WString& file);
     std::optional<int> AddTexture(const Texture& texture, int slot);
     std::optional<Json> EmbedImage(const Texture& texture);
     std::optional<Json> WriteImageFile(const Texture& texture, int slot);
@@ -62,6 +67,7 @@ private:
     MemWriter buffer;
     std::vector<std::shared_ptr<Material>> materials; // by the index that the primitives were given
     std::map<const Texture*, std::optional<int>> textures;
+    std::map<WString, int> missingTextures;
     std::map<std::pair<WString, WString>, WString> imageNames;
     UniqueNames usedImageNames;
 };
