@@ -143,7 +143,7 @@ bool Companions::Holds(const Occupant& occupant, const Buffer& bytes) const {
 
 WString Companions::AddPicture(FileSet& files, const WString& wanted, const std::shared_ptr<Buffer>& bytes) {
     for (int number = 1;; ++number) {
-        const WString name = NumberedName(wanted, number);
+        const WString name = NumberedName(StripDir(CleanPath(wanted)), number);
         const Occupant* occupant = FindOccupant(name);
         if (occupant && Holds(*occupant, *bytes)) return occupant->name;
         if (occupant) continue;

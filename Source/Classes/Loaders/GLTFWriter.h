@@ -19,6 +19,7 @@ class Material;
 class Mesh;
 class Model;
 class Texture;
+enum TextureSlot : int;
 } // namespace BrelkEngine
 
 namespace BrelkEngine::Core {
@@ -50,6 +51,10 @@ private:
 
     void WriteMaterials();
     int AddMaterial(const Material& material);
+    std::optional<Json> ReferToTexture(const Material& material, TextureSlot slot);
+
+    /// For a file that was not there when the material was loaded.
+    int AddMissingTexture(const WString& file);
     std::optional<int> AddTexture(const Texture& texture, int slot);
     std::optional<Json> EmbedImage(const Texture& texture);
     std::optional<Json> WriteImageFile(const Texture& texture, int slot);
@@ -62,6 +67,7 @@ private:
     MemWriter buffer;
     std::vector<std::shared_ptr<Material>> materials; // by the index that the primitives were given
     std::map<const Texture*, std::optional<int>> textures;
+    std::map<WString, int> missingTextures;
 
     /// The pictures first, which the document will need.
     FileSet files;

@@ -36,6 +36,7 @@ void AdoptTree(Entity& entity, bool isRoot) {
     entity.isAssetRoot = isRoot;
     entity.isPartOfAsset = !isRoot;
     for (const auto& kid : entity.GetKids()) AdoptTree(*kid, false);
+    if (const auto model = entity.As<Model>()) model->FitClips();
     entity.UpdateBounds();
 }
 
@@ -43,6 +44,8 @@ void AdoptTree(Entity& entity, bool isRoot) {
 void CopyFileSettings(const Entity& source, Entity& instance) {
     instance.extras = source.extras ? std::make_shared<Json>(*source.extras) : nullptr;
     instance.SetGravityMode(source.GetGravityMode());
+    instance.SetDamping(source.GetDamping().x, source.GetDamping().y);
+    instance.SetPhysicsMode(source.GetPhysicsMode());
     const auto &sourceKids = source.GetKids(), &kids = instance.GetKids();
     for (size_t i = 0; i < std::min(sourceKids.size(), kids.size()); ++i) CopyFileSettings(*sourceKids[i], *kids[i]);
 }
@@ -69,6 +72,8 @@ void ModelBase::Unload() {
     root.reset();
     materials.clear();
     loaderObjects.clear();
+    missing.clear();
+    geometryFiles.clear();
     meshCollider.reset();
     convexCollider.reset();
     occlusionCulling = false;

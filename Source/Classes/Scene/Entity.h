@@ -544,6 +544,7 @@ protected:
     bool shadows = false;
     bool navigationMode = false;
     bool staysInOctreeRoot = false; ///< Cameras are never re-filed.
+    float drawnReach = 0;           ///< How far animation may carry the surface beyond the local bounds.
 
 private:
     friend class ActorBase;
@@ -562,6 +563,9 @@ private:
     void JoinParent(const std::shared_ptr<Entity>& newParent);
     void UpdateGlobalBounds();
     void UpdateRecursiveBounds();
+
+    /// The recursive bounds with room for what animation does below here, for culling.
+    Aabb AddReach(const Aabb& box) const;
     void PlaceInOctree(World& home);
     bool HoldsShadowCaster() const;
     void ForgetTag(const WString& tag);
@@ -596,6 +600,7 @@ private:
     bool isStatic = false;
     bool hidden = false;
     bool recursiveBoundsStale = true;
+    float recursiveReach = 0; ///< The largest `drawnReach` from here down, in world space.
 
     // Which of the world's pending lists hold this entity, so that each does once.
     uint8_t renderChanges = 0;

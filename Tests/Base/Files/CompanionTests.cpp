@@ -68,7 +68,7 @@ TEST_F(CompanionFiles, APictureTakesAFreeNameUnlessTheFileHoldsTheSame) {
     FileSet files;
     Companions companions("bus");
     EXPECT_EQ(companions.AddPicture(files, "new.png", BufferOf("a")), "new.png");
-    EXPECT_EQ(companions.AddPicture(files, "new.png", BufferOf("b")), "new_2.png");
+    EXPECT_EQ(companions.AddPicture(files, "..\\../new.png", BufferOf("b")), "new_2.png");
     EXPECT_EQ(companions.AddPicture(files, "new.png", BufferOf("a")), "new.png");
 }
 
