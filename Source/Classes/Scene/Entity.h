@@ -160,7 +160,7 @@ public:
 
     /// Null detaches. With `keepGlobal` the entity stays where it is, otherwise it keeps its local values.
     virtual void SetParent(const std::shared_ptr<Entity>& newParent, bool keepGlobal = true);
-    virtual std::shared_ptr<Entity> GetParent() const { return parent.lock(); }
+    virtual std::shared_ptr<Entity> GetParent() const;
     const std::vector<std::shared_ptr<Entity>>& GetKids() const { return ownKids; }
 
     /// The first descendant of that name, depth first.
@@ -530,7 +530,7 @@ protected:
     Vec3 ownScale = Vec3(1, 1, 1);
     Mat4 ownMatrix; ///< Global.
     Aabb localBounds;
-    Aabb bounds; ///< Global.
+    Aabb bounds; ///< Global. A move leaves it behind until GetBounds() is called.
     std::vector<std::shared_ptr<Entity>> ownKids;
 
     // A subclass's constructor may write these directly.
@@ -562,6 +562,7 @@ private:
     void JoinParent(const std::shared_ptr<Entity>& newParent);
     void UpdateGlobalBounds();
     void UpdateRecursiveBounds();
+    void QueuePlacement();
     void PlaceInOctree(World& home);
     bool HoldsShadowCaster() const;
     void ForgetTag(const WString& tag);
@@ -591,10 +592,12 @@ private:
     void ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step);
 
     std::weak_ptr<World> world;
-    std::weak_ptr<Entity> parent;
+    Entity* parent = nullptr; ///< It owns this entity, and takes itself out as it ends.
     int updateDepth = 0;
     bool isStatic = false;
     bool hidden = false;
+    bool boundsStale =
+        false; ///< The global bounds are those of an earlier matrix. Then the recursive ones are stale too.
     bool recursiveBoundsStale = true;
 
     // Which of the world's pending lists hold this entity, so that each does once.

@@ -47,7 +47,7 @@ Vec3 Entity::GetPosition(bool global) const {
 }
 
 void Entity::SetRotation(const Vec3& angles, bool global) {
-    if (global && GetParent()) return SetRotation(Quat(angles), true);
+    if (global && parent) return SetRotation(Quat(angles), true);
     if (isStatic || angles == ownRotation) return;
     ownRotation = angles;
     ownQuaternion = Quat(angles);
@@ -70,7 +70,7 @@ void Entity::RestoreRotation(const Quat& value, const Vec3& angles) {
 }
 
 Vec3 Entity::GetRotation(bool global) const {
-    return global && !parent.expired() ? ownMatrix.GetRotation() : ownRotation;
+    return global && parent ? ownMatrix.GetRotation() : ownRotation;
 }
 
 Quat Entity::GetQuaternion(bool global) const {
@@ -189,14 +189,15 @@ void Entity::UpdateTransformUnlessDeferred() {
 
 void Entity::UpdateTransform() {
     if (isStatic) return;
-    RecordShadowBounds();
+    // One record for each tree and frame is enough, and whoever moved already has it.
+    if (!boundsStale && !(parent && parent->boundsStale)) RecordShadowBounds();
     UpdateMatrix(false);
     PropagateMatrixChange();
 }
 
 void Entity::UpdateMatrix(bool recursive) {
     ownMatrix.SetTransform(ownPosition, ownQuaternion, ownScale);
-    if (const auto space = GetParent()) ownMatrix = space->ownMatrix * ownMatrix;
+    if (parent) ownMatrix = parent->ownMatrix * ownMatrix;
     QueueRenderSync();
     SyncPhysicsMatrix();
     if (recursive)
@@ -223,13 +224,14 @@ void Entity::UpdateChildren() {
         if (kid->mass == 0) kid->UpdateTransform();
 }
 
-/// Brings everything that depends on the global matrix up to date.
+/// Moves the children along at once. The bounds and all that hangs on them, which are the octree, the obstacles and
+/// the lights' own shadows, wait until somebody asks for them or the world comes by.
 void Entity::PropagateMatrixChange() {
-    UpdateChildren();
-    UpdateBounds(BOUNDS_GLOBAL); // also tells navigation
+    boundsStale = true;
     InvalidateRecursiveBounds();
-    UpdateOctree();
-    UpdateSounds();
+    QueuePlacement();
+    UpdateChildren();
+    if (!speakers.empty()) UpdateSounds();
 }
 
 Vec3 TransformPoint(const Vec3& point, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {
