@@ -117,8 +117,15 @@ Vector<T, 3> Matrix4<T>::GetScale() const {
 }
 
 template <class T>
+Vector<T, 3> Matrix4<T>::GetSignedScale() const {
+    const Vector3 scale = GetScale();
+    return GetDeterminant() < 0 ? Vector3(-scale.x, scale.y, scale.z) : scale;
+}
+
+template <class T>
 Quaternion<T> Matrix4<T>::GetQuaternion() const {
-    return Quaternion<T>::FromAxes(i.xyz().Normalize(), j.xyz().Normalize(), k.xyz().Normalize());
+    const Vector3 right = i.xyz().Normalize();
+    return Quaternion<T>::FromAxes(GetDeterminant() < 0 ? -right : right, j.xyz().Normalize(), k.xyz().Normalize());
 }
 
 template <class T>

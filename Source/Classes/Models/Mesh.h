@@ -217,7 +217,9 @@ private:
     std::span<const uint32_t> GetCorners(uint32_t polygon) const;
     uint32_t AddPolygon(std::initializer_list<uint32_t> corners, int flags);
     template <class T>
-    void AppendTo(Mesh& target, const Matrix4<T>& matrix) const;
+    void AppendTo(const std::shared_ptr<Mesh>& target, const Matrix4<T>& matrix) const;
+    /// Gives a mesh that uses its vertices in their order an index for each corner.
+    void NumberCorners();
     /// Widens the bounds over the vertices from `first` on; with 0 it starts afresh.
     void EncloseVertices(size_t first);
     /// Call after positions or indices changed.

@@ -32,11 +32,14 @@ private:
     WString saved = CurrentDir();
 };
 
-void AdoptTree(Entity& entity, bool isRoot) {
-    entity.isAssetRoot = isRoot;
-    entity.isPartOfAsset = !isRoot;
-    for (const auto& kid : entity.GetKids()) AdoptTree(*kid, false);
-    entity.UpdateBounds();
+void AdoptTree(const std::shared_ptr<Model>& model, std::vector<std::shared_ptr<Model>>& parts) {
+    model->isAssetRoot = parts.empty();
+    model->isPartOfAsset = !parts.empty();
+    model->partNumber = static_cast<int>(parts.size());
+    parts.push_back(model);
+    for (const auto& kid : model->GetKids())
+        if (const auto part = Cast<Model>(kid)) AdoptTree(part, parts);
+    model->UpdateBounds();
 }
 
 /// Hands on what a file says of its nodes and instancing leaves out.
@@ -67,6 +70,7 @@ ModelBase::~ModelBase() {
 
 void ModelBase::Unload() {
     root.reset();
+    parts.clear();
     materials.clear();
     loaderObjects.clear();
     meshCollider.reset();
@@ -99,7 +103,8 @@ bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
 
 void ModelBase::SetRoot(std::shared_ptr<Model> model) {
     root = std::move(model);
-    AdoptTree(*root, true);
+    parts.clear();
+    AdoptTree(root, parts);
 }
 
 void ModelBase::LoadLodSiblings(int flags) {

@@ -104,9 +104,19 @@ void Entity::Remove() {
     actor.reset();
     SetParent(nullptr);
     SetHidden(true);
+    StopSounds(true);
+    LeaveSimulation();
+    ownConnections.clear();
+}
+
+/// Hiding the entity has hidden its descendants, but they would still be solid and heard.
+void Entity::LeaveSimulation() {
     SetPhysicsMode(PHYSICS_DISABLED);
     UpdateNavigation();
-    ownConnections.clear();
+    for (const auto& kid : ownKids) {
+        kid->StopSounds(false);
+        kid->LeaveSimulation();
+    }
 }
 
 } // namespace BrelkEngine
