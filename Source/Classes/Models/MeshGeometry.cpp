@@ -319,9 +319,9 @@ bool Mesh::BuildPickGeometry() {
     return pickGeometry != nullptr;
 }
 
-bool Mesh::Pick(const Vec3& p0, const Vec3& p1, PickInfo& result, float radius, bool closest) {
+bool Mesh::Pick(const Vec3& p0, const Vec3& p1, PickInfo& result, float radius, bool closest, const Mat4& placement) {
     if (polygonPoints < MESH_TRIANGLES || (!pickGeometry && !BuildPickGeometry())) return false;
-    if (!pickGeometry->Pick(p0, p1, radius, closest, result)) return false;
+    if (!pickGeometry->Pick(p0, p1, radius, closest, result, placement)) return false;
     if (polygonPoints == MESH_QUADS) result.face /= 2;
     result.mesh = Self<Mesh>();
     return true;

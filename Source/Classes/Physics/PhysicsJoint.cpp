@@ -7,8 +7,8 @@
 namespace BrelkEngine::Physics {
 namespace {
 
-constexpr float KINEMATIC_STRENGTH_2D = 1;
-constexpr float KINEMATIC_STRENGTH_3D = 1000;
+/// Of a new kinematic joint, in newtons and newton metres.
+constexpr float KINEMATIC_STRENGTH = 1000;
 
 } // namespace
 
@@ -34,8 +34,7 @@ void PhysicsJoint::Build(const std::shared_ptr<PhysicsNode>& parentNode,
     if (settings.kind == JointKind::Kinematic && !origin) {
         settings.targetPosition = childNode->GetMatrix().GetPosition();
         settings.targetRotation = childNode->GetMatrix().GetQuaternion();
-        settings.maxForce = settings.maxTorque =
-            world.GetDimension() == Dimension::Two ? KINEMATIC_STRENGTH_2D : KINEMATIC_STRENGTH_3D;
+        settings.maxForce = settings.maxTorque = KINEMATIC_STRENGTH;
     }
 
     const Mat4 parentPose = hasParent ? parentNode->GetMatrix() : Mat4(), childPose = childNode->GetMatrix();
@@ -55,23 +54,27 @@ void PhysicsJoint::Build(const std::shared_ptr<PhysicsNode>& parentNode,
                                                         *childNode->GetBody());
     if (childNode->GetMatrix() != childPose) placeChild(childPose);
     if (!constraint) return;
+    if (settings.kind == JointKind::Kinematic) {
+        settings.targetAngle = constraint->GetPose(); // the body may have made whole turns
+        constraint->SettingsChanged();
+    }
 
     parent = hasParent ? parentNode.get() : nullptr;
     child = childNode.get();
     for (PhysicsNode* node : {parent, child})
         if (node) node->joints.push_back(this);
-    WakeNodes();
+    Wake();
 }
 
 void PhysicsJoint::Release() {
-    WakeNodes();
+    Wake();
     constraint.reset();
     for (PhysicsNode* node : {parent, child})
         if (node) std::erase(node->joints, this);
     parent = child = nullptr;
 }
 
-void PhysicsJoint::WakeNodes() {
+void PhysicsJoint::Wake() {
     for (PhysicsNode* node : {parent, child})
         if (node) node->Wake();
 }
@@ -81,7 +84,7 @@ void PhysicsJoint::Change(T& setting, const T& value) {
     if (value == setting || value != value) return; // the latter refuses NaN
     setting = value;
     if (constraint) constraint->SettingsChanged();
-    WakeNodes();
+    Wake();
 }
 
 void PhysicsJoint::SetLimits(float lower, float upper) {
@@ -122,7 +125,14 @@ void PhysicsJoint::SetTargetPosition(const Vec3& position) {
 }
 
 void PhysicsJoint::SetTargetRotation(const Quat& rotation) {
+    constexpr float TURN = 360;
+    const float way = rotation.ToEuler().z - settings.targetAngle;
+    SetTargetAngle(settings.targetAngle + way - TURN * std::round(way / TURN));
     Change(settings.targetRotation, rotation.Normalize());
+}
+
+void PhysicsJoint::SetTargetAngle(float roll) {
+    Change(settings.targetAngle, roll);
 }
 
 float PhysicsJoint::GetPose() const {

@@ -36,6 +36,7 @@ struct JointSettings {
     float stiffness = 0.5f; ///< The share of its error that the joint makes up in one step.
     Vec3 targetPosition;
     Quat targetRotation;
+    float targetAngle = 0; ///< The same in a 2-D world, where whole turns count.
 
     bool HasLimits() const { return limits != Vec2(); }
     float ClampPose(float pose) const { return HasLimits() ? Clamp(pose, limits.x, limits.y) : pose; }
@@ -68,8 +69,15 @@ public:
 
     /// The target of a kinematic joint, and in a 2-D world that of a slider's or a hinge's motor.
     void SetTargetPosition(const Vec3& position);
+
+    /// In a 2-D world this takes the short way round from the last target.
     void SetTargetRotation(const Quat& rotation);
-    void SetTargetAngle(float roll) { SetTargetRotation(Quat(Vec3(0, 0, roll))); }
+
+    /// 2-D only. Counts whole turns.
+    void SetTargetAngle(float roll);
+
+    /// Wakes both bodies.
+    void Wake();
 
     /// The angle of a hinge or the travel of a slider, else 0. In a 2-D world always the angle between the bodies.
     float GetPose() const;
@@ -79,7 +87,6 @@ public:
 private:
     template <class T>
     void Change(T& setting, const T& value);
-    void WakeNodes();
 
     const std::weak_ptr<Joint> owner;
     /// Where the two were when the joint was made.

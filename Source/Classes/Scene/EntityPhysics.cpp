@@ -1,5 +1,6 @@
 #include "Classes/Scene/Entity.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Physics/Joint.h"
 #include "Classes/Physics/PhysicsPlayer.h"
@@ -137,9 +138,14 @@ void Entity::SetPhysicsMode(PhysicsMode mode) {
 
 void Entity::SetMass(float value) {
     if (value == mass) return;
+    if (!Physics::IsUsableMass(value)) return Print("Error: A mass of " + String(value) + " cannot be simulated.");
     const bool wasMoving = mass > 0;
     ChangeBodySetting(mass, Max(value, 0.0f));
-    if (wasMoving && mass == 0) PostToBody(&PhysicsNode::SetMatrix, ownMatrix); // the body is a step ahead
+    if (wasMoving && mass == 0) {
+        PostToBody(&PhysicsNode::SetMatrix, matrix); // the body is a step ahead
+        ownVelocity = ownOmega = {};
+        SetSoundVelocity({});
+    }
     BuildPhysicsBody();
 }
 

@@ -13,13 +13,8 @@ std::shared_ptr<Speaker> Entity::EmitSound(const std::shared_ptr<Sound>& sound, 
     const bool cullable = cull && !loop && range > 0 && sound->GetChannels() == 1;
     if (cullable && GetDistance(GetAudioListenerPosition()) > range) return nullptr;
 
-    // Entities that do not move would otherwise hoard the device's sources.
-    UpdateSounds();
+    UpdateSounds(); // or an entity that does not move would keep those that have ended
     auto speaker = CreateSpeaker(sound);
-    if (const auto home = speaker ? nullptr : GetWorld()) {
-        for (const auto& entity : home->GetEntities()) entity->UpdateSounds();
-        speaker = CreateSpeaker(sound);
-    }
     if (!speaker) return nullptr;
     speaker->SetPosition(GetPosition(true));
     speaker->SetVolume(volume);

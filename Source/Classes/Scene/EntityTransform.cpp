@@ -86,6 +86,7 @@ Quat Entity::GetQuaternion(bool global) const {
 
 void Entity::SetScale(const Vec3& value) {
     if (isStatic) return;
+    if (!std::isfinite(value.x + value.y + value.z)) return Print("Error: A scale must be finite.");
     ownScale = value;
     UpdateTransformUnlessDeferred();
 }

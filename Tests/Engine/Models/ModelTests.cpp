@@ -14,6 +14,8 @@
 #include "Tests/Support/PrintCapture.h"
 #include "Tests/Support/Raises.h"
 
+#include <random>
+
 namespace BrelkEngine::Testing {
 namespace {
 
@@ -93,6 +95,41 @@ TEST_F(ModelTest, PickedNormalsStaySquareToAStretchedSurface) {
     octahedron->SetScale(2, 1, 1);
     const PickInfo pick = world->Pick(Vec3(0.2f, 5, 0.2f), Vec3(0.2f, 0, 0.2f), 0, true);
     EXPECT_THAT(pick.normal, IsNear(Vec3(1, 2, 2) / 3));
+}
+
+TEST_F(ModelTest, PicksSeeAScaledModelAsIfItWereBuiltAtThatSize) {
+    std::mt19937 random(1);
+    const auto within = [&](float range) { return std::uniform_real_distribution(-range, range)(random); };
+    for (const Vec3& scale : {Vec3(10, 3, 0.2f), Vec3(0.1f), Vec3(-2, 1, 1), Vec3(-1, -3, -0.5f)}) {
+        const auto scaled = CreateBox(world, 1, 1, 1),
+                   real = CreateBox(world, Abs(scale.x), Abs(scale.y), Abs(scale.z));
+        scaled->SetPickBox(-0.5f, -0.5f, -0.5f, 0.5f, 0.5f, 0.5f);
+        scaled->SetScale(scale);
+        for (const auto& model : {scaled, real}) {
+            model->SetPosition(5, 6, 7);
+            model->SetRotation(20, 30, 40);
+        }
+        int hits = 0;
+        for (int trial = 0; trial < 300; ++trial) {
+            const Vec3 start = Vec3(5, 6, 7) + Vec3(within(1), within(1), within(1)).Normalize() * 20;
+            const Vec3 end = Vec3(10, 12, 14) - start + Vec3(within(4), within(4), within(4));
+            const float radius = trial % 3 * 0.5f;
+            for (const PickMode mode : {PICK_MESH, PICK_BOX}) {
+                SCOPED_TRACE(scale.ToString() + ", trial " + String(trial) + ", mode " + String(int(mode)));
+                scaled->SetPickMode(mode);
+                PickInfo pick, expected, any;
+                ASSERT_EQ(scaled->Pick(start, end, pick, radius, true), real->Pick(start, end, expected, radius, true));
+                ASSERT_EQ(scaled->Pick(start, end, any, radius), pick.entity != nullptr);
+                if (!pick.entity) continue;
+                EXPECT_THAT(pick.position, IsNear(expected.position, 0.01f));
+                EXPECT_THAT(pick.normal, IsNear(expected.normal, 0.05f));
+                EXPECT_NEAR(pick.distance, expected.distance, 0.01f);
+                EXPECT_NEAR(any.distance, any.position.DistanceToPoint(start), 1e-3f);
+                ++hits;
+            }
+        }
+        EXPECT_GT(hits, 20) << scale;
+    }
 }
 
 TEST_F(ModelTest, CollapseMergesByMaterialInTheModelsSpace) {

@@ -4,6 +4,7 @@
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Physics/Laboratory.h"
 #include "Tests/Engine/Support/RunLua.h"
+#include "Tests/Support/PrintCapture.h"
 #include "Tests/Support/WaitUntil.h"
 
 namespace BrelkEngine::Testing {
@@ -95,6 +96,20 @@ TEST_F(PhysicsEntities, AreFreedAndStandStillInAWorldThatIsOnlyRendered) {
     EXPECT_TRUE(WaitUntil([&] { return shape.expired(); }));
     Update(1);
     EXPECT_EQ(box->GetPosition(), Vec3());
+}
+
+TEST_F(PhysicsEntities, KeepTheirValuesWhenGivenImpossibleOnes) {
+    PrintCapture printed;
+    const float inf = INFINITY;
+    for (const float mass : {1e-45f, 1e38f, inf, NAN}) box->SetMass(mass);
+    EXPECT_EQ(box->GetMass(), 1);
+    EXPECT_TRUE(printed.Contains("cannot be simulated"));
+    box->SetScale(inf, 1, 1);
+    EXPECT_EQ(box->GetScale(), Vec3(1));
+    EXPECT_TRUE(printed.Contains("Error: A scale must be finite."));
+    world->SetGravity(0, NAN, 0);
+    Update(3);
+    EXPECT_LT(box->GetPosition().y, 0);
 }
 
 TEST_F(PhysicsEntities, JointsTakeEverySettingAndReportTheirPose) {
