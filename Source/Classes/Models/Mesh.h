@@ -134,7 +134,7 @@ public:
 
     void SetMaterial(std::shared_ptr<Material> material);
     std::shared_ptr<Material> GetMaterial() const { return data.material; }
-    /// A skinned mesh sends bone weights to the GPU in place of vertex colours.
+    /// Whether the bones of the model's skeleton move the vertices.
     void SetSkinned(bool skinned);
     bool GetSkinned() const { return skinned; }
     /// The render mask of the surface; -1 shows it to every camera.

@@ -6,6 +6,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Materials/Material.h"
+#include "Classes/Models/ClipReach.h"
 #include "Classes/Models/ModelBase.h"
 #include "Classes/Models/PickMeshes.h"
 #include "Classes/Rendering/RenderModel.h"
@@ -265,6 +266,10 @@ void Model::SetSkeleton(std::shared_ptr<Skeleton> value) {
     Post(&Render::RenderNode::SetSkeleton, renderNode, skeleton ? skeleton->renderSkeleton : nullptr);
 }
 
+void Model::FitClips() {
+    drawnReach = FindClipReach(*this);
+}
+
 int Model::CountAnimations() const {
     return skeleton && skeleton->root ? static_cast<int>(skeleton->root->animations.size()) : 0;
 }
@@ -309,6 +314,7 @@ void Model::CopyModelState(Model& target, CopyMode mode) const {
     for (int lod = 0; lod < std::ssize(lods); ++lod)
         for (const auto& mesh : lods[lod]->meshes) target.AddMesh(mode == CopyMode::Copy ? mesh->Copy() : mesh, lod);
     target.SetLodDistance(lodDistance);
+    target.drawnReach = drawnReach;
     if (skeleton) target.SetSkeleton(skeleton->Copy());
 }
 

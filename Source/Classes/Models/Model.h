@@ -80,6 +80,8 @@ public:
 
     /// Ends the attachments to the old skeleton's bones that were made through this model.
     void SetSkeleton(std::shared_ptr<Skeleton> skeleton);
+    /// For loaders, once the skeleton has its clips: has culling allow for wherever they take the meshes.
+    void FitClips();
     int CountAnimations() const;
     /// The index of the first animation of that name in any letter case, or -1.
     int FindAnimation(const WString& name) const;

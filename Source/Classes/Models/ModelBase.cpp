@@ -39,6 +39,7 @@ void AdoptTree(const std::shared_ptr<Model>& model, std::vector<std::shared_ptr<
     parts.push_back(model);
     for (const auto& kid : model->GetKids())
         if (const auto part = Cast<Model>(kid)) AdoptTree(part, parts);
+    model->FitClips();
     model->UpdateBounds();
 }
 
@@ -46,6 +47,8 @@ void AdoptTree(const std::shared_ptr<Model>& model, std::vector<std::shared_ptr<
 void CopyFileSettings(const Entity& source, Entity& instance) {
     instance.extras = source.extras ? std::make_shared<Json>(*source.extras) : nullptr;
     instance.SetGravityMode(source.GetGravityMode());
+    instance.SetDamping(source.GetDamping().x, source.GetDamping().y);
+    instance.SetPhysicsMode(source.GetPhysicsMode());
     const auto &sourceKids = source.GetKids(), &kids = instance.GetKids();
     for (size_t i = 0; i < std::min(sourceKids.size(), kids.size()); ++i) CopyFileSettings(*sourceKids[i], *kids[i]);
 }
@@ -73,6 +76,8 @@ void ModelBase::Unload() {
     parts.clear();
     materials.clear();
     loaderObjects.clear();
+    missing.clear();
+    geometryFiles.clear();
     meshCollider.reset();
     convexCollider.reset();
     occlusionCulling = false;

@@ -3,6 +3,7 @@
 #include "Classes/Files/Asset.h"
 
 #include <memory>
+#include <set>
 #include <vector>
 
 namespace BrelkEngine {
@@ -26,6 +27,8 @@ public:
     std::vector<std::shared_ptr<Material>> materials;
     std::vector<std::shared_ptr<Object>> loaderObjects; ///< Anything else that must live as long as the asset.
     bool occlusionCulling = false;                      ///< Given to every instance.
+    std::set<String> missing;                           ///< What the file has and is not loaded: "morph targets".
+    std::vector<WString> geometryFiles;                 ///< Files besides its own that the loader took data from.
 
     void Unload() override;
     /// Also takes up to three coarser levels from the files "NAME_LOD1" to "NAME_LOD3" beside this one, and a

@@ -551,6 +551,7 @@ protected:
     bool shadows = false;
     bool navigationMode = false;
     bool staysInOctreeRoot = false; ///< Cameras are never re-filed.
+    float drawnReach = 0;           ///< How far animation may carry the surface beyond the local bounds.
 
 private:
     friend class ActorBase;
@@ -572,6 +573,9 @@ private:
     void JoinParent(const std::shared_ptr<Entity>& newParent);
     void UpdateGlobalBounds();
     void UpdateRecursiveBounds();
+
+    /// The recursive bounds with room for what animation does below here, for culling.
+    Aabb AddReach(const Aabb& box) const;
     void QueuePlacement();
     void PlaceInOctree(World& home);
     bool HoldsShadowCaster() const;
@@ -611,9 +615,9 @@ private:
     int updateDepth = 0;
     bool isStatic = false;
     bool hidden = false;
-    bool boundsStale =
-        false; ///< The global bounds are those of an earlier matrix. Then the recursive ones are stale too.
+    bool boundsStale = false; ///< The global bounds are those of an earlier matrix, and the recursive ones stale too.
     bool recursiveBoundsStale = true;
+    float recursiveReach = 0; ///< The largest `drawnReach` from here down, in world space.
 
     // Which of the world's pending lists hold this entity, so that each does once.
     uint8_t renderChanges = 0;

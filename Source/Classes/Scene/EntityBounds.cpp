@@ -53,7 +53,16 @@ void Entity::UpdateRecursiveBounds() {
     if (!recursiveBoundsStale) return;
     recursiveBoundsStale = false;
     recursiveBounds = GetBounds(BOUNDS_GLOBAL);
-    for (const auto& kid : ownKids) recursiveBounds.Expand(kid->GetBounds(BOUNDS_RECURSIVE));
+    const Vec3 size = drawnReach > 0 ? ownMatrix.GetScale() : Vec3();
+    recursiveReach = drawnReach * std::max({size.x, size.y, size.z});
+    for (const auto& kid : ownKids) {
+        recursiveBounds.Expand(kid->GetBounds(BOUNDS_RECURSIVE));
+        recursiveReach = std::max(recursiveReach, kid->recursiveReach);
+    }
+}
+
+Aabb Entity::AddReach(const Aabb& box) const {
+    return recursiveReach > 0 ? Aabb(box.min - recursiveReach, box.max + recursiveReach) : box;
 }
 
 void Entity::InvalidateRecursiveBounds() {
@@ -81,7 +90,7 @@ void Entity::QueuePlacement() {
 }
 
 void Entity::PlaceInOctree(World& home) {
-    const Aabb box = GetBounds(BOUNDS_RECURSIVE);
+    const Aabb box = AddReach(GetBounds(BOUNDS_RECURSIVE));
     if (hidden) return RemoveFromOctree();
 
     const auto& start = octreeNode && octreeNode->GetBounds().Contains(box) ? octreeNode : home.octree;
@@ -115,7 +124,7 @@ void Entity::RecordShadowBounds() {
 
     root->shadowRecordQueued = true;
     auto& record = home->shadowRecords.emplace_back(std::nullopt, root->Self<Entity>());
-    if (root->octreeNode) record.bounds = root->GetBounds(BOUNDS_RECURSIVE);
+    if (root->octreeNode) record.bounds = root->AddReach(root->GetBounds(BOUNDS_RECURSIVE));
 }
 
 } // namespace BrelkEngine

@@ -118,7 +118,7 @@ void World::InvalidateShadows() {
         if (const auto entity = weakEntity.lock()) {
             entity->shadowRecordQueued = false;
             if (!entity->GetHidden(true)) {
-                const Aabb newArea = entity->GetBounds(BOUNDS_RECURSIVE);
+                const Aabb newArea = entity->AddReach(entity->GetBounds(BOUNDS_RECURSIVE));
                 if (oldArea && oldArea->center.DistanceToPoint(newArea.center) < SHADOW_MERGE_DISTANCE)
                     oldArea->Expand(newArea);
                 else
