@@ -96,8 +96,8 @@ bool ModelEditor::OpenMaterial(const WString& path, const std::shared_ptr<Packag
         if (!stream || !Member(LoadJson(stream), "material").is_object()) return false;
     }
     const uint32_t start = Millisecs();
-    // Edits must not show in a model that uses the file until they are saved.
-    const int flags = LOAD_KEEP_PIXMAPS | (package || FindCachedAsset(path) ? LOAD_UNMANAGED : 0);
+    // A material of its own, since edits must not show in a model that uses the file until they are saved.
+    constexpr int flags = LOAD_KEEP_PIXMAPS | LOAD_UNMANAGED;
     const auto material = package ? LoadMaterial(package->ReadFile(path), flags) : LoadMaterial(path, flags);
     if (!material) return false;
     PrintLoadTime("Material", start);
@@ -380,7 +380,7 @@ void ModelEditor::AdoptPath(const WString& path) {
     } else {
         asset->RemoveFromCache();
         asset->SetPath(path);
-        if (!FindCachedAsset(path)) asset->AddToCache();
+        if (modelInstance && !FindCachedAsset(path)) asset->AddToCache();
     }
 }
 
