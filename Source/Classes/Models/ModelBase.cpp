@@ -32,12 +32,15 @@ private:
     WString saved = CurrentDir();
 };
 
-void AdoptTree(Entity& entity, bool isRoot) {
-    entity.isAssetRoot = isRoot;
-    entity.isPartOfAsset = !isRoot;
-    for (const auto& kid : entity.GetKids()) AdoptTree(*kid, false);
-    if (const auto model = entity.As<Model>()) model->FitClips();
-    entity.UpdateBounds();
+void AdoptTree(const std::shared_ptr<Model>& model, std::vector<std::shared_ptr<Model>>& parts) {
+    model->isAssetRoot = parts.empty();
+    model->isPartOfAsset = !parts.empty();
+    model->partNumber = static_cast<int>(parts.size());
+    parts.push_back(model);
+    for (const auto& kid : model->GetKids())
+        if (const auto part = Cast<Model>(kid)) AdoptTree(part, parts);
+    model->FitClips();
+    model->UpdateBounds();
 }
 
 /// Hands on what a file says of its nodes and instancing leaves out.
@@ -70,6 +73,7 @@ ModelBase::~ModelBase() {
 
 void ModelBase::Unload() {
     root.reset();
+    parts.clear();
     materials.clear();
     loaderObjects.clear();
     missing.clear();
@@ -104,7 +108,8 @@ bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
 
 void ModelBase::SetRoot(std::shared_ptr<Model> model) {
     root = std::move(model);
-    AdoptTree(*root, true);
+    parts.clear();
+    AdoptTree(root, parts);
 }
 
 void ModelBase::LoadLodSiblings(int flags) {

@@ -36,8 +36,11 @@ public:
     bool Reload(int flags = LOAD_DEFAULT) override;
     bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
 
-    /// For loaders: makes a finished tree the template, marking its entities and updating their bounds.
+    /// For loaders: makes a finished tree of models the template, marking its entities and updating their bounds.
     void SetRoot(std::shared_ptr<Model> model);
+
+    /// The template's models by Model::partNumber.
+    const std::vector<std::shared_ptr<Model>>& GetParts() const { return parts; }
 
     /// Builds the template from the chunks of the legacy model file at `filePath`. False when they hold no node;
     /// throws FormatError when they are damaged.
@@ -52,6 +55,7 @@ public:
 private:
     void LoadLodSiblings(int flags);
 
+    std::vector<std::shared_ptr<Model>> parts;
     std::shared_ptr<Collider> meshCollider;
     std::shared_ptr<Collider> convexCollider;
 };

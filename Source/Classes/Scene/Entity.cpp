@@ -23,6 +23,8 @@ Entity::~Entity() {
     DestroyPhysicsBody();
     InvalidateNavigationTiles();
 
+    for (const auto& kid : ownKids) kid->parent = nullptr;
+
     // Children that have other owners live on as roots.
     for (const auto& kid : ownKids) {
         if (kid.use_count() == 1) continue;
@@ -88,6 +90,7 @@ void Entity::QueueRenderChanges(uint8_t changes) {
 }
 
 void Entity::SendRenderChanges() {
+    if (boundsStale) UpdateBounds(BOUNDS_GLOBAL);
     // One command for all of it, because a frame may carry this for every entity of the world.
     RenderNode::GetThreadManager()->AddCommand(
         [changes = std::exchange(renderChanges, 0), node = renderNode, local = localBounds, global = bounds,

@@ -10,7 +10,9 @@ namespace BrelkEngine {
 Aabb Entity::GetBounds(int kind) {
     switch (kind) {
     case BOUNDS_LOCAL: return localBounds;
-    case BOUNDS_GLOBAL: return bounds;
+    case BOUNDS_GLOBAL:
+        if (boundsStale) UpdateBounds(BOUNDS_GLOBAL);
+        return bounds;
     case BOUNDS_RECURSIVE:
         if (recursiveBoundsStale) UpdateBounds(BOUNDS_RECURSIVE);
         return recursiveBounds;
@@ -35,6 +37,7 @@ Aabb Entity::ComputeLocalBounds() {
 }
 
 void Entity::UpdateGlobalBounds() {
+    boundsStale = false;
     InvalidateRecursiveBounds();
     const Vec3 origin = ownMatrix.GetPosition();
     if (localBounds.radius > 0) {
@@ -49,7 +52,7 @@ void Entity::UpdateGlobalBounds() {
 void Entity::UpdateRecursiveBounds() {
     if (!recursiveBoundsStale) return;
     recursiveBoundsStale = false;
-    recursiveBounds = bounds;
+    recursiveBounds = GetBounds(BOUNDS_GLOBAL);
     const Vec3 size = drawnReach > 0 ? ownMatrix.GetScale() : Vec3();
     recursiveReach = drawnReach * std::max({size.x, size.y, size.z});
     for (const auto& kid : ownKids) {
@@ -65,19 +68,23 @@ Aabb Entity::AddReach(const Aabb& box) const {
 void Entity::InvalidateRecursiveBounds() {
     if (recursiveBoundsStale) return;
     recursiveBoundsStale = true;
-    if (const auto above = GetParent())
-        above->InvalidateRecursiveBounds();
+    if (parent)
+        parent->InvalidateRecursiveBounds();
     else
         UpdateOctree();
 }
 
 void Entity::UpdateOctree(bool immediate) {
-    if (!parent.expired()) return RemoveFromOctree();
-    if (placementQueued && !immediate) return;
+    if (parent) return RemoveFromOctree();
+    if (!immediate) return QueuePlacement();
+    if (const auto home = GetWorld()) PlaceInOctree(*home);
+}
+
+/// Has the world bring the bounds and the place in the octree up to date before it needs them.
+void Entity::QueuePlacement() {
+    if (placementQueued) return;
     const auto home = GetWorld();
     if (!home) return;
-
-    if (immediate) return PlaceInOctree(*home);
     placementQueued = true;
     home->unplacedEntities.Add(Self<Entity>());
 }
@@ -110,7 +117,7 @@ void Entity::RecordShadowBounds() {
 
     // The root records for its whole tree.
     Entity* root = this;
-    while (const auto above = root->GetParent()) root = above.get();
+    while (root->parent) root = root->parent;
     if (root->shadowRecordQueued) return;
     const auto home = GetWorld();
     if (!home) return;

@@ -60,6 +60,7 @@ void World::UpdateNavigation(int frequency) {
 }
 
 void World::InvalidateNavigation() {
+    PlacePendingEntities();
     const auto meshes = navMeshes.Lock();
     for (const auto& obstacle : movedObstacles.Take()) {
         obstacle->navigationQueued = false;
@@ -98,6 +99,7 @@ void World::CollectAnimationResults() {
 void World::PlacePendingEntities() {
     for (const auto& entity : unplacedEntities.Take()) {
         entity->placementQueued = false;
+        entity->GetBounds(BOUNDS_GLOBAL);
         entity->UpdateOctree(true);
     }
 }
