@@ -82,7 +82,8 @@ public:
     /// Scales, then shifts, the texture coordinates of one slot.
     void SetTextureMapping(int index, const Vec2& scale, const Vec2& offset);
 
-    /// How many times larger the textures are drawn. No component may be 0.
+    /// How many times larger the textures are drawn on terrains and brushes. Models keep their texture coordinates. No
+    /// component may be 0.
     void SetMappingScale(float x, float y, float z);
     void SetMappingScale(float x, float y) { SetMappingScale(x, y, mappingScale.z); }
     Vec3 GetMappingScale() const { return mappingScale; }
@@ -90,7 +91,7 @@ public:
     void SetShaderFamily(std::shared_ptr<ShaderFamily> family);
     const std::shared_ptr<ShaderFamily>& GetShaderFamily() const { return shaderFamily; }
 
-    /// A transparent material casts no shadow unless SetShadow(true) follows.
+    /// A transparent material casts no shadow.
     void SetTransparent(bool value);
     bool GetTransparent() const { return transparent; }
 
