@@ -34,6 +34,22 @@ class PostEffects : public RenderTest {
 protected:
     uint32_t Middle() { return Draw().At(128, 96); }
 
+    /// Dark, clear glass that fills the middle of the view at that distance, turned by 30 degrees. Returns its material.
+    std::shared_ptr<Material> AddPane(float distance) {
+        const auto material = CreateMaterial();
+        material->SetColor(0, 0, 0, 0.25f);
+        material->SetRoughness(0);
+        material->SetTransparent(true);
+        material->SetRefractionStrength(0.5f);
+        world->SetAmbientLight(Vec3(0, 0, 0));
+        const auto pane = CreateBox(world, 1.2f * distance, 0.7f * distance, 0.01f);
+        pane->SetMaterial(material);
+        pane->SetPosition(0, 0, distance);
+        pane->SetRotation(0, 30, 0);
+        entities.push_back(pane);
+        return material;
+    }
+
     std::shared_ptr<Model> box = AddBox({0, 0, 3.5f}, {1, 0, 0, 1}); // covers (112, 80) to (144, 112)
 };
 
@@ -114,16 +130,7 @@ TEST_F(PostEffects, StayInsideTheirCamerasViewport) {
 }
 
 TEST_F(PostEffects, GlassShiftsWhatIsBehindItOnlyWithRefraction) {
-    const auto material = CreateMaterial();
-    material->SetColor(0, 0, 0, 0.25f);
-    material->SetRoughness(0);
-    material->SetTransparent(true);
-    material->SetRefractionStrength(0.5f);
-    world->SetAmbientLight(Vec3(0, 0, 0));
-    const auto pane = CreateBox(world, 2.4f, 1.4f, 0.01f);
-    pane->SetMaterial(material);
-    pane->SetPosition(0, 0, 2);
-    pane->SetRotation(0, 30, 0);
+    const auto material = AddPane(2);
 
     const Screenshot straight = Draw();
     EXPECT_EQ(CoveredArea(straight), iVec4(112, 80, 32, 32));
@@ -140,16 +147,7 @@ TEST_F(PostEffects, GlassShiftsWhatIsBehindItOnlyWithRefraction) {
 }
 
 TEST_F(PostEffects, AnObjectInFrontOfTheGlassIsNotSeenThroughIt) {
-    const auto material = CreateMaterial();
-    material->SetColor(0, 0, 0, 0.25f);
-    material->SetRoughness(0);
-    material->SetTransparent(true);
-    material->SetRefractionStrength(0.5f);
-    world->SetAmbientLight(Vec3(0, 0, 0));
-    const auto pane = CreateBox(world, 8, 5, 0.01f);
-    pane->SetMaterial(material);
-    pane->SetPosition(0, 0, 6);
-    pane->SetRotation(0, 30, 0);
+    AddPane(6);
     camera->SetRefraction(true);
     EXPECT_EQ(CoveredArea(Draw()), iVec4(112, 80, 32, 32));
     box->SetPosition(0, 0, 12);
