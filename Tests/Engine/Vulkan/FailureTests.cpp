@@ -44,7 +44,7 @@ VkResult vkQueueSubmit(VkQueue queue, uint32_t count, const VkSubmitInfo* submis
 namespace BrelkEngine::Testing {
 namespace {
 
-constexpr Vec4 PAINT_RED(1, 0, 0, 1), PAINT_GREEN(0, 1, 0, 1);
+constexpr Vec4 PAINT_RED(1, 0, 0, 1);
 
 class RenderFailure : public testing::TestWithParam<bool> {
 protected:

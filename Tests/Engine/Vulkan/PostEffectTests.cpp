@@ -34,7 +34,8 @@ class PostEffects : public RenderTest {
 protected:
     uint32_t Middle() { return Draw().At(128, 96); }
 
-    /// Dark, clear glass that fills the middle of the view at that distance, turned by 30 degrees. Returns its material.
+    /// Dark, clear glass that fills the middle of the view at that distance, turned by 30 degrees. Returns its
+    /// material.
     std::shared_ptr<Material> AddPane(float distance) {
         const auto material = CreateMaterial();
         material->SetColor(0, 0, 0, 0.25f);
