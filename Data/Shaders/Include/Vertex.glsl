@@ -3,8 +3,8 @@
 #extension GL_EXT_multiview : require
 #include "Geometry.glsl"
 
-layout(location = 0) in vec4 inPosition;
-layout(location = 1) in vec4 inTexCoords; // in z and w the colour of a skinned vertex, two bytes to each
+layout(location = 0) in vec4 inPosition; // in w the colour of a skinned vertex
+layout(location = 1) in vec4 inTexCoords; // in z and w the axis of its displacement
 layout(location = 2) in vec4 inFrame; // turns +Z into the normal
 layout(location = 3) in uvec4 inBonesOrColor;
 layout(location = 4) in vec4 inWeights; // of three bones, then of the displacement
@@ -38,6 +38,13 @@ void Skin(int skeleton, inout vec3 position, inout vec3 normal) {
     normal = posedNormal;
 }
 
+// Three bytes in the sign and mantissa, and alpha as the exponent, from 1 to 254.
+vec4 SkinnedColor() {
+    uint bits = floatBitsToUint(inPosition.w);
+    uvec3 color = uvec3(bits, bits >> 8, (bits >> 16 & 127u) | (bits >> 24 & 128u)) & 255u;
+    return vec4(vec3(color) / 255.0, float((bits >> 23 & 255u) - 1u) / 253.0);
+}
+
 Corner ReadCorner() {
     Corner result;
     result.node = DrawNode(gl_InstanceIndex);
@@ -48,8 +55,7 @@ Corner ReadCorner() {
     vec3 normal = Rotate(normalize(inFrame), vec3(0, 0, 1));
 #ifdef SKINNED
     Skin(NodeSkeleton(result.node), position, normal);
-    vec2 green_alpha = floor(inTexCoords.zw / 256.0), red_blue = inTexCoords.zw - 256.0 * green_alpha;
-    result.color *= vec4(red_blue.x, green_alpha.x, red_blue.y, green_alpha.y) / 255.0;
+    result.color *= SkinnedColor();
 #else
     result.color *= vec4(inBonesOrColor) / 255.0;
 #endif
@@ -58,8 +64,18 @@ Corner ReadCorner() {
     vec3 x = matrix[0].xyz, y = matrix[1].xyz, z = matrix[2].xyz;
     mat3 cofactors = mat3(cross(y, z), cross(z, x), cross(x, y));
     result.position = (matrix * vec4(position, 1)).xyz;
-    result.normal = normalize(cofactors * normal) * (dot(cofactors[2], z) < 0.0 ? -1.0 : 1.0);
-    result.displacement = inWeights.w * length(mat3(matrix) * normal);
+    float handedness = dot(cofactors[2], z) < 0.0 ? -1.0 : 1.0;
+    result.normal = normalize(cofactors * normal) * handedness;
+
+#if defined(PATCH)
+#ifdef SKINNED
+    vec3 axis = normal;
+#else
+    vec3 axis = UnfoldDirection(inTexCoords.zw);
+#endif
+    result.displacement = normalize(cofactors * axis) * handedness * inWeights.w * length(mat3(matrix) * axis);
+    result.primitives = int(DrawFirstPrimitive(gl_BaseInstance));
+#endif
 
     vec4 mapping = NodeTextureMapping(result.node);
     result.texCoords = inTexCoords.xy * mapping.xy + mapping.zw;
