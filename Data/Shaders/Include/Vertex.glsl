@@ -3,8 +3,8 @@
 #extension GL_EXT_multiview : require
 #include "Geometry.glsl"
 
-layout(location = 0) in vec4 inPosition; // in w the colour of a skinned vertex
-layout(location = 1) in vec4 inTexCoords; // in z and w the axis of its displacement
+layout(location = 0) in vec4 inPosition;
+layout(location = 1) in vec4 inTexCoords; // in z and w the axis of displacement, or the colour of a skinned vertex
 layout(location = 2) in vec4 inFrame; // turns +Z into the normal
 layout(location = 3) in uvec4 inBonesOrColor;
 layout(location = 4) in vec4 inWeights; // of three bones, then of the displacement
@@ -38,11 +38,10 @@ void Skin(int skeleton, inout vec3 position, inout vec3 normal) {
     normal = posedNormal;
 }
 
-// Three bytes in the sign and mantissa, and alpha as the exponent, from 1 to 254.
+// Each number holds two bytes.
 vec4 SkinnedColor() {
-    uint bits = floatBitsToUint(inPosition.w);
-    uvec3 color = uvec3(bits, bits >> 8, (bits >> 16 & 127u) | (bits >> 24 & 128u)) & 255u;
-    return vec4(vec3(color) / 255.0, float((bits >> 23 & 255u) - 1u) / 253.0);
+    vec2 greenAlpha = floor(inTexCoords.zw / 256.0), redBlue = inTexCoords.zw - 256.0 * greenAlpha;
+    return vec4(redBlue.x, greenAlpha.x, redBlue.y, greenAlpha.y) / 255.0;
 }
 
 Corner ReadCorner() {

@@ -12,7 +12,6 @@
 #include <meshoptimizer.h>
 
 #include <algorithm>
-#include <bit>
 
 namespace BrelkEngine {
 
@@ -30,15 +29,6 @@ int8_t ToSignedByte(float value) {
     return static_cast<int8_t>(Clamp(Round(value * 127.5f), -128, 127));
 }
 
-/// Red, green and blue fill the sign and the mantissa of a float. Alpha is its exponent, less the two that do not make
-/// an ordinary number.
-float PackColor(const Vec4& color) {
-    constexpr uint32_t EXPONENTS = 254, EXPONENT_SHIFT = 23, HIGH_BIT = 0x80, SIGN_SHIFT = 24;
-    const uint32_t blue = ToByte(color.b), rgb = ToByte(color.r) | ToByte(color.g) << 8 | (blue & ~HIGH_BIT) << 16;
-    const uint32_t alpha = 1 + ToByte(color.a) * (EXPONENTS - 1) / 255;
-    return std::bit_cast<float>(rgb | alpha << EXPONENT_SHIFT | (blue & HIGH_BIT) << SIGN_SHIFT);
-}
-
 void PackBones(const Vertex& vertex, Render::GPUVertex& packed) {
     const Vec4 weights = Max(vertex.boneweights, Vec4());
     const float sum = weights.x + weights.y + weights.z + weights.w;
@@ -50,7 +40,9 @@ void PackBones(const Vertex& vertex, Render::GPUVertex& packed) {
     std::sort(influences.begin(), influences.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
     for (int i = 0; i < 4; ++i) packed.bonesOrColor[i] = influences[i].second;
     for (int i = 0; i < 3; ++i) packed.weights[i] = ToByte(influences[i].first);
-    packed.skinnedColor = PackColor(vertex.color);
+
+    const auto pair = [](float low, float high) { return static_cast<float>(ToByte(low) + 256 * ToByte(high)); };
+    packed.colorOrAxis = {pair(vertex.color.r, vertex.color.g), pair(vertex.color.b, vertex.color.a)};
 }
 
 /// Projects a direction onto an octahedron, whose lower half is then folded over the upper. UnfoldDirection() in
@@ -67,17 +59,18 @@ Render::GPUVertex PackVertex(const Vertex& vertex, bool skinned) {
     packed.position = vertex.position;
     packed.texCoords = vertex.texcoords.xy();
     packed.displacement = ToByte(vertex.displacement);
-    packed.displacementAxis = FoldDirection(GetDisplacementNormal(vertex));
 
     Mat3 frame;
     if (vertex.normal != Vec3()) frame.AlignToVector(vertex.normal);
     const Quat rotation = frame.GetQuaternion();
     for (int i = 0; i < 4; ++i) packed.frame[i] = ToSignedByte(rotation[i]);
 
-    if (skinned)
+    if (skinned) {
         PackBones(vertex, packed);
-    else
+    } else {
+        packed.colorOrAxis = FoldDirection(GetDisplacementNormal(vertex));
         for (int i = 0; i < 4; ++i) packed.bonesOrColor[i] = ToByte(vertex.color[i]);
+    }
     return packed;
 }
 

@@ -39,9 +39,10 @@ constexpr uint32_t PackBytes(int r, int g, int b, int a) {
 
 struct GPUVertex {
     Vec3 position;
-    float skinnedColor = 0; ///< skinned: the vertex colour, as PackColor() has it
+    float padding = 0;
     Vec2 texCoords;
-    Vec2 displacementAxis;                 ///< its direction, on an octahedron that is folded flat
+    Vec2 colorOrAxis; ///< skinned: the vertex colour in bytes, as r + 256 * g and b + 256 * a; else the direction of
+                      ///< displacement, on an octahedron that is folded flat
     std::array<int8_t, 4> frame{};         ///< a Quat that turns +Z to the normal, as signed bytes
     std::array<uint8_t, 4> bonesOrColor{}; ///< skinned: bone indices, heaviest first; else the vertex colour
     std::array<uint8_t, 3> weights{};      ///< the fourth weight is what these leave of 1
