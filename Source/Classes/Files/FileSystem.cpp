@@ -84,7 +84,7 @@ bool CopyContents(const WString& source, const WString& destination, bool recurs
 WString RealPath(const WString& path) {
     std::error_code error;
     const std::string real = fs::weakly_canonical(DiskPath(path), error);
-    return error ? path : WString(real);
+    return error ? path : FromDiskPath(real);
 }
 
 int FileType(const WString& path, bool searchPackages) {
@@ -178,8 +178,9 @@ std::vector<WString> LoadDir(const WString& path, bool searchPackages) {
     const auto add = [&](const WString& name) { sorted.emplace_back(name.Lower(), name); };
 
     std::error_code error;
-    for (fs::directory_iterator entry(DiskPath(folder), error), end; !error && entry != end; entry.increment(error))
-        add(entry->path().filename().string());
+    const std::string onDisk = searchPackages ? FindDiskFolder(folder).value_or("") : DiskPath(folder);
+    for (fs::directory_iterator entry(onDisk, error), end; !error && entry != end; entry.increment(error))
+        add(FromDiskPath(entry->path().filename()));
     if (searchPackages && !folder.empty())
         for (const auto& [package, inside] : LocateInPackages(folder))
             for (const WString& name : package->LoadDir(inside)) add(name);

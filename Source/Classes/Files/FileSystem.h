@@ -47,7 +47,7 @@ bool DeleteDir(const WString& path, bool recursive = false);
 /// The destination must already be a folder. The source may lie in a package.
 bool CopyDir(const WString& source, const WString& destination, bool recursive = true);
 
-/// The names in a folder, sorted without regard to letter case.
+/// The names in a folder, sorted without regard to letter case. `searchPackages` is as for FileType().
 std::vector<WString> LoadDir(const WString& path, bool searchPackages = true);
 
 /// Creates the file, or empties it.
