@@ -77,7 +77,8 @@ void Program::ConvertChangedFile(const WString& path) {
 
 void Program::ReloadChangedAsset(const WString& path) {
     const auto asset = FindCachedAsset(path);
-    if (!asset || FileTime(path) <= asset->GetFileTime()) return;
+    const int64_t time = ExactFileTime(path);
+    if (!asset || time == 0 || time == asset->GetExactFileTime()) return;
     if (std::ranges::any_of(assetEditors, [&](const auto& editor) { return editor->HasSavedModel(asset); })) return;
     asset->Reload(LOAD_KEEP_PIXMAPS);
     RepaintWindows(window);

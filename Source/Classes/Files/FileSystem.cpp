@@ -106,11 +106,15 @@ int64_t FileSize(const WString& path, bool searchPackages) {
 }
 
 int64_t FileTime(const WString& path, bool searchPackages) {
+    return ExactFileTime(path, searchPackages) / Platform::NANOSECONDS_PER_SECOND;
+}
+
+int64_t ExactFileTime(const WString& path, bool searchPackages) {
     if (const auto status = DiskStatus(path, searchPackages); status && status->isFile) return status->modified;
     const auto entry = searchPackages ? FindInPackages(path) : std::nullopt;
     if (!entry) return 0;
-    const int64_t time = FileTime(entry->package->GetPath(), false);
-    return time != 0 ? time : entry->package->GetFileTime();
+    const int64_t time = ExactFileTime(entry->package->GetPath(), false);
+    return time != 0 ? time : entry->package->GetExactFileTime();
 }
 
 bool SetFileTime(const WString& path, int64_t time) {

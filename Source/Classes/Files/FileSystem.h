@@ -28,6 +28,9 @@ int64_t FileSize(const WString& path, bool searchPackages = true);
 int64_t FileTime(const WString& path, bool searchPackages = true);
 bool SetFileTime(const WString& path, int64_t time);
 
+/// As FileTime(), in nanoseconds, which tell two saves within one second apart.
+int64_t ExactFileTime(const WString& path, bool searchPackages = true);
+
 /// Permission and type bits, or -1.
 int GetFileMode(const WString& path);
 bool SetFileMode(const WString& path, int mode);

@@ -44,7 +44,7 @@ bool Package::Reload(int flags) {
     auto opened = OpenZipArchive(path, flags);
     if (!opened) opened = OpenPluginArchive(path);
     if (!opened) return false;
-    fileTime = FileTime(path);
+    exactFileTime = ExactFileTime(path);
 
     const std::scoped_lock lock(mutex);
     archive = std::move(opened);
