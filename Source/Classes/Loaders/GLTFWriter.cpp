@@ -1,8 +1,8 @@
 #include "Classes/Loaders/GLTFWriter.h"
 
-#include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
+#include "Classes/Loaders/WriterSupport.h"
 #include "Classes/Models/Model.h"
 
 namespace BrelkEngine {
@@ -75,25 +75,26 @@ std::vector<uint32_t> SplitQuads(const std::vector<uint32_t>& corners) {
 
 } // namespace
 
-GLTFWriter::GLTFWriter(const WString& path) : path(path), binaryContainer(ExtractExt(path).Lower() == "glb") {}
+GLTFWriter::GLTFWriter(const WString& path)
+    : path(path), binaryContainer(ExtractExt(path).Lower() == "glb"), companions(path) {}
 
 bool GLTFWriter::Write(const Entity& root) {
     document["asset"] = {{"generator", "Brelk Engine glTF Exporter"}, {"version", "2.0"}};
     document["scene"] = Add("scenes", {{"nodes", Json::array({SaveGLTFChildren(root)})}});
     WriteMaterials();
 
-    const WString sidePath = StripExt(path) + ".bin";
+    const WString bufferName = binaryContainer || buffer.GetSize() == 0 ? WString() : companions.ChoosePart("bin");
     if (buffer.GetSize() > 0) {
         Json record = {{"byteLength", buffer.GetSize()}};
-        if (!binaryContainer) record["uri"] = std::string(StripDir(sidePath).ToUtf8());
+        if (!binaryContainer) record["uri"] = std::string(bufferName.ToUtf8());
         Add("buffers", record);
     }
     std::string json = document.dump(1, '\t', false, Json::error_handler_t::replace);
     if (binaryContainer) return WriteContainer(std::move(json));
 
-    FileSet files;
-    return files.Add(path, json) &&
-           (buffer.GetSize() == 0 || files.Add(sidePath, std::span(buffer.Data(), buffer.GetSize()))) && files.Commit();
+    const std::span bytes(buffer.Data(), buffer.GetSize());
+    return picturesComplete && files.Add(path, json) &&
+           (bytes.empty() || files.Add(companions.GetPath(bufferName), bytes, SAVE_IN_FOLDER)) && files.Commit();
 }
 
 bool GLTFWriter::WriteContainer(std::string json) {
@@ -106,10 +107,11 @@ bool GLTFWriter::WriteContainer(std::string json) {
     head.Array(std::array{GLB_MAGIC, GLB_VERSION, uint32_t(total), uint32_t(json.size()), CHUNK_JSON});
     head.Array(json);
     head.Array(std::array{uint32_t(buffer.GetSize()), CHUNK_BIN});
-    return SaveFile(path, [&](const std::shared_ptr<Stream>& out) {
+    const auto write = [&](const std::shared_ptr<Stream>& out) {
         return out->Write(head.Data(), head.GetSize()) == head.GetSize() &&
                out->Write(buffer.Data(), buffer.GetSize()) == buffer.GetSize();
-    });
+    };
+    return files.Add(path, write) && files.Commit();
 }
 
 int GLTFWriter::Add(const char* array, Json record) {

@@ -1,8 +1,9 @@
 #pragma once
 
 #include "Classes/Core/Json.h"
+#include "Classes/Files/Companions.h"
+#include "Classes/Files/FileSet.h"
 #include "Classes/Loaders/GLTFAccessor.h"
-#include "Classes/Loaders/WriterSupport.h"
 #include "PluginSDK/MemWriter.h"
 
 #include <nlohmann/json.hpp>
@@ -12,6 +13,7 @@
 #include <optional>
 
 namespace BrelkEngine {
+class Buffer;
 class Entity;
 class Material;
 class Mesh;
@@ -52,9 +54,7 @@ private:
     std::optional<Json> EmbedImage(const Texture& texture);
     std::optional<Json> WriteImageFile(const Texture& texture, int slot);
     std::optional<Json> CopyImageFile(const WString& source);
-
-    /// The file in the output folder that stands for `source` with that extension; no other source gets it.
-    WString ChooseImagePath(const WString& source, const WString& extension);
+    std::optional<Json> AddImageFile(const WString& name, const std::shared_ptr<Buffer>& bytes);
 
     const WString path;
     const bool binaryContainer;
@@ -62,8 +62,11 @@ private:
     MemWriter buffer;
     std::vector<std::shared_ptr<Material>> materials; // by the index that the primitives were given
     std::map<const Texture*, std::optional<int>> textures;
-    std::map<std::pair<WString, WString>, WString> imageNames;
-    UniqueNames usedImageNames;
+
+    /// The pictures first, which the document will need.
+    FileSet files;
+    Companions companions;
+    bool picturesComplete = true;
 };
 
 } // namespace BrelkEngine::Core

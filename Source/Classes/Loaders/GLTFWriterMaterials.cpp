@@ -40,10 +40,6 @@ const char* AlternativeFor(const WString& path) {
     return extension == "dds" ? "MSFT_texture_dds" : extension == "basis" ? "KHR_texture_basisu" : nullptr;
 }
 
-Json ImageAt(const WString& path) {
-    return {{"uri", std::string(StripDir(path).ToUtf8())}};
-}
-
 /// Null without pixels, or without a plug-in that writes the format.
 std::shared_ptr<Buffer> EncodeAsPng(const Texture& texture) {
     auto pixmap = texture.GetPixmaps().empty() ? nullptr : texture.GetPixmaps().front();
@@ -135,17 +131,15 @@ std::optional<Json> GLTFWriter::EmbedImage(const Texture& texture) {
                 {"mimeType", IsCoreImage(source) && ExtensionOf(source) != "png" ? "image/jpeg" : "image/png"}};
 }
 
-WString GLTFWriter::ChooseImagePath(const WString& source, const WString& extension) {
-    WString& name = imageNames[{source, extension}];
-    if (name.empty()) name = usedImageNames.Take(StripAll(source), "." + extension);
-    return PathBeside(path, name);
+std::optional<Json> GLTFWriter::AddImageFile(const WString& name, const std::shared_ptr<Buffer>& bytes) {
+    const WString chosen = companions.AddPicture(files, name, bytes);
+    if (chosen.empty()) picturesComplete = false;
+    return Json{{"uri", std::string(chosen.ToUtf8())}};
 }
 
 std::optional<Json> GLTFWriter::CopyImageFile(const WString& source) {
-    const WString target = ChooseImagePath(source, ExtractExt(source));
-    const bool upToDate = FileType(target, false) == FILE_FILE && FileTime(target, false) >= FileTime(source);
-    if (upToDate || CopyFile(source, target)) return ImageAt(target);
-    Print("Error: Failed to copy file \"" + source + "\" to \"" + target + "\"");
+    if (const auto bytes = LoadBuffer(source)) return AddImageFile(StripDir(source), bytes);
+    Print("Error: Failed to copy file \"" + source + "\" to \"" + ExtractDir(path) + "\"");
     return std::nullopt;
 }
 
@@ -153,20 +147,10 @@ std::optional<Json> GLTFWriter::WriteImageFile(const Texture& texture, int slot)
     const WString& source = texture.GetPath();
     if (IsCoreImage(source)) return CopyImageFile(source);
 
-    WString target;
-    if (source.empty()) {
-        // Named after the model, so that it cannot replace an image of another model in the folder.
-        target = PathBeside(path, usedImageNames.Take(StripAll(path) + "_texture" + WString(slot), ".png"));
-    } else {
-        // An image of the same name is the one that the texture was converted from, or an earlier conversion.
-        target = ChooseImagePath(source, "png");
-        for (const char* extension : {".png", ".jpg", ".jpeg"})
-            if (const WString file = StripExt(target) + extension; FileType(file, false) == FILE_FILE)
-                return ImageAt(file);
-    }
+    // Named after the model, so that the pictures of several models in a folder can be told apart.
+    const WString stem = source.empty() ? StripAll(path) + "_texture" + WString(slot) : StripAll(source);
     const auto bytes = EncodeAsPng(texture);
-    if (!bytes || !bytes->Save(target)) return std::nullopt;
-    return ImageAt(target);
+    return bytes ? AddImageFile(stem + ".png", bytes) : std::nullopt;
 }
 
 } // namespace BrelkEngine::Core

@@ -1,6 +1,8 @@
 #include "Classes/Loaders/LoaderSupport.h"
 
 #include "Classes/Files/AssetLoading.h"
+#include "Classes/Files/DiskPath.h"
+#include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
 #include "PluginSDK/MemReader.h"
 
@@ -16,8 +18,13 @@ bool HasSignature(Stream& stream, std::string_view signature) {
 }
 
 WString PathBeside(const WString& owner, const WString& name) {
-    const WString file = CleanPath(owner);
-    return file.substr(0, file.rfind(u'/') + 1) + CleanPath(name);
+    const auto join = [&](const WString& file) {
+        return WString(file.substr(0, file.rfind(u'/') + 1) + CleanPath(name));
+    };
+    const WString beside = join(CleanPath(owner));
+    if (FileType(beside) != FILE_NONE) return beside;
+    const WString besideLinked = join(RealPath(owner));
+    return FileType(besideLinked, false) == FILE_FILE ? besideLinked : beside;
 }
 
 bool ReadOrReport(const Stream& stream, int flags, const std::function<bool()>& read) {

@@ -1,8 +1,9 @@
 #include "Classes/Loaders/OBJWriter.h"
 
+#include "Classes/Files/Buffer.h"
+#include "Classes/Files/Companions.h"
 #include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
-#include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Loaders/WriterSupport.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
@@ -36,17 +37,17 @@ WString WithoutBlanks(WString text) {
 
 class OBJWriter {
 public:
-    explicit OBJWriter(const WString& path) : path(path) { usedNames.Take(DEFAULT_MATERIAL); }
+    explicit OBJWriter(const WString& path) : path(path), companions(path) { usedNames.Take(DEFAULT_MATERIAL); }
 
     bool Write(const std::vector<std::shared_ptr<Mesh>>& meshes) {
         for (const auto& mesh : meshes)
             if (mesh->material && !materialNames.contains(mesh->material)) WriteMaterial(mesh->material);
-        if (!materialNames.empty()) WriteLine(obj, String("mtllib " + StripAll(path) + ".mtl"));
+        const WString library = materialNames.empty() ? WString() : companions.ChoosePart("mtl");
+        if (!library.empty()) WriteLine(obj, String("mtllib " + library));
         for (const auto& mesh : meshes) WriteMesh(*mesh);
 
-        FileSet files;
-        return (materialNames.empty() || files.Add(StripExt(path) + ".mtl", mtl)) && files.Add(path, obj) &&
-               files.Commit();
+        return picturesComplete && (library.empty() || files.Add(companions.GetPath(library), mtl, SAVE_IN_FOLDER)) &&
+               files.Add(path, obj) && files.Commit();
     }
 
 private:
@@ -66,9 +67,10 @@ private:
 
     void WriteTexture(const char* keyword, const std::shared_ptr<Texture>& texture) {
         if (!texture || texture->GetPath().empty()) return;
-        const WString name = StripDir(texture->GetPath()), target = PathBeside(path, name);
-        if (FileType(target, false) == FILE_FILE || CopyFile(texture->GetPath(), target))
-            WriteLine(mtl, String(keyword + name));
+        const auto bytes = LoadBuffer(texture->GetPath());
+        const WString name = bytes ? companions.AddPicture(files, StripDir(texture->GetPath()), bytes) : WString();
+        if (!name.empty()) WriteLine(mtl, String(keyword + name));
+        if (bytes && name.empty()) picturesComplete = false;
     }
 
     void WriteMesh(const Mesh& mesh) {
@@ -98,6 +100,11 @@ private:
     UniqueNames usedNames;
     int meshCount = 0;
     size_t vertexCount = 0;
+
+    /// The pictures and the library first, which the model will need.
+    FileSet files;
+    Companions companions;
+    bool picturesComplete = true;
 };
 
 } // namespace

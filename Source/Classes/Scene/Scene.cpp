@@ -2,6 +2,8 @@
 
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BufferStream.h"
+#include "Classes/Files/Companions.h"
+#include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Loaders/LegacyScene.h"
@@ -29,13 +31,27 @@ constexpr std::pair<const char*, LightKind> LIGHT_KEYS[] = {{"boxLight", LIGHT_B
                                                             {"directionalLight", LIGHT_DIRECTIONAL},
                                                             {"pointLight", LIGHT_POINT}};
 
+/// Beside the file that a link leads to, so that every way to a scene finds the same data.
 WString SidePath(const WString& path) {
-    return StripExt(path) + ".bin";
+    return StripExt(RealPath(AbsolutePath(path))) + ".bin";
 }
 
 std::shared_ptr<Stream> ReadSideFile(const WString& path) {
     FileSet::FinishInterrupted(path, SidePath(path));
-    return ReadFile(SidePath(path));
+    const auto side = ReadFile(SidePath(path));
+    return side ? side : ReadFile(StripExt(path) + ".bin");
+}
+
+/// Legacy files are known by their extension alone, so a scene saved under it could not be loaded.
+bool IsLegacyScene(const WString& path) {
+    const WString extension = ExtractExt(path).Lower();
+    return extension == "map" || extension == "pfb";
+}
+
+WString DescribeConflict(const WString& scene, const WString& sidePath) {
+    const WString user = FindOtherUser(sidePath, scene);
+    return "The geometry of \"" + StripDir(scene) + "\" would replace \"" + StripDir(sidePath) + "\", which " +
+           (user.empty() ? "is not part of it" : "belongs to \"" + StripDir(user) + "\"");
 }
 
 /// The path of a material from an OBJ file's library is only its name.
@@ -291,14 +307,25 @@ bool Scene::Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<St
 bool Scene::Save(const WString& filePath, int flags) {
     const WString target = AbsolutePath(filePath), sidePath = SidePath(target);
     Print("Saving scene \"" + WithoutAppDir(target) + "\"...");
+    const auto fail = [](const WString& reason) {
+        Print("Error: Failed to save scene." + (reason.empty() ? reason : " " + reason + "."));
+        return false;
+    };
+    if (IsLegacyScene(target)) return fail("Legacy maps and prefabs can only be read");
 
     const auto side = flags & SAVE_ASCII ? nullptr : CreateBufferStream();
     FileSet files;
-    const bool saved = files.Add(target, [&](const std::shared_ptr<Stream>& out) { return Save(out, side, flags); }) &&
-                       (!side || files.Add(sidePath, side->GetBuffer()->Bytes())) && files.Commit();
-    if (!saved) Print("Error: Failed to save scene.");
-    if (saved && !side && sidePath != target) DeleteFile(sidePath);
-    return saved;
+    if (!files.Add(target, [&](const std::shared_ptr<Stream>& out) { return Save(out, side, flags); }))
+        return fail(TakeSaveError());
+
+    // The side file's name is fixed, and may be taken.
+    const bool ownsSideFile = BelongsTo(sidePath, target), needsSideFile = side && side->GetSize() > 0;
+    if (needsSideFile && !ownsSideFile && FileType(sidePath, false) != FILE_NONE)
+        return fail(DescribeConflict(target, sidePath));
+    if ((needsSideFile && !files.Add(sidePath, side->GetBuffer()->Bytes(), SAVE_IN_FOLDER)) || !files.Commit())
+        return fail(TakeSaveError());
+    if (ownsSideFile && !needsSideFile) DeleteFile(sidePath);
+    return true;
 }
 
 bool World::Save(const WString& path, int flags) const {
@@ -335,8 +362,7 @@ std::shared_ptr<Scene> LoadScene(const std::shared_ptr<World>& world, const std:
 
 std::shared_ptr<Scene> Core::ReadSceneFile(const std::shared_ptr<World>& world, const std::shared_ptr<Stream>& stream,
                                            const WString& path, int flags) {
-    const WString extension = ExtractExt(path).Lower();
-    if (extension == "map" || extension == "pfb") return LoadLegacyScene(stream, world, flags, extension == "pfb");
+    if (IsLegacyScene(path)) return LoadLegacyScene(stream, world, flags, ExtractExt(path).Lower() == "pfb");
     return LoadScene(world, stream, ReadSideFile(path), flags);
 }
 

@@ -74,7 +74,8 @@ public:
     bool Reload(const WString& filePath, int flags = LOAD_DEFAULT);
     bool Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags = LOAD_DEFAULT);
 
-    /// Writes the file and, without SAVE_ASCII, its side file. A failure leaves the earlier pair as it was.
+    /// Writes the file and, without SAVE_ASCII, a side file for any geometry. Refuses to replace another file's. A
+    /// failure leaves the earlier pair as it was.
     bool Save(const WString& filePath, int flags = SAVE_DEFAULT);
     bool Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags = SAVE_DEFAULT);
 

@@ -20,11 +20,16 @@
 #include "Tests/Support/PrintCapture.h"
 
 #include <csignal>
+#include <filesystem>
 #include <random>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <thread>
 
 namespace BrelkEngine::Testing {
 namespace {
+
+using testing::AnyOf;
 
 constexpr int FAST = 100'000;
 
@@ -169,31 +174,122 @@ TEST_F(SceneFile, AnObjModelKeepsItsMaterialAndItsColliderFile) {
     }
 }
 
-TEST_F(SceneFile, AFullDiskLeavesTheEarlierPair) {
-    const auto box = CreateBox(world);
-    original.entities = {box};
-    const struct {
-        String file;
-        std::function<bool(const String&)> save;
-    } writers[] = {{path, [&](const String& file) { return original.Save(file); }},
-                   {folder / "level.gltf", [&](const String& file) { return box->Save(file); }},
-                   {folder / "level.glb", [&](const String& file) { return box->Save(file); }},
-                   {folder / "level.obj", [&](const String& file) { return box->Save(file); }}};
-    const auto contents = [&] {
+/// Saves of one box in files of one name, which want the same names for what goes with them.
+class SameNames : public SceneFile {
+protected:
+    SameNames() { Shape(Vec3(1, 2, 3)); }
+
+    void Shape(const Vec3& size) {
+        box = CreateBox(world, size.x, size.y, size.z);
+        box->SetMaterial(CreateMaterial());
+        original.entities = {box};
+    }
+
+    bool Save(const String& file) { return file.EndsWith("json") ? original.Save(file) : box->Save(file); }
+
+    /// Empty when it does not load.
+    Vec3 LoadedSize(const String& file) const {
+        const auto scene = file.EndsWith("json") ? LoadScene(nullptr, file) : nullptr;
+        const auto model = scene ? Cast<Model>(scene->entities.at(0)) : LoadModel(nullptr, file, LOAD_UNMANAGED);
+        return model && model->lods[0]->meshes.size() == 1 ? model->GetBounds().size : Vec3();
+    }
+
+    std::map<WString, std::string> Contents() const {
         std::map<WString, std::string> files;
         for (const WString& name : LoadDir(folder.Path())) files[name] = ReadBytes(folder / name);
         return files;
-    };
-    for (const auto& [file, save] : writers) ASSERT_TRUE(save(file));
-    const auto before = contents();
+    }
+
+    std::shared_ptr<Model> box;
+    const std::vector<String> files = {path, folder / "level.gltf", folder / "level.glb", folder / "level.obj"};
+};
+
+TEST_F(SameNames, AFullDiskLeavesTheEarlierPair) {
+    for (const String& file : files) ASSERT_TRUE(Save(file));
+    const auto before = Contents();
+    for (const String& file : files) EXPECT_THAT(LoadedSize(file), IsNear(Vec3(1, 2, 3))) << file;
 
     box->AddMesh(CreateSphere(nullptr, 1, 64)->lods[0]->meshes[0]);
-    for (const auto& [file, save] : writers) {
+    for (const String& file : files) {
         const FileSizeLimit limit(100'000); // room for a document, not for its geometry
-        EXPECT_FALSE(save(file)) << file;
+        EXPECT_FALSE(Save(file)) << file;
     }
     EXPECT_FALSE(original.Save(sidePath)) << "a scene cannot be its own side file";
-    EXPECT_TRUE(contents() == before);
+    EXPECT_TRUE(Contents() == before);
+}
+
+TEST_F(SameNames, AnyOrderOfSavesLeavesTheOthersAsTheyWere) {
+    std::minstd_rand random(1);
+    for (int round = 0; round < 8; ++round) {
+        const TempFolder other;
+        std::map<String, Vec3> sizes;
+        for (int save = 0; save < 12; ++save) {
+            const String name = StripDir(files[random() % files.size()]), file = other / name;
+            const Vec3 size(1, 2, float(save + 1));
+            Shape(size);
+
+            // Only a scene cannot choose the name of its side file.
+            if (Save(file))
+                sizes[file] = size;
+            else
+                EXPECT_TRUE(file.EndsWith("json") && sizes.contains(other / "level.gltf"));
+            for (const auto& [saved, expected] : sizes) EXPECT_THAT(LoadedSize(saved), IsNear(expected)) << saved;
+        }
+        EXPECT_LE(LoadDir(other.Path()).size(), 8u);
+    }
+}
+
+TEST_F(SameNames, AKilledSaveLeavesTheOldVersionOrTheNew) {
+    const Vec3 sizes[] = {Vec3(1, 2, 3), Vec3(3, 2, 1)};
+    std::minstd_rand random(1);
+    for (const String& file : files) {
+        ASSERT_TRUE(Save(file));
+        for (int round = 0; round < 15; ++round) {
+            const pid_t saver = fork();
+            ASSERT_GE(saver, 0);
+            if (saver == 0) {
+                for (int i = 1;; ++i) {
+                    Shape(sizes[i % 2]);
+                    if (!Save(file)) _exit(EXIT_FAILURE);
+                }
+            }
+            std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
+            kill(saver, SIGKILL);
+            int status = 0;
+            waitpid(saver, &status, 0);
+            ASSERT_TRUE(WIFSIGNALED(status)) << "a save failed";
+            EXPECT_THAT(LoadedSize(file), AnyOf(IsNear(sizes[0]), IsNear(sizes[1]))) << file;
+        }
+    }
+}
+
+TEST_F(SameNames, ASceneNamesTheFileThatItWouldReplace) {
+    ASSERT_TRUE(box->Save(folder / "level.gltf"));
+    const auto before = Contents();
+    const PrintCapture printed;
+    EXPECT_FALSE(original.Save(path));
+    EXPECT_TRUE(printed.Contains("Error: Failed to save scene. The geometry of \"level.json\" would replace "
+                                 "\"level.bin\", which belongs to \"level.gltf\"."));
+    for (const char* legacy : {"level.map", "level.PFB"}) EXPECT_FALSE(original.Save(folder / legacy));
+    EXPECT_TRUE(Contents() == before);
+
+    original.entities = {CreatePivot(world)};
+    EXPECT_TRUE(original.Save(path));
+    EXPECT_THAT(LoadedSize(folder / "level.gltf"), IsNear(Vec3(1, 2, 3)));
+}
+
+TEST_F(SameNames, ALinkedDocumentTakesItsCompanionsAlong) {
+    const TempFolder links;
+    for (const String& file : files) {
+        const String link = links / StripDir(file);
+        Shape(Vec3(3, 2, 1));
+        ASSERT_TRUE(Save(file));
+        std::filesystem::create_symlink(file.c_str(), link.c_str());
+        Shape(Vec3(1, 2, 3));
+        ASSERT_TRUE(Save(link));
+        for (const String& way : {link, file}) EXPECT_THAT(LoadedSize(way), IsNear(Vec3(1, 2, 3))) << way;
+    }
+    EXPECT_EQ(LoadDir(links.Path()).size(), files.size());
 }
 
 TEST_F(SceneFile, ScriptsStartThenGetTheirFieldsThenLoad) {
