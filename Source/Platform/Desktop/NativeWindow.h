@@ -32,6 +32,9 @@ public:
     virtual void OnSizeMoveBegin() = 0;
     virtual void OnSizeMoveEnd() = 0;
     virtual void OnFocus(bool focused) = 0;
+
+    /// The user went from this program's windows and dialogs to another program.
+    virtual void OnProgramLeft() = 0;
     virtual void OnCloseRequest() = 0;
 
     /// A KeyCode. A held key goes down repeatedly.

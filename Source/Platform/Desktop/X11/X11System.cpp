@@ -15,6 +15,9 @@ namespace {
 /// How long a window manager may take to move the focus before the request counts as refused.
 constexpr int FOCUS_PATIENCE_MILLISECONDS = 1500;
 
+/// How long the focus may take from one of our windows or dialogs to the next.
+constexpr int LEAVE_PATIENCE_MILLISECONDS = 250;
+
 /// Marks a request as made for the user, which window managers do not second-guess.
 constexpr long SOURCE_USER = 2;
 
@@ -155,6 +158,7 @@ GdkFilterReturn X11System::Filter(const XEvent& event) {
 }
 
 void X11System::Receive(GdkEvent* event) {
+    if (event->type == GDK_FOCUS_CHANGE && !event->focus_change.in) WatchForLeaving();
     if (!Find(event->any.window)) return gtk_main_do_event(event);
     if (event->type == GDK_EXPOSE || (dialogDepth > 0 && IsUserInput(event->type))) return;
     events.emplace_back(gdk_event_copy(event));
@@ -193,10 +197,19 @@ void X11System::WithEventsHeld(const std::function<void()>& wait) {
     });
 }
 
+/// The focused window or else a full-screen one, which would cover a dialog that does not belong to it.
+std::shared_ptr<X11Window> X11System::FindDialogOwner() const {
+    if (auto focused = focus.lock()) return focused;
+    for (auto& window : GetWindows())
+        if (window->role == WindowRole::FullScreen && window->visible) return window;
+    return nullptr;
+}
+
 int X11System::RunDialog(GtkWidget* dialog) {
     gtk_widget_realize(dialog);
     GdkWindow* surface = gtk_widget_get_window(dialog);
-    if (const auto owner = focus.lock()) {
+    const auto owner = FindDialogOwner();
+    if (owner) {
         gdk_window_set_transient_for(surface, owner->GetTopLevel()->window);
         gdk_seat_ungrab(gdk_display_get_default_seat(display));
     }
@@ -208,9 +221,27 @@ int X11System::RunDialog(GtkWidget* dialog) {
     ++dialogDepth;
     const int response = gtk_dialog_run(GTK_DIALOG(dialog));
     --dialogDepth;
+    const bool stays = HasProgramFocus();
     gtk_widget_hide(dialog);
+    if (owner && stays) RequestFocus(owner);
     gdk_display_flush(display);
     return response;
+}
+
+/// Whether one of our windows or dialogs has the focus or is about to get it.
+bool X11System::HasProgramFocus() const {
+    XID handle = None;
+    int revert = 0;
+    XGetInputFocus(server, &handle, &revert);
+    return focusDeadline || gdk_x11_window_lookup_for_display(display, handle);
+}
+
+void X11System::WatchForLeaving() {
+    leaveTimer = std::make_unique<Ticker>(LEAVE_PATIENCE_MILLISECONDS, [this] {
+        leaveTimer.reset();
+        if (HasProgramFocus()) return;
+        for (const auto& window : GetWindows()) window->Tell(&WindowListener::OnProgramLeft);
+    });
 }
 
 std::shared_ptr<X11Window> X11System::GetServerFocus() const {

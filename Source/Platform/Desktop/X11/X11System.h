@@ -63,12 +63,15 @@ private:
     void Receive(GdkEvent* event);
     void DispatchEvents();
     GdkFilterReturn Filter(const XEvent& event);
+    std::shared_ptr<X11Window> FindDialogOwner() const;
     void WithEventsHeld(const std::function<void()>& wait);
 
     void RequestFocus(const std::shared_ptr<X11Window>& window);
     void MoveFocus(const std::shared_ptr<X11Window>& window);
     void FollowServerFocus();
     std::shared_ptr<X11Window> GetServerFocus() const;
+    bool HasProgramFocus() const;
+    void WatchForLeaving();
 
     void HandleKey(GdkEventKey& event, std::shared_ptr<X11Window> window);
     void ReleaseLostKeys();
@@ -93,6 +96,9 @@ private:
 
     /// Runs while the window manager has yet to follow a focus request.
     std::unique_ptr<Ticker> focusDeadline;
+
+    /// Runs from the loss of the focus until it is clear whether another program has got it.
+    std::unique_ptr<Ticker> leaveTimer;
 
     Handle<GtkIMContext, g_object_unref> composer;
     std::string composedText;
