@@ -255,10 +255,12 @@ void Window::SetState(WindowState value) {
 
 void Window::Enable() {
     enabled = true;
+    native->SetEnabled(true);
 }
 
 void Window::Disable() {
     enabled = false;
+    native->SetEnabled(false);
     ResetKeys();
     mouseDown = mouseHit = {};
 }
@@ -303,6 +305,10 @@ void Window::OnResize() {
 
 void Window::OnState(WindowState value) {
     state = value;
+}
+
+void Window::OnFramePress() {
+    SendEvent(EVENT_SIZEMOVEBEGIN);
 }
 
 void Window::OnSizeMoveBegin() {

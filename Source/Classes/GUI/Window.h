@@ -201,6 +201,7 @@ private:
     void OnMove() override;
     void OnResize() override;
     void OnState(Desktop::WindowState value) override;
+    void OnFramePress() override;
     void OnSizeMoveBegin() override;
     void OnSizeMoveEnd() override;
     void OnFocus(bool focused) override;

@@ -28,6 +28,9 @@ public:
     virtual void OnResize() = 0;
     virtual void OnState(WindowState state) = 0;
 
+    /// A press of the left button on the frame.
+    virtual void OnFramePress() = 0;
+
     /// These two enclose the moves and resizes of one drag of the frame.
     virtual void OnSizeMoveBegin() = 0;
     virtual void OnSizeMoveEnd() = 0;
@@ -87,6 +90,9 @@ public:
     virtual void SetMinimumClientSize(Size size) = 0;
     virtual void SetVisible(bool visible) = 0;
     virtual void SetState(WindowState state) = 0;
+
+    /// A window that is disabled leaves the focus to the dialogs that belong to it.
+    virtual void SetEnabled(bool enabled) = 0;
 
     /// Raises the window and moves the focus to it; the listeners hear of that before it returns.
     virtual void Activate() = 0;
