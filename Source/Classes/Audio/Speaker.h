@@ -57,6 +57,7 @@ public:
     void SetPitch(float value);
     float GetPitch() const { return pitch; }
     void SetLooping(bool value);
+    bool GetLooping() const { return looping; }
 
     /// Also sends the sound through the filter; null ends that. Sends that the device lacks are ignored.
     void SetFilter(std::shared_ptr<AudioFilter> filter, int send = 0);

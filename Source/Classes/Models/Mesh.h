@@ -134,7 +134,7 @@ public:
 
     void SetMaterial(std::shared_ptr<Material> material);
     std::shared_ptr<Material> GetMaterial() const { return data.material; }
-    /// A skinned mesh sends bone weights to the GPU in place of vertex colours.
+    /// Whether the bones of the model's skeleton move the vertices.
     void SetSkinned(bool skinned);
     bool GetSkinned() const { return skinned; }
     /// The render mask of the surface; -1 shows it to every camera.
@@ -218,7 +218,9 @@ private:
     std::span<const uint32_t> GetCorners(uint32_t polygon) const;
     uint32_t AddPolygon(std::initializer_list<uint32_t> corners, int flags);
     template <class T>
-    void AppendTo(Mesh& target, const Matrix4<T>& matrix) const;
+    void AppendTo(const std::shared_ptr<Mesh>& target, const Matrix4<T>& matrix) const;
+    /// Gives a mesh that uses its vertices in their order an index for each corner.
+    void NumberCorners();
     /// Widens the bounds over the vertices from `first` on; with 0 it starts afresh.
     void EncloseVertices(size_t first);
     /// Call after positions or indices changed.

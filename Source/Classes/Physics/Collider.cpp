@@ -123,6 +123,28 @@ std::vector<std::shared_ptr<Mesh>> Collider::GetMeshes() {
     return meshes;
 }
 
+std::shared_ptr<Collider> Collider::Scale(const Vec3& factor) {
+    if (GetKind() == ShapeKind::Heightfield) return Self<Collider>();
+    if (GetKind() == ShapeKind::Compound) {
+        std::vector<std::shared_ptr<Collider>> members;
+        for (const auto& member : subShapes) members.push_back(member->Scale(factor));
+        return std::make_shared<Collider>(members);
+    }
+
+    auto scaled = std::make_shared<PhysicsShape>(GetKind());
+    scaled->size = shape->size * factor;
+    scaled->offset = shape->offset * factor;
+    scaled->rotation = shape->rotation;
+    scaled->vertices = shape->vertices;
+    scaled->faceAttributes = shape->faceAttributes;
+    const int axes = GetKind() == ShapeKind::Polygon2D ? 2 : 3;
+    for (size_t i = 0; i < scaled->vertices.size(); ++i) scaled->vertices[i] *= factor[i % axes];
+
+    const auto scaledMesh = mesh ? CreateMesh(mesh->polygonPoints) : nullptr;
+    if (mesh) mesh->AddTo(scaledMesh, Mat4::MakeScale(factor));
+    return std::make_shared<Collider>(std::move(scaled), scaledMesh);
+}
+
 void Collider::Unload() {
     shape = std::make_shared<PhysicsShape>();
     subShapes.clear();

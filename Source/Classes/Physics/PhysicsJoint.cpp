@@ -31,13 +31,28 @@ void PhysicsJoint::Build(const std::shared_ptr<PhysicsNode>& parentNode,
     PhysicsWorld& world = *childNode->GetWorld();
     const bool hasParent = parentNode && parentNode->GetBody();
 
-    if (settings.kind == JointKind::Kinematic) {
+    if (settings.kind == JointKind::Kinematic && !origin) {
         settings.targetPosition = childNode->GetMatrix().GetPosition();
         settings.targetRotation = childNode->GetMatrix().GetQuaternion();
         settings.maxForce = settings.maxTorque = KINEMATIC_STRENGTH;
     }
+
+    const Mat4 parentPose = hasParent ? parentNode->GetMatrix() : Mat4(), childPose = childNode->GetMatrix();
+    const auto placeChild = [&](const Mat4& pose) {
+        childNode->SetMatrix(Mat4(pose.GetPosition(), pose.GetQuaternion(), childNode->GetScale()));
+    };
+    if (origin) {
+        const Mat4 move = parentPose * origin->parent.Inverse();
+        settings.pivot = move * settings.pivot;
+        settings.axis = move.TransformVector(settings.axis);
+        origin = {parentPose, move * origin->child};
+        placeChild(origin->child);
+    } else {
+        origin = {parentPose, childPose};
+    }
     constraint = world.GetSimulation().CreateConstraint(settings, hasParent ? parentNode->GetBody() : nullptr,
                                                         *childNode->GetBody());
+    if (childNode->GetMatrix() != childPose) placeChild(childPose);
     if (!constraint) return;
     if (settings.kind == JointKind::Kinematic) {
         settings.targetAngle = constraint->GetPose(); // the body may have made whole turns

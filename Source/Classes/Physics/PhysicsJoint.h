@@ -3,6 +3,8 @@
 #include "Classes/Core/Object.h"
 #include "Classes/Math/Mat4.h"
 
+#include <optional>
+
 namespace BrelkEngine {
 
 class Joint;
@@ -47,7 +49,8 @@ public:
     PhysicsJoint(JointKind kind, const Vec3& pivot, const Vec3& axis, std::weak_ptr<Joint> owner = {});
     ~PhysicsJoint() override;
 
-    /// Builds nothing unless the child has a body, or when its world has no joints of this kind.
+    /// Builds nothing unless the child has a body, or when its world has no joints of this kind. Can run again once a
+    /// body was replaced: the pivot and the pose that counts as 0 are still those of the first time.
     void Build(const std::shared_ptr<PhysicsNode>& parentNode, const std::shared_ptr<PhysicsNode>& childNode);
 
     /// Also happens when either body is destroyed.
@@ -86,7 +89,13 @@ private:
     void Change(T& setting, const T& value);
 
     const std::weak_ptr<Joint> owner;
+    /// Where the two were when the joint was made.
+    struct Origin {
+        Mat4 parent, child;
+    };
+
     JointSettings settings;
+    std::optional<Origin> origin;
     std::unique_ptr<Constraint> constraint;
 
     // Set while the constraint exists. A node releases its joints before its body goes.

@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Physics/Collider.h"
+#include "Classes/Physics/Joint.h"
 #include "Classes/Physics/PhysicsPlayer.h"
 #include "Classes/Physics/PhysicsThreadManager.h"
 #include "Classes/Scene/World.h"
@@ -66,6 +67,7 @@ void Entity::BuildPhysicsBody() {
     physicsStamp = home->physicsThread->GetNextStep();
     if (ownCollider) PostToBody(&PhysicsNode::SetShape, ownCollider->GetShape());
     PostToBody(&PhysicsNode::Build);
+    for (const auto& joint : joints.Lock()) joint->Reconnect();
 }
 
 void Entity::DestroyPhysicsBody() {
@@ -161,6 +163,20 @@ void Entity::SetCollider(std::shared_ptr<Collider> value) {
         if (flat && physicsMode == PHYSICS_DISABLED) physicsMode = PHYSICS_2D;
         BuildPhysicsBody();
     }
+}
+
+void Entity::DropCollider() {
+    ownCollider.reset();
+    UpdateNavigation();
+    DestroyPhysicsBody();
+    if (mass > 0) BuildPhysicsBody();
+}
+
+void Entity::ResetBody() {
+    if (mass == 0) return;
+    PostToBody(&PhysicsNode::SetMatrix, ownMatrix);
+    PostToBody(&PhysicsNode::SetVelocity, ownVelocity);
+    PostToBody(&PhysicsNode::SetOmega, ownOmega);
 }
 
 bool Entity::BuildCollider(bool convex, bool recursive) {

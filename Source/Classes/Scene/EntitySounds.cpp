@@ -34,6 +34,14 @@ void Entity::UpdateSounds() {
     });
 }
 
+void Entity::StopSounds(bool loopingOnly) {
+    std::erase_if(speakers, [&](const auto& speaker) {
+        if (loopingOnly && !speaker->GetLooping()) return false;
+        speaker->Stop();
+        return true;
+    });
+}
+
 void Entity::SetSoundVelocity(const Vec3& value) {
     for (const auto& speaker : speakers) speaker->SetVelocity(value);
 }

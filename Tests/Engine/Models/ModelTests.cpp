@@ -2,14 +2,17 @@
 #include "Classes/Files/Loader.h"
 #include "Classes/Files/Stream.h"
 #include "Classes/Materials/Material.h"
+#include "Classes/Math/Transform.h"
 #include "Classes/Models/ModelBase.h"
 #include "Classes/Models/Primitives.h"
+#include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Support/Skeletons.h"
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/IsNear.h"
 #include "Tests/Support/PrintCapture.h"
+#include "Tests/Support/Raises.h"
 
 #include <random>
 
@@ -146,6 +149,24 @@ TEST_F(ModelTest, CollapseMergesByMaterialInTheModelsSpace) {
     EXPECT_THAT(painted->GetPosition(), IsNear(Vec3(100, 2, 0)));
 }
 
+TEST_F(ModelTest, CollapseKeepsTheFacingOfMirroredAndUnindexedMeshes) {
+    const auto model = CreateModel(world), mirrored = BoxAt({0, 5, 0}, model);
+    mirrored->SetScale(-1, 1, 1);
+    const auto corners = [](float y) {
+        return std::vector{Vertex({0, y, 0}, {0, 0, -1}, {}), Vertex({0, y + 1, 0}, {0, 0, -1}, {}),
+                           Vertex({1, y, 0}, {0, 0, -1}, {})};
+    };
+    model->AddMesh(CreateMesh(MESH_TRIANGLES, corners(0)));
+    model->AddMesh(CreateMesh(MESH_TRIANGLES, corners(10)));
+    model->Collapse();
+
+    const auto mesh = FirstMesh(model);
+    ASSERT_EQ(mesh->CountPrimitives(), 14u);
+    for (uint32_t polygon = 0; polygon < mesh->CountPrimitives(); ++polygon)
+        EXPECT_THAT(mesh->GetPolygonNormal(polygon), IsNear(mesh->GetVertexNormal(mesh->GetPolygonVertex(polygon, 0))));
+    EXPECT_THAT([&] { mesh->AddTo(nullptr); }, Raises("Mesh must not be NULL"));
+}
+
 TEST_F(ModelTest, ConvertingPolygonsLosesNoMeshOrMaterial) {
     const auto model = CreateCylinder(world);
     const auto caps = FirstMesh(model), lines = model->AddMesh(MESH_LINES, 1);
@@ -168,6 +189,37 @@ TEST_F(ModelTest, ReshapedMeshesAreFoundWhereTheyNowAre) {
     EXPECT_EQ(model->GetScale(), Vec3(1));
     EXPECT_EQ(model->GetBounds(), Aabb(19, -0.5f, -0.5f, 21, 0.5f, 0.5f));
     EXPECT_THAT(world->Pick(Vec3(30, 0, 0), Vec3(15, 0, 0), 0, true).position, IsNear(Vec3(21, 0, 0)));
+}
+
+TEST_F(ModelTest, ApplyScaleChangesNeitherTheLookNorTheColliders) {
+    const auto root = BoxAt({1, 2, 3});
+    const auto turned = BoxAt({2, 0, 0}, root);
+    const auto twin = turned->Instantiate()->Self<Model>(), outsider = turned->Instantiate()->Self<Model>();
+    twin->SetParent(turned, false);
+    for (const auto& box : {root, turned, twin}) box->SetCollider(CreateBoxCollider(Vec3(1), Vec3(0.5f, 0, 0)));
+    turned->SetRotation(0, 90, 0);
+    twin->SetScale(1, -1, 2);
+    root->SetScale(2, 3, 4);
+
+    const auto shapes = [&] {
+        std::vector<Aabb> boxes;
+        for (const auto& box : {root, turned, twin}) {
+            boxes.push_back(box->GetBounds());
+            const Mat4 placement(box->GetPosition(true), box->GetQuaternion(true));
+            boxes.push_back(
+                TransformAABB(box->GetCollider()->Scale(box->GetMatrix().GetSignedScale())->GetBounds(), placement));
+        }
+        return boxes;
+    };
+    const auto before = shapes();
+    root->ApplyScale();
+    const auto after = shapes();
+    for (size_t i = 0; i < before.size(); ++i) {
+        EXPECT_THAT(after[i].min, IsNear(before[i].min)) << i;
+        EXPECT_THAT(after[i].max, IsNear(before[i].max)) << i;
+    }
+    for (const auto& box : {root, turned, twin}) EXPECT_EQ(box->GetScale(), Vec3(1));
+    EXPECT_EQ(FirstMesh(outsider)->bounds.size, Vec3(1));
 }
 
 TEST_F(ModelTest, ANewSkeletonEndsTheOldAttachments) {

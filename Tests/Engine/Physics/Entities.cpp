@@ -132,6 +132,27 @@ TEST_F(PhysicsEntities, JointsTakeEverySettingAndReportTheirPose) {
     EXPECT_LT(box->GetPosition().y, 4.95f);
 }
 
+TEST_F(PhysicsEntities, JointsSurviveTheirBodies) {
+    const auto frame = CreateBox(world);
+    frame->SetCollider(CreateBoxCollider(0.1f, 1, 0.1f));
+    box->SetPosition(1, 0, 0);
+    const auto hinge = CreateHingeJoint(0, 0, 0, 0, 1, 0, frame, box);
+    hinge->SetMaxTorque(1000);
+    hinge->SetMotorSpeed(360);
+    hinge->SetPose(45);
+    Update(60);
+    for (const auto& entity : {box, frame}) {
+        entity->SetPhysicsMode(PHYSICS_DISABLED);
+        Update(1);
+        if (entity == frame) frame->SetPosition(0, 5, 0);
+        entity->SetPhysicsMode(PHYSICS_RIGIDBODY);
+    }
+    Update(90);
+    EXPECT_NEAR(hinge->GetPose(), 45, 0.5f);
+    EXPECT_NEAR(box->GetPosition().y, 5, 0.05f);
+    EXPECT_NEAR(box->GetPosition().xz().Length(), 1, 0.01f);
+}
+
 TEST(PhysicsThreads, BodiesJointsAndWorldsCanGoInMidStep) {
     const auto shared = CreateCompoundCollider({MakeHull(Aabb(Vec3(-0.5f), Vec3(0.5f)))});
     const auto field = CreateHeightfieldCollider(nullptr, {16, 1, 16});
