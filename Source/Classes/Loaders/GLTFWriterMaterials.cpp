@@ -105,16 +105,6 @@ int GLTFWriter::AddMaterial(const Material& material) {
         }
         record[Json::json_pointer(place)] = *reference;
     }
-    return reference;
-}
-
-int GLTFWriter::AddMissingTexture(const WString& file) {
-    const auto [entry, isNew] = missingTextures.try_emplace(file);
-    if (isNew) {
-        const int image = Add("images", {{"uri", EncodeUri(NameBeside(path, file).ToUtf8())}});
-        entry->second = Add("textures", {{"source", image}});
-    }
-    return entry->second;
 }
 
 std::optional<Json> GLTFWriter::ReferToTexture(const Material& material, TextureSlot slot) {
