@@ -59,18 +59,17 @@ Render::GPUVertex PackVertex(const Vertex& vertex, bool skinned) {
     packed.position = vertex.position;
     packed.texCoords = vertex.texcoords.xy();
     packed.displacement = ToByte(vertex.displacement);
+    if (!skinned) packed.colorOrAxis = FoldDirection(GetDisplacementNormal(vertex));
 
     Mat3 frame;
     if (vertex.normal != Vec3()) frame.AlignToVector(vertex.normal);
     const Quat rotation = frame.GetQuaternion();
     for (int i = 0; i < 4; ++i) packed.frame[i] = ToSignedByte(rotation[i]);
 
-    if (skinned) {
+    if (skinned)
         PackBones(vertex, packed);
-    } else {
-        packed.colorOrAxis = FoldDirection(GetDisplacementNormal(vertex));
+    else
         for (int i = 0; i < 4; ++i) packed.bonesOrColor[i] = ToByte(vertex.color[i]);
-    }
     return packed;
 }
 
