@@ -143,15 +143,23 @@ TEST_F(ModelWriter, GLTFKeepsTheKindOfEachMaterial) {
 
 TEST_F(ModelWriter, AnEmbeddedTextureIsSavedAgain) {
     const auto picture = MakeNoise(4, 4, TEXTURE_RGBA);
-    AddSurface("", TextureFile("skin.png", picture));
+    const auto texture = TextureFile("skin.png", picture);
+    texture->name = "../../skin";
+    AddSurface("", texture);
     ASSERT_TRUE(model->Save(folder / "first.glb"));
+    const auto plugin = LoadPlugin(BuildFolder() + "/TestPlugins/SamplePlugin");
+    ASSERT_TRUE(LoadModel(nullptr, folder / "first.glb")->Save(folder / "first.tri"));
+    const std::string record = ReadBytes(folder / "first.tri");
+    const auto scene = LoadScene(nullptr, MakeStream(record), MakeStream(record.substr(record.find('\0') + 1)));
+    EXPECT_TRUE(scene->entities.at(0)->As<Model>()->lods[0]->meshes.at(0)->material->GetTexture());
+
     for (const String name : {"second.glb", "second.gltf", "second.obj"}) {
         ASSERT_TRUE(LoadModel(nullptr, folder / "first.glb")->Save(folder / name));
         const auto loaded = LoadModel(nullptr, folder / name);
-        const auto texture = loaded->lods[0]->meshes.at(0)->material->GetTexture();
-        ASSERT_TRUE(texture) << name;
-        const auto file = texture->GetEmbeddedFile();
-        const auto saved = file ? LoadPixmap(CreateBufferStream(file)) : LoadPixmap(texture->GetPath(), LOAD_UNMANAGED);
+        const auto twin = loaded->lods[0]->meshes.at(0)->material->GetTexture();
+        ASSERT_TRUE(twin) << name;
+        const auto file = twin->GetEmbeddedFile();
+        const auto saved = file ? LoadPixmap(CreateBufferStream(file)) : LoadPixmap(twin->GetPath(), LOAD_UNMANAGED);
         EXPECT_EQ(LargestDifference(saved, picture), 0) << name;
     }
 }
