@@ -87,8 +87,7 @@ TEST_F(ModelWriter, EveryTextureArrivesAsItself) {
     AddSurface("B", TextureFile("b/skin.png", pictures[1])).SetBackfaceCulling(false);
     AddSurface("C", TextureFile("c/packed.dds", pictures[2]));
     for (const auto& picture : {pictures[3], pictures[4]}) {
-        const auto texture = CreateTexture(TEXTURE_2D, 4, 4);
-        texture->SetPixmaps({picture});
+        const auto texture = CreateTexture(TEXTURE_2D, 4, 4, TEXTURE_RGBA, {picture});
         AddSurface("", texture).SetTexture(texture, TEXTURE_OCCLUSION);
     }
 
