@@ -64,7 +64,7 @@ TEST_F(ModelWriter, GLTFKeepsNodesSettingsAndPolygons) {
             EXPECT_EQ(twin->GetShadows(), part->GetShadows());
             const Mesh &mesh = *twin->lods[0]->meshes.at(0), &source = *part->lods[0]->meshes[0];
             EXPECT_EQ(mesh.polygonPoints, source.polygonPoints);
-            ASSERT_EQ(mesh.CountPrimitives(), source.CountPrimitives());
+            EXPECT_EQ(mesh.indices, source.indices);
             for (const uint32_t polygon : {0u, mesh.CountPrimitives() - 1})
                 EXPECT_THAT(mesh.GetPolygonNormal(polygon), IsNear(source.GetPolygonNormal(polygon))) << part->name;
             EXPECT_EQ(mesh.vertices[1].position, source.vertices[1].position);
