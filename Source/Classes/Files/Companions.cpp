@@ -105,12 +105,14 @@ WString NumberedName(const WString& name, int number) {
 } // namespace
 
 Companions::Companions(const WString& path) : document(RealPath(AbsolutePath(path))), folder(ExtractDir(document)) {
+    const WString namedFolder = ExtractDir(AbsolutePath(path));
+    const bool isLink = RealPath(namedFolder) != folder;
+    if (!isLink) folder = namedFolder;
     for (const WString& name : LoadDir(folder, false)) occupants.try_emplace(name.Lower(), Occupant{name});
+    if (!isLink) return;
 
-    // A loader that follows the link looks there first.
-    const WString linkFolder = ExtractDir(AbsolutePath(path));
-    if (RealPath(linkFolder) == folder) return;
-    for (const WString& name : LoadDir(linkFolder, false))
+    // A loader that follows the link looks beside that first.
+    for (const WString& name : LoadDir(namedFolder, false))
         occupants.try_emplace(name.Lower(), Occupant{name}).first->second.shadowed = true;
 }
 
