@@ -152,6 +152,10 @@ WString TakeSaveError() {
     return error;
 }
 
+WString GetPathAside(const WString& path) {
+    return JoinPath(ExtractDir(path), TEMPORARY_PREFIX + StripDir(path));
+}
+
 bool IsTemporarySaveFile(const WString& path) {
     return String(StripDir(path)).starts_with(TEMPORARY_PREFIX);
 }
