@@ -32,24 +32,13 @@ bool FailInSystem() {
     return Fail(errno == 0 ? "The file could not be written" : std::strerror(errno));
 }
 
-/// With links resolved; those that lead to a missing file, too.
-fs::path FollowLinks(const fs::path& path) {
-    constexpr int MAX_LINKS = 40;
-    std::error_code error;
-    fs::path target = fs::weakly_canonical(path, error);
-    for (int links = 0; links < MAX_LINKS && fs::is_symlink(fs::symlink_status(target, error)); ++links)
-        target = fs::weakly_canonical(target.parent_path() / fs::read_symlink(target, error), error);
-    return target;
-}
-
 /// The file that saving to `path` replaces; empty when there can be none.
 fs::path ResolveTarget(const WString& path, int flags) {
     if (IsUrl(path) || DiskPath(path).empty()) return {};
-    std::error_code error;
-    const fs::path absolute = fs::absolute(DiskPath(path), error), target = FollowLinks(absolute);
-    if (!(flags & SAVE_IN_FOLDER)) return target;
-    const fs::path folder = fs::weakly_canonical(absolute.parent_path(), error);
-    return IsInsideDir(target.string(), folder.string()) ? target : folder / absolute.filename();
+    const WString absolute = AbsolutePath(path), target = RealPath(absolute);
+    if (!(flags & SAVE_IN_FOLDER)) return DiskPath(target);
+    const WString folder = RealPath(ExtractDir(absolute));
+    return DiskPath(IsInsideDir(target, folder) ? target : JoinPath(folder, StripDir(absolute)));
 }
 
 /// The same for every save of one file, so that the next save clears away what a killed one has left.

@@ -329,12 +329,12 @@ TEST_F(SameNames, ALinkedDocumentTakesItsCompanionsAlong) {
     const TempFolder links;
     for (const String& file : files) {
         const String link = links / StripDir(file);
-        Shape(Vec3(3, 2, 1));
-        ASSERT_TRUE(Save(file));
         std::filesystem::create_symlink(file.c_str(), link.c_str());
-        Shape(Vec3(1, 2, 3));
-        ASSERT_TRUE(Save(link));
-        for (const String& way : {link, file}) EXPECT_THAT(LoadedSize(way), IsNear(Vec3(1, 2, 3))) << way;
+        for (const Vec3& size : {Vec3(3, 2, 1), Vec3(1, 2, 3)}) { // at first the link leads to no file
+            Shape(size);
+            ASSERT_TRUE(Save(link));
+            for (const String& way : {link, file}) EXPECT_THAT(LoadedSize(way), IsNear(size)) << way;
+        }
     }
     EXPECT_EQ(LoadDir(links.Path()).size(), files.size());
 }
