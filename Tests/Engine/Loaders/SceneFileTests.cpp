@@ -325,6 +325,17 @@ TEST_F(SameNames, ASceneNamesTheFileThatItWouldReplace) {
     EXPECT_THAT(LoadedSize(folder / "level.gltf"), IsNear(Vec3(1, 2, 3)));
 }
 
+TEST_F(SameNames, OnlyTheSideFileOfADeletedSceneIsReplaced) {
+    ASSERT_TRUE(original.Save(path) && DeleteFile(path));
+    EXPECT_TRUE(original.Save(path));
+    for (const std::string& foreign : {std::string(500, '\0'), std::string(500, '?'), std::string("notes")}) {
+        DeleteFile(path);
+        folder.Write("level.bin", foreign);
+        EXPECT_FALSE(original.Save(path));
+        EXPECT_EQ(ReadBytes(sidePath), foreign);
+    }
+}
+
 TEST_F(SameNames, ALinkedDocumentTakesItsCompanionsAlong) {
     const TempFolder links;
     for (const String& file : files) {
