@@ -52,6 +52,19 @@ bool IsLegacyScene(const WString& path) {
     return extension == "map" || extension == "pfb";
 }
 
+/// Whether a side file was left behind by a scene that was deleted. It begins with a vertex, and nobody uses it.
+bool IsAbandoned(const WString& sidePath, const WString& scene) {
+    const auto file = ReadFile(sidePath, LOAD_SKIP_PACKAGES);
+    Vertex first;
+    if (!file || file->GetSize() < sizeof first) return false;
+    file->Read(&first, sizeof first);
+    const auto isFraction = [](float value) { return value >= 0 && value <= 1; };
+    const float length = first.normal.Length();
+    return isFraction(first.color.x) && isFraction(first.color.y) && isFraction(first.color.z) && first.color.w > 0 &&
+           isFraction(first.color.w) && isFraction(first.displacement) &&
+           (length == 0 || std::abs(length - 1) < 0.01f) && FindOtherUser(sidePath, scene).empty();
+}
+
 WString DescribeConflict(const WString& scene, const WString& sidePath) {
     const WString user = FindOtherUser(sidePath, scene);
     return "The geometry of \"" + StripDir(scene) + "\" would replace \"" + StripDir(sidePath) + "\", which " +
@@ -406,8 +419,8 @@ bool Scene::Save(const WString& filePath, int flags) {
 
     // The side file's name is fixed, and may be taken.
     const bool ownsSideFile = BelongsTo(sidePath, target), needsSideFile = side && side->GetSize() > 0;
-    if (needsSideFile && !ownsSideFile && FileType(sidePath, false) != FILE_NONE)
-        return fail(DescribeConflict(target, sidePath));
+    const bool isFree = ownsSideFile || FileType(sidePath, false) == FILE_NONE;
+    if (needsSideFile && !isFree && !IsAbandoned(sidePath, target)) return fail(DescribeConflict(target, sidePath));
     if ((needsSideFile && !files.Add(sidePath, side->GetBuffer()->Bytes(), SAVE_IN_FOLDER)) || !files.Commit())
         return fail(TakeSaveError());
     if (ownsSideFile && !needsSideFile) DeleteFile(sidePath);
