@@ -44,7 +44,7 @@ TEST(Surfaces, HoldSmallPropsFromAnyHeight) {
         {"mesh", MakeMeshFloor(20), {}},
         {"scaled mesh", MakeMeshFloor(2), Mat4({}, Quat(), Vec3(10, 1, 10))},
         {"terrain", CreateHeightfieldCollider(nullptr, {CELLS, 1, CELLS}), {}},
-        {"thin box", CreateBoxCollider(40, 0.1f, 40, 0, -0.05f, 0), {}},
+        {"thin box", CreateBoxCollider(200, 0.1f, 200, 0, -0.05f, 0), {}},
     };
     for (const auto& [name, collider, placement] : floors) {
         Laboratory lab;

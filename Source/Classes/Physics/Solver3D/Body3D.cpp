@@ -169,9 +169,10 @@ PlacedShape Body3D::GetPath() const {
 /// into one would be pushed out at the back. A fast one may miss other scenery altogether. With continuous collision
 /// nothing solid is left out.
 std::vector<const Body3D*> Body3D::FindObstacles(const PlacedShape& path) const {
-    const float way = path.travel.Length();
+    const float seconds = simulation.GetSubstep(), way = path.travel.Length();
+    const float turn = GetOmega().Length() * seconds * collision->GetBounds().size.Length() / 2;
     const bool continuous = node.GetSettings().continuousCollision;
-    const bool isFast = way > collision->GetInnerRadius() && way < BULLET_SPEED * simulation.GetSubstep();
+    const bool isFast = way + turn > collision->GetInnerRadius() && way < BULLET_SPEED * seconds;
     if (!continuous && !isFast && !simulation.HasSurfaces()) return {};
 
     Aabb area = TransformAABB(collision->GetBounds(), FromBullet(path.pose));

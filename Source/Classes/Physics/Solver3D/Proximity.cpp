@@ -235,12 +235,12 @@ void CastCoreAtTriangle(Hold& hold, const PlacedShape& a, const Piece& core, con
     probe(center, 0);
 }
 
-/// A core that has turned into the obstacle is tried by the sphere inside it.
+/// A core that has turned into the obstacle is tried by the sphere inside it, and then by the body's centre of mass.
 void CastCoreAtConvex(Hold& hold, const PlacedShape& a, const Piece& core, const PlacedShape& b,
                       const Piece& obstacle) {
-    const btSphereShape sphere(core.innerRadius);
-    for (const btConvexShape* shape : {&core.shape, static_cast<const btConvexShape*>(&sphere)}) {
-        const auto touch = FindImpact(a, {*shape, core.placement}, b, obstacle);
+    const btSphereShape sphere(core.innerRadius), point(0);
+    for (const Piece& probe : {core, {sphere, core.placement}, {point, a.shape.GetMassFrame()}}) {
+        const auto touch = FindImpact(a, probe, b, obstacle);
         if (touch && touch->fraction == 0 && touch->distance < -CORE_CLEARANCE) continue;
         if (touch) HoldBefore(hold, touch->fraction, touch->normal, a.travel - b.travel);
         return;
