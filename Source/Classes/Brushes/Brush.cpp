@@ -24,21 +24,6 @@ std::shared_ptr<Mesh> CreateMeshOf(const std::shared_ptr<Material>& material) {
     return mesh;
 }
 
-/// The planes whose distances from a point in world space are its texture coordinates.
-Face::TextureAxes GetMapping(const Face& face, const Vec3& worldNormal) {
-    // Once a face has derived its mapping, its current axes hold the rotation, scale and offset already.
-    Face::TextureAxes axes = face.axesInitialized ? face.baseAxes : face.textureAxes;
-    if (axes == Face::TextureAxes{}) axes = Face::ChooseTextureAxes(worldNormal);
-    axes = Face::RotateTextureAxes(axes, face.GetTextureRotation().x);
-
-    const Vec2 repeat = face.GetTextureScale() * Face::GetSizeFactor(face.GetMaterial());
-    for (int axis = 0; axis < 2; ++axis) {
-        for (int i = 0; i < 4 && repeat[axis] != 0; ++i) axes[axis][i] /= repeat[axis];
-        axes[axis].w += face.GetTextureOffset()[axis];
-    }
-    return axes;
-}
-
 } // namespace
 
 Brush::Brush() {
@@ -82,7 +67,7 @@ void Brush::AddMesh(std::shared_ptr<Mesh> mesh) {
 
 void Brush::AddFaceTo(const Face& face, Mesh& mesh, bool global) const {
     const Vec3 worldNormal = TransformPlane(face.plane, matrix, Mat4()).GetNormal();
-    const auto [u, v] = GetMapping(face, worldNormal);
+    const auto [u, v] = face.GetMapping(matrix);
     const uint32_t first = mesh.CountVertices();
     for (const int index : face.GetIndices()) {
         const Vec3 local = hull->GetVertex(index), point = matrix * local;
@@ -169,15 +154,12 @@ bool Brush::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radiu
     if (filter && !filter(Self<Entity>(), extra)) return false;
 
     const Mat4 toLocal = matrix.Inverse();
-    const bool hit = hull->Pick(toLocal * start, toLocal * end, info);
-    if (hit) {
-        info.normal = TransformPlane(Plane(info.position, info.normal), matrix, Mat4()).GetNormal();
-        info.position = matrix * info.position;
-        info.distance = start.DistanceToPoint(info.position);
-        info.entity = Self<Entity>();
-        info.matrix = matrix;
-        info.mesh = nullptr;
-    }
+    PickInfo local;
+    const bool hit = hull->Pick(toLocal * start, toLocal * end, local);
+    if (hit)
+        info.Set(Self<Entity>(), start, matrix * local.position,
+                 TransformPlane(Plane(local.position, local.normal), matrix, Mat4()).GetNormal(), nullptr, -1,
+                 local.extra);
     if (!recursive || (hit && !closest)) return hit;
     return PickChildren(start, hit ? info.position : end, info, radius, closest, filter, extra) || hit;
 }

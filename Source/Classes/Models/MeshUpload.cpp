@@ -40,6 +40,9 @@ void PackBones(const Vertex& vertex, Render::GPUVertex& packed) {
     std::sort(influences.begin(), influences.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
     for (int i = 0; i < 4; ++i) packed.bonesOrColor[i] = influences[i].second;
     for (int i = 0; i < 3; ++i) packed.weights[i] = ToByte(influences[i].first);
+
+    const auto pair = [](float low, float high) { return static_cast<float>(ToByte(low) + 256 * ToByte(high)); };
+    packed.colorOrAxis = {pair(vertex.color.r, vertex.color.g), pair(vertex.color.b, vertex.color.a)};
 }
 
 /// Projects a direction onto an octahedron, whose lower half is then folded over the upper. UnfoldDirection() in
@@ -56,7 +59,7 @@ Render::GPUVertex PackVertex(const Vertex& vertex, bool skinned) {
     packed.position = vertex.position;
     packed.texCoords = vertex.texcoords.xy();
     packed.displacement = ToByte(vertex.displacement);
-    packed.displacementAxis = FoldDirection(GetDisplacementNormal(vertex));
+    if (!skinned) packed.colorOrAxis = FoldDirection(GetDisplacementNormal(vertex));
 
     Mat3 frame;
     if (vertex.normal != Vec3()) frame.AlignToVector(vertex.normal);

@@ -2,8 +2,10 @@
 #include "Classes/Core/IDSystem.h"
 #include "Classes/Core/Thread.h"
 #include "Classes/Core/ThreadManager.h"
+#include "Tests/Support/Folders.h"
 #include "Tests/Support/PrintCapture.h"
 
+#include <filesystem>
 #include <gmock/gmock.h>
 
 using namespace BrelkEngine;
@@ -43,6 +45,18 @@ TEST(ThreadManager, RunsPublishedCommandsInOrderAndSurvivesAFailure) {
     EXPECT_FALSE(worker->WaitResult());
 }
 
+TEST(GameEngine, StartsBesideADeeplyNestedProjectFile) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto start = [] {
+        const Testing::TempFolder folder;
+        folder.Write("Brelk.json", "{\"project\": {\"a\": 1, \"b\": /* \" */ " + std::string(200000, '[') +
+                                       std::string(200000, ']') + "}}");
+        std::filesystem::current_path(folder.Path().c_str());
+        std::exit(GetEngine()->GetProjectInteger("a", 0));
+    };
+    EXPECT_EXIT(start(), testing::ExitedWithCode(1), "");
+}
+
 TEST(CommandBatch, RunsCallsOfAnySizeInOrderAndDestroysThoseLeft) {
     const auto witness = std::make_shared<int>();
     std::vector<int> order;
@@ -50,9 +64,9 @@ TEST(CommandBatch, RunsCallsOfAnySizeInOrderAndDestroysThoseLeft) {
         Core::CommandBatch batch;
         for (int i = first; i < first + 500; ++i) {
             batch.Add([&order, i, witness] { order.push_back(i); });
-            batch.Add([&order, i, witness, large = std::array<int, 999>{i}] { order.push_back(-large[0]); });
+            batch.Add([&order, witness, large = std::array<int, 999>{i}] { order.push_back(-large[0]); });
         }
-        batch.Add([huge = std::vector<int>(9), padding = std::array<char, 100'000>()] {});
+        batch.Add([witness, huge = std::array<char, 100'000>()] { EXPECT_EQ(huge[0], 0); });
         return batch;
     };
     Core::CommandBatch batch = fill(0);

@@ -43,6 +43,9 @@ TEST_F(TextureUpload, ShowsEachKindOfFormat) {
         {TEXTURE_RGBA8_SRGB, {0x20, 0x40, 0x80, 0xFF}, 0x204080},
         {TEXTURE_RGBA16_SFLOAT, {0, 0x3C, 0, 0, 0, 0x3C, 0, 0x3C}, 0xFF00FF},
         {TEXTURE_BC1, {0xE0, 0x07, 0, 0, 0, 0, 0, 0}, GREEN},
+        {TEXTURE_R8, {0x80}, 0x808080},
+        {TEXTURE_R16_UNORM, {0, 0x80}, 0x808080},
+        {TEXTURE_BC4, {0x80, 0, 0, 0, 0, 0, 0, 0}, 0x808080},
     };
     for (const auto& [format, block, shown] : cases) {
         const auto texture = std::make_shared<Texture>();
@@ -116,6 +119,21 @@ TEST_F(TextureUpload, GeneratesMipmapsAndChangesItsFilter) {
     EXPECT_EQ(Draw().At(127, 96), BLACK);
     material->GetTexture()->SetFilter(TEXTUREFILTER_LINEAR);
     EXPECT_THAT(Draw().At(127, 96), IsColor(0x7C7C7C, 4));
+}
+
+TEST_F(TextureUpload, APaletteKeepsItsColourWhereTheTextureCoordinatesStandStill) {
+    const auto palette = CreatePixmap(512, 512);
+    palette->Fill(Rgba(255, 255, 255));
+    material->SetTexture(CreateTexture(TEXTURE_2D, 512, 512, TEXTURE_RGBA, {palette}, 1,
+                                       TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS, TEXTUREFILTER_LINEAR));
+    for (const auto& mesh : Cast<Model>(entities[0])->lods[0]->meshes) {
+        for (uint32_t i = 0; i < mesh->CountVertices(); ++i)
+            mesh->SetVertexTexCoords(i, 0.3f + 1e-7f * float(i % 3), 0.7f + 1e-7f * float(i % 2));
+        mesh->Finalize();
+    }
+    const Screenshot picture = Draw();
+    for (int y = 66; y < 126; ++y)
+        for (int x = 98; x < 158; ++x) ASSERT_EQ(picture.At(x, y), WHITE) << x << ", " << y;
 }
 
 TEST_F(TextureUpload, AnImageThatTheGpuCannotHoldIsAnErrorLine) {

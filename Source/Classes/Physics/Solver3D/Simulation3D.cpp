@@ -8,6 +8,8 @@
 #include "Classes/Physics/Solver3D/Constraint3D.h"
 #include "Classes/Physics/Solver3D/Seams.h"
 
+#include <BulletCollision/CollisionDispatch/btSimulationIslandManager.h>
+
 #include <utility>
 
 namespace BrelkEngine::Physics {
@@ -23,11 +25,20 @@ constexpr float MIN_BOUNCE_SPEED = 1;
 /// Bullet keeps points that are farther apart than this, but they are not reported.
 constexpr float CONTACT_DISTANCE = 0.005f;
 
+/// Beyond its bounds, a body matters to what is as near as this. A player's body floats a little above the ground.
+constexpr float REACH = 0.1f;
+
+Aabb GetReach(const Body3D& body) {
+    btVector3 low, high;
+    body.GetRigidBody().getAabb(low, high);
+    return {FromBullet(low) - REACH, FromBullet(high) + REACH};
+}
+
 Body3D& BodyOf(const btBroadphaseProxy& proxy) {
     return Body3D::Of(*static_cast<const btCollisionObject*>(proxy.m_clientObject));
 }
 
-bool AreSolid(const PhysicsWorld& world, const btCollisionObject& a, const btCollisionObject& b) {
+bool RespondSolidly(const PhysicsWorld& world, const btCollisionObject& a, const btCollisionObject& b) {
     const int response = world.GetCollisionResponse(Body3D::Of(a).GetNode(), Body3D::Of(b).GetNode());
     return response != RESPONSE_NONE && response != RESPONSE_OVERLAP;
 }
@@ -49,26 +60,131 @@ struct BodyCollector : btBroadphaseAabbCallback {
 } // namespace
 
 /// Filters pairs by their collision types. It does so in every step, since types and responses can change.
+///
+/// Debian builds Bullet without its own support for threads. The pairs are spread over threads here, which takes care
+/// of what they share: Bullet's pools and its list of manifolds.
 class Simulation3D::Dispatcher : public btCollisionDispatcher {
 public:
-    explicit Dispatcher(Simulation3D& owner) : btCollisionDispatcher(&owner.configuration), world(owner.world) {}
+    explicit Dispatcher(Simulation3D& owner)
+        : btCollisionDispatcher(&owner.configuration), world(owner.world), workers(owner.workers) {}
+
+    void dispatchAllCollisionPairs(btOverlappingPairCache* cache, const btDispatcherInfo& info,
+                                   btDispatcher*) override {
+        btBroadphasePair* const pairs = cache->getOverlappingPairArrayPtr();
+        const int count = cache->getNumOverlappingPairs(), listed = m_manifoldsPtr.size();
+        std::vector<ManifoldChanges> changes((count + PAIRS_PER_PART - 1) / PAIRS_PER_PART);
+        workers.Run(changes.size(), [&](int part, int) {
+            ownChanges = &changes[part];
+            for (int i = part * PAIRS_PER_PART; i < Min(count, (part + 1) * PAIRS_PER_PART); ++i)
+                getNearCallback()(pairs[i], *this, info);
+            ownChanges = nullptr;
+        });
+
+        // In the order of the pairs, so that runs repeat exactly.
+        int index = listed;
+        for (const ManifoldChanges& change : changes) {
+            for (btPersistentManifold* manifold : change.made) {
+                m_manifoldsPtr[index] = manifold;
+                manifold->m_index1a = index++;
+            }
+        }
+        for (const ManifoldChanges& change : changes)
+            for (btPersistentManifold* manifold : change.released) btCollisionDispatcher::releaseManifold(manifold);
+    }
+
+    btPersistentManifold* getNewManifold(const btCollisionObject* a, const btCollisionObject* b) override {
+        std::scoped_lock lock(mutex);
+        btPersistentManifold* manifold = btCollisionDispatcher::getNewManifold(a, b);
+        if (ownChanges) ownChanges->made.push_back(manifold);
+        return manifold;
+    }
+
+    void releaseManifold(btPersistentManifold* manifold) override {
+        if (ownChanges)
+            ownChanges->released.push_back(manifold);
+        else
+            btCollisionDispatcher::releaseManifold(manifold);
+    }
+
+    void* allocateCollisionAlgorithm(int size) override {
+        std::scoped_lock lock(mutex);
+        return btCollisionDispatcher::allocateCollisionAlgorithm(size);
+    }
+
+    void freeCollisionAlgorithm(void* algorithm) override {
+        std::scoped_lock lock(mutex);
+        btCollisionDispatcher::freeCollisionAlgorithm(algorithm);
+    }
 
     bool needsCollision(const btCollisionObject* a, const btCollisionObject* b) override {
-        return btCollisionDispatcher::needsCollision(a, b) && AreSolid(world, *a, *b);
+        return btCollisionDispatcher::needsCollision(a, b) && RespondSolidly(world, *a, *b) &&
+               !AvoidsByItself(Body3D::Of(*a), Body3D::Of(*b)) && !AvoidsByItself(Body3D::Of(*b), Body3D::Of(*a));
     }
 
     bool needsResponse(const btCollisionObject* a, const btCollisionObject* b) override {
-        return btCollisionDispatcher::needsResponse(a, b) && AreSolid(world, *a, *b);
+        return btCollisionDispatcher::needsResponse(a, b) && RespondSolidly(world, *a, *b);
     }
 
 private:
+    static constexpr int PAIRS_PER_PART = 256;
+
+    struct ManifoldChanges {
+        std::vector<btPersistentManifold*> made, released;
+    };
+
+    /// Of the part that the thread is busy with.
+    static thread_local inline ManifoldChanges* ownChanges = nullptr;
+
+    /// Players keep out of the scenery by their own rules.
+    static bool AvoidsByItself(const Body3D& player, const Body3D& other) {
+        return player.IsPlayer() && !other.IsDynamic();
+    }
+
     const PhysicsWorld& world;
+    WorkerGroup& workers;
+    std::mutex mutex;
+};
+
+/// Sorts what has to be solved into parts that have no moving body in common.
+class Simulation3D::Islands : public btSimulationIslandManager::IslandCallback {
+public:
+    struct Part {
+        std::vector<btCollisionObject*> bodies;
+        std::vector<btPersistentManifold*> manifolds;
+        std::vector<btTypedConstraint*> constraints;
+    };
+
+    explicit Islands(const btAlignedObjectArray<btTypedConstraint*>& constraints) {
+        for (int i = 0; i < constraints.size(); ++i) {
+            const int child = constraints[i]->getRigidBodyA().getIslandTag();
+            joints.emplace(child >= 0 ? child : constraints[i]->getRigidBodyB().getIslandTag(), constraints[i]);
+        }
+    }
+
+    void processIsland(btCollisionObject** bodies, int bodyCount, btPersistentManifold** manifolds, int manifoldCount,
+                       int island) override {
+        if (parts.empty() || parts.back().manifolds.size() + parts.back().constraints.size() >= MIN_PART_SIZE)
+            parts.emplace_back();
+        Part& part = parts.back();
+        part.bodies.insert(part.bodies.end(), bodies, bodies + bodyCount);
+        part.manifolds.insert(part.manifolds.end(), manifolds, manifolds + manifoldCount);
+        for (auto [joint, end] = joints.equal_range(island); joint != end; ++joint)
+            part.constraints.push_back(joint->second);
+    }
+
+    std::vector<Part> parts;
+
+private:
+    /// In manifolds and joints. Smaller islands share a part, since each takes the solver some preparation.
+    static constexpr size_t MIN_PART_SIZE = 256;
+
+    std::multimap<int, btTypedConstraint*> joints; ///< By island.
 };
 
 class Simulation3D::Dynamics : public btDiscreteDynamicsWorld {
 public:
     explicit Dynamics(Simulation3D& owner)
-        : btDiscreteDynamicsWorld(owner.dispatcher.get(), &owner.broadphase, &owner.solver, &owner.configuration),
+        : btDiscreteDynamicsWorld(owner.dispatcher.get(), &owner.broadphase, nullptr, &owner.configuration),
           owner(owner) {}
 
     /// Unlike stepSimulation(), takes exactly that many substeps.
@@ -81,8 +197,31 @@ public:
     void solveConstraints(btContactSolverInfo& info) override {
         for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i)
             owner.PrepareContacts(*m_dispatcher1->getManifoldByIndexInternal(i));
-        btDiscreteDynamicsWorld::solveConstraints(info);
+
+        Islands islands(m_constraints);
+        m_islandManager->buildAndProcessIslands(m_dispatcher1, this, &islands);
+        while (std::ssize(solvers) < owner.workers.GetThreadCount())
+            solvers.push_back(std::make_unique<btSequentialImpulseConstraintSolver>());
+        owner.workers.Run(islands.parts.size(), [&](int part, int thread) {
+            auto& [bodies, manifolds, constraints] = islands.parts[part];
+            solvers[thread]->solveGroup(bodies.data(), bodies.size(), manifolds.data(), manifolds.size(),
+                                        constraints.data(), constraints.size(), info, nullptr, m_dispatcher1);
+        });
     }
+
+    /// Bullet's own continuous collision sweeps a sphere, and leaves out bodies of several parts.
+    void integrateTransforms(btScalar seconds) override {
+        std::vector<Body3D*> moving;
+        ForEachDynamicBody([&](Body3D& body) {
+            if (!body.GetRigidBody().isActive()) return;
+            body.PlanMove(seconds);
+            if (body.MovesFreely()) moving.push_back(&body);
+        });
+        for (Body3D* body : moving) body->Move();
+        for (Body3D* body : moving) body->FinishMove();
+        ++owner.substepCount;
+    }
+    void createPredictiveContacts(btScalar) override {}
 
     template <class Visit>
     void ForEachDynamicBody(Visit visit) {
@@ -101,11 +240,9 @@ public:
         m_nonStaticRigidBodies.clear();
     }
 
-    /// These contacts last from one step into the next, and must not outlive their bodies.
-    using btDiscreteDynamicsWorld::releasePredictiveContacts;
-
 private:
     Simulation3D& owner;
+    std::vector<std::unique_ptr<btSequentialImpulseConstraintSolver>> solvers; ///< One for each thread.
 };
 
 std::unique_ptr<Simulation> CreateSimulation3D(PhysicsWorld& world) {
@@ -160,7 +297,8 @@ void Simulation3D::Remove(Body3D& body) {
     WakeAround(body);
     dynamics->removeRigidBody(&body.GetRigidBody());
     heightfields.erase(&body);
-    if (body.IsPlayer()) --playerCount;
+    players.erase(&body);
+    if (body.GetCollision().HasSurface()) --surfaceCount;
 }
 
 void Simulation3D::AdmitBodies() {
@@ -174,7 +312,8 @@ void Simulation3D::AdmitBodies() {
         body->Wake();
         if (!body->IsDynamic()) WakeAround(*body);
         if (const auto& samples = body->GetCollision().GetSamples()) heightfields[body] = samples->revision;
-        if (body->IsPlayer()) ++playerCount;
+        if (body->IsPlayer()) players.insert(body);
+        if (body->GetCollision().HasSurface()) ++surfaceCount;
     }
 }
 
@@ -183,19 +322,26 @@ void Simulation3D::UpdateBounds(Body3D& body) {
 }
 
 void Simulation3D::WakeAround(Body3D& body) {
-    const btBroadphaseProxy* proxy = body.GetRigidBody().getBroadphaseHandle();
-    if (!proxy || ending || (!dynamics->HasDynamicBodies() && playerCount == 0)) return;
-    BodyCollector around;
-    broadphase.aabbTest(proxy->m_aabbMin, proxy->m_aabbMax, around);
-    for (Body3D* other : around.bodies)
+    if (ending) return;
+    for (PhysicsJoint* joint : body.GetNode().GetJoints()) joint->Wake();
+    if (!body.GetRigidBody().isInWorld() || (!dynamics->HasDynamicBodies() && players.empty())) return;
+    for (Body3D* other : Search(GetReach(body)))
         if (other != &body) other->GetNode().Wake();
 }
 
 std::vector<Body3D*> Simulation3D::FindBodies(const Aabb& area) {
     AdmitBodies();
+    return Search(area);
+}
+
+std::vector<Body3D*> Simulation3D::Search(const Aabb& area) {
     BodyCollector found;
     broadphase.aabbTest(ToBullet(area.min), ToBullet(area.max), found);
     return std::move(found.bodies);
+}
+
+bool Simulation3D::AreSolid(const Body3D& a, const Body3D& b) const {
+    return &a != &b && dispatcher->needsCollision(&a.GetRigidBody(), &b.GetRigidBody());
 }
 
 void Simulation3D::Step(const StepSettings& step) {
@@ -203,10 +349,13 @@ void Simulation3D::Step(const StepSettings& step) {
     WakeOnChangedHeightfields();
     substep = step.GetDuration() / step.substeps;
     dynamics->getSolverInfo().m_numIterations = Max(step.iterations, MIN_ITERATIONS);
+    if (step.threads > 0) workers.SetThreadCount(step.threads);
     dynamics->Advance(step.substeps);
-    dynamics->releasePredictiveContacts();
-    VisitPairs();
-    dynamics->ForEachDynamicBody([](Body3D& body) { body.ReportMotion(); });
+    ReportOverlaps();
+    WakePlayers();
+    dynamics->ForEachDynamicBody([](Body3D& body) {
+        if (body.MovesFreely()) body.ReportMotion();
+    });
 }
 
 void Simulation3D::WakeOnChangedHeightfields() {
@@ -222,11 +371,15 @@ void Simulation3D::WakeOnChangedHeightfields() {
 void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
     const btCollisionObject &objectA = *manifold.getBody0(), &objectB = *manifold.getBody1();
     if (manifold.getNumContacts() == 0) return;
-    if (!AreSolid(world, objectA, objectB)) return manifold.clearManifold();
+    if (!RespondSolidly(world, objectA, objectB)) return manifold.clearManifold();
     if (!objectA.isActive() && !objectB.isActive()) return;
     RemoveSeamContacts(manifold);
 
-    const Body3D &a = Body3D::Of(objectA), &b = Body3D::Of(objectB);
+    Body3D &a = Body3D::Of(objectA), &b = Body3D::Of(objectB);
+    if (a.MovesFreely() && b.MovesFreely()) {
+        a.NoteNeighbour();
+        b.NoteNeighbour();
+    }
     const BodySettings &first = a.GetNode().GetSettings(), &second = b.GetNode().GetSettings();
     for (int i = 0; i < manifold.getNumContacts(); ++i) {
         btManifoldPoint& contact = manifold.getContactPoint(i);
@@ -252,23 +405,24 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
     }
 }
 
-/// Reports the pairs that only overlap, and wakes the players that something is coming near.
-void Simulation3D::VisitPairs() {
-    if (playerCount == 0 && !world.GetCollisionResponses().Uses(RESPONSE_OVERLAP)) return;
+void Simulation3D::ReportOverlaps() {
+    if (!world.GetCollisionResponses().Uses(RESPONSE_OVERLAP)) return;
     const btBroadphasePairArray& pairs = dynamics->getPairCache()->getOverlappingPairArray();
     for (int i = 0; i < pairs.size(); ++i) {
         const btBroadphaseProxy &first = *pairs[i].m_pProxy0, &second = *pairs[i].m_pProxy1;
         if (!TestAabbAgainstAabb2(first.m_aabbMin, first.m_aabbMax, second.m_aabbMin, second.m_aabbMax)) continue;
-
-        Body3D &a = BodyOf(first), &b = BodyOf(second);
-        const int response = world.GetCollisionResponse(a.GetNode(), b.GetNode());
-        if (response == RESPONSE_OVERLAP) {
-            world.AddContact(a.GetNode(), b.GetNode());
-        } else if (response != RESPONSE_NONE) {
-            if (a.IsPlayer() && b.GetRigidBody().isActive()) a.GetNode().Wake();
-            if (b.IsPlayer() && a.GetRigidBody().isActive()) b.GetNode().Wake();
-        }
+        const PhysicsNode &a = BodyOf(first).GetNode(), &b = BodyOf(second).GetNode();
+        if (world.GetCollisionResponse(a, b) == RESPONSE_OVERLAP) world.AddContact(a, b);
     }
+}
+
+/// A player that rests sees to itself again as soon as something moves beside it.
+void Simulation3D::WakePlayers() {
+    for (Body3D* player : players)
+        for (const Body3D* other : Search(GetReach(*player)))
+            if (other->MovesFreely() && other->GetRigidBody().isActive() &&
+                world.GetCollisionResponse(player->GetNode(), other->GetNode()) != RESPONSE_NONE)
+                player->GetNode().Wake();
 }
 
 } // namespace BrelkEngine::Physics

@@ -390,7 +390,8 @@ VkSampler VulkanDevice::GetSampler(const SamplerState& state) {
     info.addressModeU = addressMode(state.clampU);
     info.addressModeV = addressMode(state.clampV);
     info.addressModeW = addressMode(state.clampW);
-    info.anisotropyEnable = state.anisotropic;
+    // A software driver's anisotropic filter gives black where the texture coordinates hardly change.
+    info.anisotropyEnable = state.anisotropic && properties.deviceType != VK_PHYSICAL_DEVICE_TYPE_CPU;
     info.maxAnisotropy = MAX_ANISOTROPY;
     info.compareEnable = state.compareDepth;
     info.compareOp = state.compareDepth ? VK_COMPARE_OP_LESS_OR_EQUAL : VK_COMPARE_OP_ALWAYS;
