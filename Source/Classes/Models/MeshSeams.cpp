@@ -16,7 +16,6 @@ constexpr float SAME_PLACE = 1e-5f;
 
 constexpr float MIN_SAME_DIRECTION = 0.999f;
 constexpr float MAX_TEXCOORD_GAP = 1e-3f;
-constexpr int FIRST_EDGE_BIT = 4;
 
 /// Numbers the vertices so that those in the same place, but for rounding, get the same number.
 std::vector<uint32_t> NumberPlaces(std::span<const Vertex> vertices, float tolerance) {
@@ -54,6 +53,7 @@ bool MeetsTexture(const Vec2& a, const Vec2& b) {
 }
 
 bool MovesAlike(const Vertex& a, const Vertex& b) {
+    if (a.displacement == 0 && b.displacement == 0) return true;
     return GetDisplacementNormal(a).Dot(GetDisplacementNormal(b)) > MIN_SAME_DIRECTION &&
            a.displacement == b.displacement && MeetsTexture(a.texcoords.xy(), b.texcoords.xy());
 }
@@ -65,7 +65,7 @@ Vec3 GetDisplacementNormal(const Vertex& vertex) {
     return isSet ? vertex.displacementNormal : vertex.normal;
 }
 
-std::vector<uint32_t> FindSeams(const Mesh& mesh) {
+std::vector<uint8_t> FindSeams(const Mesh& mesh) {
     struct Edge {
         const Vertex *low, *high; ///< as the first of its polygons has them
         bool isSeam = true;       ///< until another polygon joins it
@@ -94,15 +94,12 @@ std::vector<uint32_t> FindSeams(const Mesh& mesh) {
         if (edges.at(key).isSeam) isOnSeam[places[low]] = isOnSeam[places[high]] = true;
     });
 
-    std::vector<uint32_t> seams(mesh.CountPrimitives());
-    bool found = false;
+    std::vector<uint8_t> seams(corners);
     forEachEdge([&](uint32_t corner, uint32_t, uint32_t, uint64_t key) {
-        uint32_t& bits = seams[corner / sides];
-        if (isOnSeam[places[mesh.indices[corner]]]) bits |= 1u << corner % sides;
-        if (edges.at(key).isSeam) bits |= 1u << (FIRST_EDGE_BIT + corner % sides);
-        found |= bits != 0;
+        if (isOnSeam[places[mesh.indices[corner]]]) seams[corner] |= SEAM_CORNER;
+        if (edges.at(key).isSeam) seams[corner] |= SEAM_EDGE;
     });
-    return found ? seams : std::vector<uint32_t>();
+    return std::ranges::count(isOnSeam, true) ? seams : std::vector<uint8_t>();
 }
 
 } // namespace BrelkEngine
