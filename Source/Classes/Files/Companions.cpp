@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cctype>
 #include <charconv>
+#include <cstring>
 #include <filesystem>
 
 namespace BrelkEngine {
@@ -17,59 +18,53 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// The text of a file, or that of a GLB, whose header tells its length; empty for other binary files.
+/// The text of a file or of a GLB's document; empty for other binary files.
 std::string ReadText(const WString& path) {
     constexpr std::string_view GLB_SIGNATURE = "glTF";
     constexpr size_t GLB_HEADER_SIZE = 20, GLB_TEXT_SIZE_OFFSET = 12, PROBE_SIZE = 4096;
 
     const auto stream = FileStream::Open(DiskPath(path), Platform::FileAccess::Read, path);
     if (!stream) return {};
-    std::string text(std::min<uint64_t>(stream->GetSize(), PROBE_SIZE), 0);
-    text.resize(stream->Read(text.data(), text.size()));
-
-    uint64_t size = stream->GetSize();
-    if (text.starts_with(GLB_SIGNATURE) && text.size() >= GLB_HEADER_SIZE) {
-        uint32_t textSize;
-        std::memcpy(&textSize, text.data() + GLB_TEXT_SIZE_OFFSET, sizeof textSize);
-        size = std::min<uint64_t>(size, GLB_HEADER_SIZE + textSize);
-    } else if (text.find('\0') != text.npos) {
-        return {};
+    const auto read = [&](uint64_t size) {
+        std::string bytes(std::min(size, stream->GetRemaining()), 0);
+        bytes.resize(stream->Read(bytes.data(), bytes.size()));
+        return bytes;
+    };
+    std::string start = read(PROBE_SIZE);
+    if (start.starts_with(GLB_SIGNATURE) && start.size() > GLB_HEADER_SIZE) {
+        uint32_t size;
+        std::memcpy(&size, start.data() + GLB_TEXT_SIZE_OFFSET, sizeof size);
+        stream->Seek(GLB_HEADER_SIZE);
+        return read(size);
     }
-    const size_t probed = std::min<uint64_t>(text.size(), size);
-    text.resize(size);
-    text.resize(probed + stream->Read(text.data() + probed, size - probed));
-    return text;
+    return start.find('\0') == start.npos ? start + read(stream->GetRemaining()) : std::string();
 }
 
-/// Reads the digits of an escape sequence; no value when they are none.
-std::optional<uint16_t> ReadHex(std::string_view digits, size_t count) {
+/// The value of the hexadecimal digits after an escape sequence's `mark`, which leave the text with it; or nothing.
+std::optional<uint16_t> TakeEscape(std::string_view& text, std::string_view mark, size_t digits) {
+    if (!text.starts_with(mark) || text.size() < mark.size() + digits) return std::nullopt;
     uint16_t value = 0;
-    const char* end = digits.data() + std::min(count, digits.size());
-    const auto result = std::from_chars(digits.data(), end, value, 16);
-    return digits.size() >= count && result.ptr == end ? std::optional(value) : std::nullopt;
+    const char* end = text.data() + mark.size() + digits;
+    if (std::from_chars(text.data() + mark.size(), end, value, 16).ptr != end) return std::nullopt;
+    text.remove_prefix(mark.size() + digits);
+    return value;
 }
 
-/// Lower case, with the escape sequences of URIs and JSON resolved, so that a file's name is found however it is
-/// written.
-std::string Normalize(std::string_view text) {
+/// Resolves the escape sequences of URIs and JSON, so that a file's name is found however it is written.
+std::string Unescape(std::string_view text) {
     std::string plain;
-    plain.reserve(text.size());
     while (!text.empty()) {
-        const auto byte = text[0] == '%' ? ReadHex(text.substr(1), 2) : std::nullopt;
-        WString units;
-        while (text.starts_with("\\u")) {
-            const auto unit = ReadHex(text.substr(2), 4);
-            if (!unit) break;
-            units.push_back(*unit);
-            text.remove_prefix(6);
-        }
-        if (!units.empty()) {
-            plain += String(units);
-        } else if (byte) {
-            plain += char(std::tolower(*byte));
-            text.remove_prefix(3);
-        } else {
-            plain += char(std::tolower(static_cast<unsigned char>(text[0])));
+        const size_t escape = std::min(text.find_first_of("%\\"), text.size());
+        plain += text.substr(0, escape);
+        text.remove_prefix(escape);
+
+        WString units; // a character may take two
+        while (const auto unit = TakeEscape(text, "\\u", 4)) units.push_back(*unit);
+        plain += String(units);
+        if (const auto byte = TakeEscape(text, "%", 2)) {
+            plain += char(*byte);
+        } else if (units.empty() && !text.empty()) {
+            plain += text[0];
             text.remove_prefix(1);
         }
     }
@@ -80,21 +75,19 @@ bool IsNameCharacter(char c) {
     return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '-' || c == '.' || c < 0;
 }
 
+/// In any letter case.
 bool Mentions(const std::string& text, const std::string& name) {
-    for (size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1)) {
-        const size_t end = at + name.size();
-        if ((at == 0 || !IsNameCharacter(text[at - 1])) && (end == text.size() || !IsNameCharacter(text[end])))
-            return true;
-    }
+    const char* start = text.c_str();
+    for (const char* at = start; (at = strcasestr(at, name.c_str())); ++at)
+        if ((at == start || !IsNameCharacter(at[-1])) && !IsNameCharacter(at[name.size()])) return true;
     return false;
 }
 
 /// By name or, in a scene with geometry, as its side file.
 bool Uses(const WString& document, const WString& file) {
-    const std::string text = Normalize(ReadText(document));
+    const std::string text = Unescape(ReadText(document));
     const bool hasSideFile = StripExt(document).Lower() == StripExt(file).Lower() && ExtractExt(file).Lower() == "bin";
-    return Mentions(text, Normalize(String(StripDir(file)))) ||
-           (hasSideFile && text.find("\"vertexcount\"") != text.npos);
+    return Mentions(text, String(StripDir(file))) || (hasSideFile && text.find("\"vertexCount\"") != text.npos);
 }
 
 /// Of the file itself and not of what it may link to.
@@ -150,7 +143,7 @@ bool Companions::Holds(const Occupant& occupant, const Buffer& bytes) const {
 
 WString Companions::AddPicture(FileSet& files, const WString& wanted, const std::shared_ptr<Buffer>& bytes) {
     for (int number = 1;; ++number) {
-        const WString name = NumberedName(wanted, number);
+        const WString name = NumberedName(StripDir(CleanPath(wanted)), number);
         const Occupant* occupant = FindOccupant(name);
         if (occupant && Holds(*occupant, *bytes)) return occupant->name;
         if (occupant) continue;

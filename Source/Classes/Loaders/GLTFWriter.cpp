@@ -1,9 +1,11 @@
 #include "Classes/Loaders/GLTFWriter.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
-#include "Classes/Loaders/WriterSupport.h"
+#include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Models/Model.h"
+#include "PluginSDK/MemReader.h"
 
 namespace BrelkEngine {
 
@@ -61,6 +63,7 @@ Json SaveGLTFNode(const Entity& entity) {
     if (entity.GetPosition() != Vec3()) node["translation"] = ToJson(Mirror(entity.GetPosition()));
     if (const Quat q = entity.GetQuaternion(); entity.GetRotation() != Vec3()) node["rotation"] = {-q.x, q.y, q.z, q.w};
     if (entity.GetScale() != Vec3(1, 1, 1)) node["scale"] = ToJson(entity.GetScale());
+    if (entity.extras && entity.extras->is_object()) node["extras"] = *entity.extras;
     node["extras"]["brelk"] = DescribeSettings(entity);
     return node;
 }
@@ -73,12 +76,22 @@ std::vector<uint32_t> SplitQuads(const std::vector<uint32_t>& corners) {
     return triangles;
 }
 
+/// Whether the loader takes a hierarchy of that depth.
+bool FitsNesting(const Entity& entity, int depth = 0) {
+    return depth <= MemReader::MAX_NESTING &&
+           std::ranges::all_of(entity.GetKids(), [&](const auto& kid) { return FitsNesting(*kid, depth + 1); });
+}
+
 } // namespace
 
 GLTFWriter::GLTFWriter(const WString& path)
     : path(path), binaryContainer(ExtractExt(path).Lower() == "glb"), companions(path) {}
 
 bool GLTFWriter::Write(const Entity& root) {
+    if (!FitsNesting(root)) {
+        Print("Error: The model's hierarchy is too deep to be loaded again.");
+        return false;
+    }
     document["asset"] = {{"generator", "Brelk Engine glTF Exporter"}, {"version", "2.0"}};
     document["scene"] = Add("scenes", {{"nodes", Json::array({SaveGLTFChildren(root)})}});
     WriteMaterials();
@@ -86,7 +99,7 @@ bool GLTFWriter::Write(const Entity& root) {
     const WString bufferName = binaryContainer || buffer.GetSize() == 0 ? WString() : companions.ChoosePart("bin");
     if (buffer.GetSize() > 0) {
         Json record = {{"byteLength", buffer.GetSize()}};
-        if (!binaryContainer) record["uri"] = std::string(bufferName.ToUtf8());
+        if (!binaryContainer) record["uri"] = EncodeUri(bufferName.ToUtf8());
         Add("buffers", record);
     }
     std::string json = document.dump(1, '\t', false, Json::error_handler_t::replace);
@@ -168,7 +181,10 @@ Json GLTFWriter::WriteAttributes(const Mesh& mesh) {
 
     Json attributes = {{"POSITION", AddAccessor(positions, GLTF_FLOAT, "VEC3")}};
     document["accessors"].back().update({{"min", ToJson(low)}, {"max", ToJson(high)}});
-    if (isUsed(normals)) attributes["NORMAL"] = AddAccessor(normals, GLTF_FLOAT, "VEC3");
+    if (isUsed(normals)) {
+        std::ranges::replace(normals, Vec3(), Vec3(0, 1, 0)); // all must have a length, even those of unused vertices
+        attributes["NORMAL"] = AddAccessor(normals, GLTF_FLOAT, "VEC3");
+    }
     if (isUsed(texcoords)) attributes["TEXCOORD_0"] = AddAccessor(texcoords, GLTF_FLOAT, "VEC2");
     return attributes;
 }

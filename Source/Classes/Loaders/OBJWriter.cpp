@@ -4,6 +4,7 @@
 #include "Classes/Files/Companions.h"
 #include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Loaders/WriterSupport.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
@@ -61,16 +62,23 @@ private:
         const Vec4 color = material->GetColor();
         if (color.xyz() != Vec3(1, 1, 1)) WriteLine(mtl, "Kd", {color.x, color.y, color.z});
         if (color.w != 1) WriteLine(mtl, "d", {color.w});
-        WriteTexture("map_Kd ", material->GetTexture(TEXTURE_BASE));
-        WriteTexture("map_Kn ", material->GetTexture(TEXTURE_NORMAL));
+        if (const Vec3 e = material->GetEmission(); e != Vec3()) WriteLine(mtl, "Ke", {e.x, e.y, e.z});
+        constexpr std::pair<const char*, TextureSlot> MAPS[] = {
+            {"map_Kd ", TEXTURE_BASE}, {"map_Kn ", TEXTURE_NORMAL}, {"map_Ke ", TEXTURE_EMISSION}};
+        for (const auto& [keyword, slot] : MAPS) {
+            WriteTexture(keyword, material->GetTexture(slot));
+            if (const WString missing = material->GetMissingTexture(slot); !missing.empty())
+                WriteLine(mtl, String(keyword + NameBeside(path, missing)));
+        }
     }
 
     void WriteTexture(const char* keyword, const std::shared_ptr<Texture>& texture) {
-        if (!texture || texture->GetPath().empty()) return;
-        const auto bytes = LoadBuffer(texture->GetPath());
-        const WString name = bytes ? companions.AddPicture(files, StripDir(texture->GetPath()), bytes) : WString();
-        if (!name.empty()) WriteLine(mtl, String(keyword + name));
-        if (bytes && name.empty()) picturesComplete = false;
+        auto image = texture ? ReadImageFile(*texture) : std::nullopt;
+        if (!image) return;
+        if (StripAll(image->name).empty()) image->name = StripAll(path) + "_texture" + image->name;
+        const WString name = companions.AddPicture(files, image->name, image->bytes);
+        if (name.empty()) picturesComplete = false;
+        WriteLine(mtl, String(keyword + name));
     }
 
     void WriteMesh(const Mesh& mesh) {

@@ -15,6 +15,7 @@
 #include "Classes/GUI/Widgets/TreeViewNode.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Images/Pixmap.h"
+#include "Classes/Loaders/SaveLosses.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Model.h"
@@ -95,8 +96,8 @@ bool ModelEditor::OpenMaterial(const WString& path, const std::shared_ptr<Packag
         if (!stream || !Member(LoadJson(stream), "material").is_object()) return false;
     }
     const uint32_t start = Millisecs();
-    // Edits must not show in a model that uses the file until they are saved.
-    const int flags = LOAD_KEEP_PIXMAPS | (package || FindCachedAsset(path) ? LOAD_UNMANAGED : 0);
+    // A material of its own, since edits must not show in a model that uses the file until they are saved.
+    constexpr int flags = LOAD_KEEP_PIXMAPS | LOAD_UNMANAGED;
     const auto material = package ? LoadMaterial(package->ReadFile(path), flags) : LoadMaterial(path, flags);
     if (!material) return false;
     PrintLoadTime("Material", start);
@@ -297,7 +298,7 @@ bool ModelEditor::SaveAs() {
 }
 
 std::vector<WString> ModelEditor::FindForeignFiles(const WString& target) const {
-    std::vector<WString> files;
+    std::vector<WString> files = modelInstance->GetModelBase()->geometryFiles;
     for (const auto& texture : statistics.textures) files.push_back(texture->GetPath());
 
     const WString project = RealPath(program->project ? program->project->path : ExtractDir(document.path));
@@ -312,8 +313,7 @@ std::vector<WString> ModelEditor::FindForeignFiles(const WString& target) const 
 bool ModelEditor::ConfirmLosses(const WString& path) {
     if (!modelInstance) return true;
     WString question;
-    std::vector<String> losses;
-    if (modelInstance->CountAnimations() > 0) losses.push_back("animations");
+    const std::vector<String> losses = Core::FindSaveLosses(*modelInstance, ExtractExt(path));
     for (size_t i = 0; i < losses.size(); ++i)
         question += (i == 0 ? "This model contains " : i + 1 < losses.size() ? ", " : " and ") + losses[i];
     if (!losses.empty()) question += " that will not be saved. ";
@@ -380,7 +380,7 @@ void ModelEditor::AdoptPath(const WString& path) {
     } else {
         asset->RemoveFromCache();
         asset->SetPath(path);
-        if (!FindCachedAsset(path)) asset->AddToCache();
+        if (modelInstance && !FindCachedAsset(path)) asset->AddToCache();
     }
 }
 

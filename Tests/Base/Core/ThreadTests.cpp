@@ -64,9 +64,9 @@ TEST(CommandBatch, RunsCallsOfAnySizeInOrderAndDestroysThoseLeft) {
         Core::CommandBatch batch;
         for (int i = first; i < first + 500; ++i) {
             batch.Add([&order, i, witness] { order.push_back(i); });
-            batch.Add([&order, i, witness, large = std::array<int, 999>{i}] { order.push_back(-large[0]); });
+            batch.Add([&order, witness, large = std::array<int, 999>{i}] { order.push_back(-large[0]); });
         }
-        batch.Add([huge = std::vector<int>(9), padding = std::array<char, 100'000>()] {});
+        batch.Add([witness, huge = std::array<char, 100'000>()] { EXPECT_EQ(huge[0], 0); });
         return batch;
     };
     Core::CommandBatch batch = fill(0);

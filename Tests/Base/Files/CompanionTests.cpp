@@ -37,6 +37,9 @@ TEST_F(CompanionFiles, APartReplacesOnlyWhatTheDocumentAloneUses) {
         folder.Write("van.gltf", neighbor);
         EXPECT_EQ(Companions("car.gltf").ChoosePart("bin"), part) << document << neighbor;
     }
+    folder.Write("Öl \xF0\x9F\x98\x80.bin", "geometry");
+    folder.Write("Öl \xF0\x9F\x98\x80.gltf", R"({"uri": "\u00D6l%20\ud83d\uDE00.bin"})");
+    EXPECT_EQ(Companions("Öl \xF0\x9F\x98\x80.gltf").ChoosePart("bin"), "Öl \xF0\x9F\x98\x80.bin");
     DeleteFile("car.bin");
     EXPECT_EQ(Companions("car.gltf").ChoosePart("bin"), "car.bin");
     ASSERT_TRUE(Shell("mv van.gltf car.bin && ln -s car.bin van.bin && echo van.bin > van.gltf"));
@@ -65,7 +68,7 @@ TEST_F(CompanionFiles, APictureTakesAFreeNameUnlessTheFileHoldsTheSame) {
     FileSet files;
     Companions companions("bus");
     EXPECT_EQ(companions.AddPicture(files, "new.png", BufferOf("a")), "new.png");
-    EXPECT_EQ(companions.AddPicture(files, "new.png", BufferOf("b")), "new_2.png");
+    EXPECT_EQ(companions.AddPicture(files, "..\\../new.png", BufferOf("b")), "new_2.png");
     EXPECT_EQ(companions.AddPicture(files, "new.png", BufferOf("a")), "new.png");
 }
 

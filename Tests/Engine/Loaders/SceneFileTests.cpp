@@ -3,6 +3,7 @@
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Actors/Actor.h"
+#include "Classes/Scene/Actors/ActorFactory.h"
 #include "Classes/Scene/Actors/Mover.h"
 #include "Classes/Scene/Camera.h"
 #include "Classes/Scene/Pivot.h"
@@ -152,6 +153,52 @@ TEST_F(SceneFile, ACopyOfAModelFileKeepsItsGeometry) {
     DeleteFile(folder / "part.glb");
     const auto part = Cast<Model>(LoadScene(world, path)->entities.at(0)->FindChild("Part"));
     EXPECT_EQ(part->lods[0]->meshes.at(0)->CountVertices(), 3u);
+}
+
+TEST_F(SceneFile, PartsOfAModelFileStayAsTheGameLeftThem) {
+    GLTFFile file;
+    file.Patch(R"({"nodes": [{"children": [1, 2]}, {"name": "Arm", "mesh": 0, "children": [3]},
+                             {"name": "Leg", "mesh": 0}, {"name": "Hand", "mesh": 0}]})");
+    const auto robot = LoadModel(world, folder.Write("robot.glb", file.ToGLB()));
+    const auto arm = robot->FindChild("Arm"), leg = robot->FindChild("Leg"), spare = arm->Copy();
+    spare->name = "Spare";
+    spare->SetParent(robot, false);
+    robot->FindChild("Hand")->SetParent(leg, false);
+    arm->SetParent(nullptr);
+    original.entities = {robot};
+    ASSERT_TRUE(original.Save(path));
+
+    const auto copy = LoadScene(world, path)->entities.at(0);
+    std::vector<std::shared_ptr<Entity>> parts;
+    copy->FindChildren("*", parts);
+    std::vector<std::string> names;
+    for (const auto& part : parts) {
+        names.push_back(std::string(String(part->GetParent()->name + "/" + part->name)));
+        EXPECT_EQ(part->As<Model>()->lods[0]->meshes.size(), 1u) << names.back();
+    }
+    EXPECT_THAT(names, testing::ElementsAre("/Leg", "Leg/Hand", "/Spare", "Spare/Hand"));
+
+    robot->Collapse();
+    ASSERT_TRUE(original.Save(path));
+    const auto merged = LoadScene(world, path)->entities.at(0);
+    EXPECT_TRUE(merged->GetKids().empty());
+    EXPECT_EQ(merged->As<Model>()->lods[0]->meshes.at(0)->CountPrimitives(), 4u);
+}
+
+TEST_F(SceneFile, FilesOfTheGameAreNamedFromItsFolder) {
+    const WString outer = CurrentDir();
+    folder.Write("Game/Models/man.mdl", MakeLegacyModel());
+    folder.Write("Game/Models/man.phy", R"({"collider": {"subShapes": [{"shape": "BOX"}]}})");
+    folder.Write("Game/paint.json", "{}");
+    ChangeDir(folder / "Game");
+    const auto man = LoadModel(world, "Models/man.mdl");
+    const auto box = CreateBox(world);
+    box->SetMaterial(LoadMaterial("paint.json"));
+    original.entities = {man, box};
+    EXPECT_TRUE(original.Save(path));
+    ChangeDir(outer);
+    const std::string text = ReadBytes(path);
+    EXPECT_EQ(text.find(folder.Path()), std::string::npos) << text;
 }
 
 TEST_F(SceneFile, AnObjModelKeepsItsMaterialAndItsColliderFile) {
@@ -323,6 +370,54 @@ TEST_F(SceneFile, ScriptsStartThenGetTheirFieldsThenLoad) {
         assert(scene.entities[1] == loaded and loaded._calls == "start load 7 load 7")
         near(loaded.button:GetPosition(), Vec3(0, 0, 0))
         assert(LoadScene(world, path .. ".missing") == nil))"));
+}
+
+TEST_F(SceneFile, InstancesAreToldApart) {
+    const auto orc = CreatePivot(world);
+    ASSERT_TRUE(orc->SaveBinary(folder / "orc.json"));
+    for (int i = 0; i < 3; ++i) original.entities.push_back(LoadPrefab(world, folder / "orc.json"));
+    const auto& orcs = original.entities;
+    const auto place = [&](float step) {
+        for (int i = 0; i < 3; ++i) orcs[i]->SetPosition(step * i, 0, 0);
+    };
+    orcs[0]->SetField("friend", orcs[2]);
+    place(10);
+    ASSERT_TRUE(original.Save(path));
+    const String uuid = orcs[0]->GetUuid();
+    place(-1);
+
+    // A file from before they were, too.
+    std::string old = ReadBytes(path);
+    for (const auto& other : {orcs[1], orcs[2]}) {
+        const std::string own = other->GetUuid();
+        for (size_t at = old.find(own); at != std::string::npos; at = old.find(own)) old.replace(at, own.size(), uuid);
+    }
+    const auto older = LoadScene(world, MakeStream(old), nullptr);
+    for (const auto& entity : older->entities) entity->SetPosition(1, 1, 1);
+    ASSERT_TRUE(older->Reload(MakeStream(old), nullptr));
+    ASSERT_TRUE(original.Reload(path));
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(orcs[i]->GetPosition(), Vec3(10 * i, 0, 0));
+        EXPECT_EQ(older->entities.at(i)->GetPosition(), Vec3(10 * i, 0, 0));
+    }
+    Lua::Global("first", LoadScene(world, path)->entities.at(0));
+    EXPECT_TRUE(RunLua("assert(first.friend:GetPosition().x == 20)"));
+}
+
+TEST_F(SceneFile, ScriptsAndActorsCanBeLeftOut) {
+    struct : Core::ActorFactory {
+        std::shared_ptr<ActorBase> Create() override { return nullptr; }
+    } none;
+    const auto outer = Core::GetActorFactory();
+    Core::SetActorFactory(&none);
+    const String script = folder.Write("Trap.lua", "trapped = true");
+    const std::string text =
+        R"({"scene": {"entities": [{"actor": {}, "luaState": {"hp": 3}, "scripts": [")" + script + R"("]}]}})";
+    const auto scene = LoadScene(world, MakeStream(text), nullptr, LOAD_SKIP_SCRIPTS);
+    Core::SetActorFactory(outer);
+    EXPECT_TRUE(RunLua("assert(trapped == nil)"));
+    ASSERT_TRUE(scene && scene->Save(path));
+    EXPECT_EQ(LoadJson(path)["scene"]["entities"][0]["scripts"].size(), 1u) << "the next save must keep them";
 }
 
 TEST_F(SceneFile, BadEntriesAreLeftOutWithoutShiftingTheRest) {
