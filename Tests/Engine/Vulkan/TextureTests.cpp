@@ -106,12 +106,14 @@ TEST_F(TextureUpload, AnUpdateRunsOnceBeforeTheFrameThatShowsIt) {
 }
 
 TEST_F(TextureUpload, GeneratesMipmapsAndChangesItsFilter) {
-    const auto checkers = CreatePixmap(512, 512);
-    for (int i = 0; i < 512 * 512; ++i)
-        checkers->WritePixel(i % 512, i / 512, (i + i / 512) % 2 ? Rgba(255, 255, 255) : Rgba(0, 0, 0));
-    const auto mipmapped = CreateTexture(TEXTURE_2D, 512, 512, TEXTURE_RGBA, {checkers}, 1,
-                                         TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS, TEXTUREFILTER_NEAREST);
-    EXPECT_THAT(Show(mipmapped), testing::Each(IsColor(0x808080)));
+    for (const int edge : {512, 300}) {
+        const auto checkers = CreatePixmap(edge, edge);
+        for (int i = 0; i < edge * edge; ++i)
+            checkers->WritePixel(i % edge, i / edge, (i % edge + i / edge) % 2 ? Rgba(255, 255, 255) : Rgba(0, 0, 0));
+        const auto mipmapped = CreateTexture(TEXTURE_2D, edge, edge, TEXTURE_RGBA, {checkers}, 1,
+                                             TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS, TEXTUREFILTER_NEAREST);
+        EXPECT_THAT(Show(mipmapped), testing::Each(IsColor(0x808080))) << edge;
+    }
 
     material->SetTexture(CreateTestTexture(2, {BLACK, WHITE}));
     EXPECT_EQ(Draw().At(127, 96), BLACK);
@@ -150,18 +152,18 @@ TEST_F(TextureUpload, GeometrySurvivesTheGrowthOfTheSharedBuffers) {
 }
 
 std::shared_ptr<RenderTexture> MakeTexture(TextureType type, int format, int flags = 0, bool mipmaps = false) {
-    auto texture = std::make_shared<RenderTexture>();
+    auto texture = std::make_shared<RenderTexture>(RenderTexture::Owner::Program);
     texture->Initialize(type, format, 4, 4, 1, 1, mipmaps, type == TEXTURE_CUBE ? 6 : 1, flags, 0, 0);
     return texture;
 }
 
 TEST(TextureSlots, RunOutAndComeBack) {
     std::vector<std::shared_ptr<RenderTexture>> textures;
-    const auto exhaust = [&] {
-        while (textures.size() <= 32) textures.push_back(MakeTexture(TEXTURE_2D, TEXTURE_R32_UINT));
-    };
-    EXPECT_THAT(exhaust, testing::ThrowsMessage<ReportedError>("Too many unsigned integer textures."));
-    EXPECT_EQ(textures.back()->GetSlot(), 31);
+    const PrintCapture output;
+    do textures.push_back(MakeTexture(TEXTURE_2D, TEXTURE_R32_UINT));
+    while (textures.back()->GetSlot() >= 0);
+    EXPECT_EQ(textures[textures.size() - 2]->GetSlot(), 31);
+    EXPECT_EQ(output.Count("Too many unsigned integer textures."), 1);
     const int freed = std::exchange(textures[7], nullptr)->GetSlot();
     EXPECT_EQ(MakeTexture(TEXTURE_2D, TEXTURE_R32_UINT)->GetSlot(), freed);
 

@@ -91,7 +91,9 @@ TEST_F(RealWindow, FollowsTheUserWhoMovesResizesAndClosesIt) {
     Xdotool("mousemove_relative 20 0 mouseup 1");
     ASSERT_TRUE(PumpUntil([&] { return log.Count(EVENT_SIZEMOVEEND) > 0; }));
     EXPECT_GT(window->GetPosition().x, start.x);
-    EXPECT_THAT(log.Ids({EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEEND}), ElementsAre(EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEEND));
+    EXPECT_THAT(log.Ids({EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEEND}),
+                ElementsAre(EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEEND))
+        << "the press on the frame and the start of the drag";
     EXPECT_EQ(log.Of(EVENT_WINDOWMOVE).back().position, window->GetPosition());
     EXPECT_EQ(ActiveWindow(), window);
 
@@ -260,6 +262,17 @@ TEST_F(RealWindow, SystemDialogsAreAnsweredFromTheKeyboard) {
     for (const auto& [keys, expected] : {std::pair("Return", 1), {"alt+n", -1}, {"Escape", 0}}) {
         const auto user = answer("Question", keys);
         EXPECT_EQ(ConfirmOrCancel("100%s sure?", "Question"), expected) << keys;
+    }
+    {
+        const auto full =
+            CreateWindow("", 0, 0, TEST_SCREEN_SIZE.x, TEST_SCREEN_SIZE.y, window->GetDisplay(), WINDOW_FULLSCREEN);
+        ASSERT_TRUE(WaitUntilShown(full));
+        const auto user = answer("Game", "Return");
+        EXPECT_TRUE(Confirm("Quit?", "Game"));
+        EXPECT_FALSE(full->Minimized());
+        EXPECT_EQ(ActiveWindow(), full);
+        Xdotool("windowactivate " + Id(window));
+        EXPECT_TRUE(PumpUntil([&] { return full->Minimized(); }));
     }
     {
         const auto user = answer("Worker", "Return");
