@@ -73,7 +73,7 @@ Corner ReadCorner() {
     vec3 axis = UnfoldDirection(inTexCoords.zw);
 #endif
     result.displacement = normalize(cofactors * axis) * handedness * inWeights.w * length(mat3(matrix) * axis);
-    result.primitives = int(DrawFirstPrimitive(gl_BaseInstance));
+    result.seam = uint(inPosition.w);
 #endif
 
     vec4 mapping = NodeTextureMapping(result.node);
