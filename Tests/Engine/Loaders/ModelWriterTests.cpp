@@ -199,6 +199,14 @@ TEST_F(ModelWriter, AHierarchyTooDeepToLoadIsNotSaved) {
     const std::string before = ReadBytes(folder / "deep.glb");
     EXPECT_FALSE(model->Save(folder / "deep.glb"));
     EXPECT_EQ(ReadBytes(folder / "deep.glb"), before);
+
+    Scene scene;
+    scene.entities = {model};
+    ASSERT_TRUE(scene.Save(folder / "deep.json"));
+    EXPECT_TRUE(LoadScene(nullptr, folder / "deep.json"));
+    grow(300);
+    EXPECT_FALSE(scene.Save(folder / "deep.json"));
+    EXPECT_TRUE(LoadScene(nullptr, folder / "deep.json"));
 }
 
 TEST_F(ModelWriter, LossesAreNamed) {
