@@ -107,7 +107,9 @@ TEST(Shell, ShortcutsServeTheDesktopToOpenFolders) {
     const String link = String(GetProgramsFolder(0)) + "/Viewer.desktop";
     EXPECT_FALSE(CreateShortcut("/bin/true", folder / "missing/a.desktop"));
     ASSERT_TRUE(CreateDir(GetProgramsFolder(0), true));
+    const String icon = folder.Write("Icons/Program.svg", "<svg/>");
     ASSERT_TRUE(CreateShortcut(WriteRecorder(folder, "a \"$b\" viewer"), link, "Two\nExec=lines"));
+    EXPECT_THAT(ReadBytes(link), HasSubstr("\nIcon=" + icon + "\n"));
     EXPECT_THAT(ReadBytes(link), HasSubstr("Name=Viewer\nComment=Two\\nExec=lines\n"));
 
     const String config = getenv("XDG_CONFIG_HOME");
