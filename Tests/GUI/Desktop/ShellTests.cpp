@@ -114,12 +114,12 @@ TEST(Shell, ShortcutsServeTheDesktopToOpenFolders) {
 
     const String config = getenv("XDG_CONFIG_HOME");
     CreateDir(config, true);
-    ASSERT_TRUE(SaveFile(config + "/mimeapps.list", "[Default Applications]\ninode/directory=Viewer.desktop\n"));
+    ASSERT_TRUE(SaveFile(config + "/mimeapps.list",
+                         "[Default Applications]\ninode/directory=Viewer.desktop\nimage/png=Viewer.desktop\n"));
     ASSERT_TRUE(RevealFile(folder.Write("shown/file.txt", "")));
     EXPECT_THAT(TakeRecord(folder), HasSubstr(folder / "shown"));
 
     // A document goes to its application even if it could run.
-    ASSERT_TRUE(SaveFile(config + "/mimeapps.list", "[Default Applications]\nimage/png=Viewer.desktop\n"));
     const TempFolder downloads;
     ASSERT_TRUE(OpenDocument(WriteRecorder(downloads, "rock.png")));
     EXPECT_THAT(TakeRecord(folder), HasSubstr(downloads / "rock.png"));

@@ -191,17 +191,19 @@ TEST_F(RealWindow, KnowsTheKeysOfOtherLayouts) {
 }
 
 TEST_F(RealWindow, KeepsAHiddenPointerInside) {
-    MovePointer(window, 200, 150);
-    window->HideMouse();
-    window->ResetMouse();
+    const auto game = CreateWindow("Game", 0, 0, 400, 300, window->GetDisplay());
+    ASSERT_TRUE(WaitUntilShown(game));
+    MovePointer(game, 200, 150);
+    game->HideMouse();
+    game->ResetMouse();
     Xdotool("mousemove_relative 10 0");
-    ASSERT_TRUE(PumpUntil([&] { return window->GetMouseAxis().x == 10; }));
+    ASSERT_TRUE(PumpUntil([&] { return game->GetMouseAxis().x == 10; }));
     Xdotool("mousemove_relative 1000 0");
-    EXPECT_TRUE(PumpUntil([&] { return window->GetMouseAxis().x == 1010; })) << window->GetMouseAxis();
-    EXPECT_EQ(window->GetMousePosition().x, 399);
-    window->ShowMouse();
+    EXPECT_TRUE(PumpUntil([&] { return game->GetMouseAxis().x == 1010; })) << game->GetMouseAxis();
+    EXPECT_EQ(game->GetMousePosition().x, 399);
+    game->ShowMouse();
     Xdotool("mousemove_relative 100 0");
-    EXPECT_TRUE(PumpUntil([&] { return window->GetMousePosition().x == 499; }));
+    EXPECT_TRUE(PumpUntil([&] { return game->GetMousePosition().x == 499; }));
 }
 
 TEST_F(RealWindow, ReportsButtonsWheelAndRawMotion) {
