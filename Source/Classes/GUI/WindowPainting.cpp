@@ -1,9 +1,9 @@
 #include "Classes/GUI/Window.h"
 
 #include "Classes/Core/Event.h"
+#include "Classes/Core/ScopedFlag.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Rectangles.h"
-#include "Classes/GUI/ScopedFlag.h"
 #include "Classes/Images/Bitmap.h"
 #include "Classes/Images/Font.h"
 #include "Classes/Images/Pixmap.h"

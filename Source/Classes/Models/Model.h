@@ -110,6 +110,7 @@ protected:
     explicit Model(std::shared_ptr<Render::RenderModel> mirror);
 
     Aabb ComputeLocalBounds() override;
+    void CarryAttachments() override;
     /// Gives `target` the meshes, level distance and a copy of the skeleton; follow with FinishCopy().
     void CopyModelState(Model& target, CopyMode mode) const;
     std::shared_ptr<Render::RenderModel> GetRenderModel() const;

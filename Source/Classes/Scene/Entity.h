@@ -479,6 +479,9 @@ protected:
     /// Runs after every change of the local transform.
     virtual void UpdateTransform();
 
+    /// Moves what follows this entity without being its child. Part of every change of the global matrix.
+    virtual void CarryAttachments() {}
+
     /// Rebuilds the global matrix from the local values.
     void UpdateMatrix(bool recursive);
 

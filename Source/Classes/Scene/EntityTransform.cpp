@@ -230,6 +230,7 @@ void Entity::PropagateMatrixChange() {
     InvalidateRecursiveBounds();
     UpdateOctree();
     UpdateSounds();
+    CarryAttachments();
 }
 
 Vec3 TransformPoint(const Vec3& point, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {
