@@ -1,6 +1,7 @@
 #include "Classes/Core/Event.h"
 
 #include "Classes/Core/GameEngine.h"
+#include "Classes/Core/ScopedFlag.h"
 #include "Classes/Core/Semaphore.h"
 
 #include <algorithm>
@@ -52,6 +53,7 @@ struct Events {
 };
 
 std::atomic<Core::EventPump*> eventPump;
+thread_local bool deliveringPrint = false;
 
 /// Drops the expired listeners and returns the number that remain.
 size_t Sweep(Events& events) {
@@ -131,6 +133,8 @@ void EmitEvent(const Event& event, bool queue) {
     if (!Core::IsMainThread()) return HandToMainThread(events, event, queue);
 
     SweepWhenDue(events);
+    std::optional<ScopedFlag> printGuard;
+    if (event.id == EVENT_PRINT) printGuard.emplace(deliveringPrint);
     for (const auto& listener : FindListeners(events, event)) {
         const auto owner = listener->owner ? listener->owner->lock() : nullptr;
         if (!listener->Expired() && !listener->call(event)) return;
@@ -191,6 +195,10 @@ void DispatchThreadEvents() {
     const auto arrived = std::exchange(events.threadEvents, {});
     lock.unlock();
     for (const auto& [event, queue] : arrived) EmitEvent(event, queue);
+}
+
+bool IsDeliveringPrint() {
+    return deliveringPrint;
 }
 
 size_t CountListeners() {
