@@ -77,6 +77,31 @@ TEST_F(SceneScripts, ComponentsStartOnceAndUpdateWhileTheyWantTo) {
     )"));
 }
 
+TEST_F(SceneScripts, EachComponentKeepsItsHooks) {
+    for (const char* name : {"A", "B"})
+        folder.Write(String(name) + ".lua", String(R"(
+            function entity:Start() self.log = (self.log or "") .. "start NAME " end
+            function entity:Update() self.log = self.log .. "update NAME " end
+            function entity:Collision() self.log = self.log .. "hit NAME " end
+        )")
+                                                .Replace("NAME", name));
+    folder.Write("Silent.lua", "entity.speed = 4");
+    EXPECT_TRUE(RunLua(R"(
+        box = CreateBox(world)
+        for _, name in ipairs({"A", "B", "Silent"}) do assert(box:AddComponent(folder .. "/" .. name .. ".lua")) end
+        world:Update(FAST)
+        assert(box.log == "start A start B update A update B ", box.log)
+    )"));
+
+    const auto loaded = At({});
+    for (const char* name : {"A", "B", "Silent"})
+        ASSERT_TRUE(loaded->AttachScript(folder / (String(name) + ".lua"), false));
+    loaded->CallScriptMethod("Start");
+    loaded->Collide(loaded, {}, {}, 0);
+    Lua::Global("loaded", loaded);
+    EXPECT_TRUE(RunLua("assert(loaded.log == 'start A start B hit A hit B ', loaded.log)"));
+}
+
 TEST_F(SceneScripts, FailedAttachmentsSayWhy) {
     const PrintCapture printed;
     const auto entity = At({});
