@@ -5,6 +5,8 @@
 #include "Tests/Support/PrintCapture.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 using namespace BrelkEngine;
 
@@ -64,6 +66,16 @@ TEST(Thread, StartsOnWaitAndHandsBackItsResult) {
     thread->Wait();
     EXPECT_EQ(thread->GetState(), THREAD_FINISHED);
     EXPECT_EQ(thread->GetResult(), extra);
+}
+
+TEST(Thread, GivesWayToOthersWhenAsked) {
+    int nice = 0;
+    const auto thread = CreateThread([&] { nice = getpriority(PRIO_PROCESS, gettid()); }, false);
+    EXPECT_FALSE(thread->SetPriority(2));
+    EXPECT_TRUE(thread->SetPriority(-1));
+    thread->Wait();
+    EXPECT_GT(nice, getpriority(PRIO_PROCESS, gettid()));
+    EXPECT_FALSE(thread->SetPriority(0));
 }
 
 TEST(IDSystem, ReusesTheBestFitAndMergesNeighbours) {
