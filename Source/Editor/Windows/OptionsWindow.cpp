@@ -128,6 +128,7 @@ void OptionsWindow::BuildPluginsPage(const std::shared_ptr<Widget>& page) {
 }
 
 void OptionsWindow::Show() {
+    if (!reloadBox) return;
     if (window->GetHidden()) {
         ReadSettings();
         RefreshPlugins();
