@@ -98,6 +98,8 @@ public:
     /// Writes the model and its descendants in the format that the extension names: "gltf", "glb", "obj" or one that a
     /// plug-in saves. A failure leaves an earlier file whole.
     bool Save(const WString& path, int flags = SAVE_DEFAULT);
+    using Entity::Load;
+    using Entity::Save;
     bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
     bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
 

@@ -173,6 +173,15 @@ bool MeshCollider::Pick(const Vec3& start, const Vec3& end, float radius, bool c
     return true;
 }
 
+bool MeshCollider::Pick(const Vec3& start, const Vec3& end, float radius, bool closest, PickInfo& pick,
+                        const Mat4& transform) const {
+    const Mat4 toMesh = transform.Inverse();
+    if (!Pick(toMesh * start, toMesh * end, radius, closest, pick)) return false;
+    pick.position = transform * pick.position;
+    pick.normal = transform.TransformVector(pick.normal);
+    return true;
+}
+
 bool MeshCollider::Visit(uint32_t index, Query& query) const {
     const Node& node = nodes[index];
     if (!query.CanTouch(node.bounds)) return false;

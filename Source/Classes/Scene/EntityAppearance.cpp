@@ -53,6 +53,11 @@ void Entity::SetRenderMask(unsigned mask) {
     Post(&RenderNode::SetRenderMask, renderNode, mask);
 }
 
+void Entity::SetCullingValue(int value) {
+    if (std::exchange(cullingValue, uint8_t(value)) != uint8_t(value))
+        Post(&Render::RenderNode::SetVisibleToProbes, renderNode, cullingValue != 0);
+}
+
 void Entity::SetOcclusionCulling(bool value, bool recursive) {
     occlusionCulling = value;
     if (recursive)
