@@ -94,6 +94,7 @@ int EditorMain(int argc, const char* const* argv) {
     // A command that fails must not take the user's unsaved work with it.
     for (bool running = true; running;) Core::ReportExceptions([&] { running = ProcessNextEvent(); });
     program->Quit();
+    return EXIT_SUCCESS;
 }
 
 } // namespace BrelkEngine::Editor

@@ -186,6 +186,7 @@ void Program::Close() {
 }
 
 void Program::Quit() {
+    if (!CloseAssetEditors()) return;
     Close();
     Print("Exiting");
     std::exit(EXIT_SUCCESS);

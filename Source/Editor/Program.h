@@ -77,8 +77,8 @@ public:
     /// Closes the asset editor windows in turn. False as soon as the user keeps one open.
     bool CloseAssetEditors();
 
-    /// Closes, and ends the process with code 0.
-    [[noreturn]] void Quit();
+    /// Closes, and ends the process with code 0; unless the user keeps an asset editor open.
+    void Quit();
 
     /// Sees every event as it is emitted. False when it refuses a request to open a folder.
     bool ProcessEvent(const Event& event);

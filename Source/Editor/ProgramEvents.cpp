@@ -76,15 +76,21 @@ void Program::ConvertChangedFile(const WString& path) {
 }
 
 void Program::ReloadChangedAsset(const WString& path) {
-    const auto asset = FindCachedAsset(path);
-    if (!asset || FileTime(path) <= asset->GetFileTime()) return;
-    if (std::ranges::any_of(assetEditors, [&](const auto& editor) { return editor->HasSavedModel(asset); })) return;
-    asset->Reload(LOAD_KEEP_PIXMAPS);
-    RepaintWindows(window);
-    for (const auto& editor : assetEditors) {
-        if (editor->window->GetHidden()) continue;
-        if (editor->asset == asset) editor->RefreshAsset();
-        editor->RequestRender();
+    std::vector<std::shared_ptr<Asset>> assets = {FindCachedAsset(path)};
+    for (const auto& editor : assetEditors)
+        if (editor->Shows(path)) AddOnce(assets, editor->asset);
+
+    for (const auto& asset : assets) {
+        if (!asset || FileTime(path) <= asset->GetFileTime()) continue;
+        const auto keepsEdits = [&](const auto& editor) { return !editor->YieldsToFile(asset); };
+        if (std::ranges::any_of(std::vector(assetEditors), keepsEdits)) continue;
+        asset->Reload(LOAD_KEEP_PIXMAPS);
+        RepaintWindows(window);
+        for (const auto& editor : assetEditors) {
+            if (editor->window->GetHidden()) continue;
+            if (editor->asset == asset) editor->RefreshAsset();
+            editor->RequestRender();
+        }
     }
 }
 

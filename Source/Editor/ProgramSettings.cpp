@@ -55,7 +55,7 @@ bool Program::SaveSettings() {
     saved["recentFolders"] = WritePaths(recentFolders);
     saved["recentFiles"] = WritePaths(recentFiles);
     RemoveEmptyMembers(saved);
-    return SaveJson(saved, GetSettingsPath());
+    return SaveJson(saved, GetSettingsPath(), SAVE_IN_FOLDER);
 }
 
 Json& Program::SettingsGroup(const char* name) {

@@ -53,7 +53,7 @@ bool Project::Save() {
                 contents[member.key()] = value;
     RemoveEmptyMembers(contents);
 
-    if (!SaveJson(contents, GetFilePath())) {
+    if (!SaveJson(contents, GetFilePath(), SAVE_IN_FOLDER)) {
         Print("Warning: Failed to save project file \"" + GetFilePath() + "\"");
         return false;
     }

@@ -25,7 +25,7 @@ bool LoadClientSettings() {
 }
 
 bool SaveClientSettings() {
-    if (CreateDir(GetClientFolder(), true) && SaveJson(ClientSettings, SettingsPath())) return true;
+    if (CreateDir(GetClientFolder(), true) && SaveJson(ClientSettings, SettingsPath(), SAVE_IN_FOLDER)) return true;
     ShowError("Failed to save settings.");
     return false;
 }

@@ -41,7 +41,7 @@ bool SavePrivateRecord(const Json& record) {
     const WString folder = GetClientFolder(), path = RecordPath();
     if (!CreateDir(folder, true) || !SetFileMode(folder, PRIVATE_FOLDER_MODE)) return false;
     if (FileType(path, false) == FILE_NONE && !CreateFile(path)) return false;
-    return SetFileMode(path, PRIVATE_FILE_MODE) && SaveJson(record, path);
+    return SetFileMode(path, PRIVATE_FILE_MODE) && SaveJson(record, path, SAVE_IN_FOLDER);
 }
 
 } // namespace

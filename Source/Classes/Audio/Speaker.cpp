@@ -5,7 +5,56 @@
 #include "Classes/Audio/OpenAL.h"
 #include "Classes/Audio/Sound.h"
 
+#include <set>
+
 namespace BrelkEngine {
+
+namespace {
+
+/// Never destroyed, since speakers may outlive everything else.
+std::set<Speaker*>& GetSourceOwners() {
+    static auto* const owners = new std::set<Speaker*>;
+    return *owners;
+}
+
+} // namespace
+
+Speaker::~Speaker() {
+    GetSourceOwners().erase(this);
+}
+
+bool Speaker::AcquireSource() {
+    if (GetSource()) return true;
+    source = std::make_unique<Audio::Handle>(Audio::Handle::Kind::Source);
+    if (!GetSource() && std::ranges::any_of(GetSourceOwners(), &Speaker::GiveUpSource))
+        source = std::make_unique<Audio::Handle>(Audio::Handle::Kind::Source);
+    if (!GetSource()) return false;
+    GetSourceOwners().insert(this);
+    SendSettings();
+    return true;
+}
+
+/// False for a speaker that is sounding or has none.
+bool Speaker::GiveUpSource() {
+    if (!GetSource() || IsSounding()) return false;
+    const bool hasEnded = state == SPEAKER_PLAYING && GetState() == SPEAKER_STOPPED;
+    if (hasEnded) Stop();
+    source.reset();
+    return true;
+}
+
+void Speaker::SendSettings() {
+    Set(AL_BUFFER, static_cast<int>(buffer ? buffer->Get() : 0));
+    if (state == SPEAKER_STOPPED && time > 0) Set(AL_SEC_OFFSET, time);
+    SetVolume(volume);
+    SetPitch(pitch);
+    SetLooping(looping);
+    SetRange(range);
+    Set(AL_VELOCITY, velocity);
+    SetDirection(direction);
+    SetConeAngles(coneAngles.x, coneAngles.y);
+    for (int send = 0; send < std::ssize(filters); ++send) SendFilter(send);
+}
 
 void Speaker::Set(int parameter, float value) {
     if (GetSource()) alSourcef(GetSource(), parameter, value);
@@ -33,9 +82,13 @@ void Speaker::Attach(const std::shared_ptr<Audio::Handle>& samples) {
 }
 
 void Speaker::Start() {
-    state = SPEAKER_PLAYING;
     const bool inaudible = range > 0 && position.DistanceToPoint(GetAudioListenerPosition()) > range;
-    if (GetSource() && (looping || !inaudible)) alSourcePlay(GetSource());
+    if (inaudible && !looping) {
+        state = SPEAKER_PLAYING;
+    } else if (AcquireSource()) {
+        state = SPEAKER_PLAYING;
+        alSourcePlay(GetSource());
+    }
 }
 
 void Speaker::Play() {
@@ -51,7 +104,7 @@ void Speaker::Pause() {
 }
 
 void Speaker::Resume() {
-    if (!buffer || state != SPEAKER_PAUSED) return;
+    if (!buffer || state != SPEAKER_PAUSED || !AcquireSource()) return;
     Set(AL_SEC_OFFSET, time);
     Start();
 }
@@ -63,6 +116,7 @@ void Speaker::Stop() {
 }
 
 int Speaker::GetOutputState() const {
+    if (!source) return AL_INITIAL;
     ALint output = AL_STOPPED;
     if (GetSource()) alGetSourcei(GetSource(), AL_SOURCE_STATE, &output);
     return output;
@@ -95,10 +149,9 @@ void Speaker::RecordTime() {
 
 void Speaker::SetRange(float value) {
     range = value;
-    atListener = range <= 0;
-    Set(AL_SOURCE_RELATIVE, atListener ? AL_TRUE : AL_FALSE);
+    Set(AL_SOURCE_RELATIVE, range > 0 ? AL_FALSE : AL_TRUE);
     SendPosition();
-    if (atListener) return;
+    if (range <= 0) return;
     Set(AL_REFERENCE_DISTANCE, 0.0f);
     Set(AL_ROLLOFF_FACTOR, 1.0f);
     Set(AL_MAX_DISTANCE, range);
@@ -110,19 +163,20 @@ void Speaker::SetPosition(const Vec3& value) {
 }
 
 void Speaker::SendPosition() {
-    Set(AL_POSITION, atListener ? Vec3() : position);
+    Set(AL_POSITION, range > 0 ? position : Vec3());
 }
 
 void Speaker::SetVelocity(const Vec3& value) {
     if (std::exchange(velocity, value) != value) Set(AL_VELOCITY, value);
 }
 
-void Speaker::SetDirection(const Vec3& direction) {
-    Set(AL_DIRECTION, direction);
+void Speaker::SetDirection(const Vec3& value) {
+    Set(AL_DIRECTION, direction = value);
     Set(AL_CONE_OUTER_GAIN, 0.0f);
 }
 
 void Speaker::SetConeAngles(float inner, float outer) {
+    coneAngles = Vec2(inner, outer);
     Set(AL_CONE_INNER_ANGLE, inner);
     Set(AL_CONE_OUTER_ANGLE, outer);
     Set(AL_CONE_OUTER_GAIN, 0.0f);
@@ -141,14 +195,20 @@ void Speaker::SetLooping(bool value) {
 }
 
 void Speaker::SetFilter(std::shared_ptr<AudioFilter> filter, int send) {
-    if (!GetSource() || !Audio::HasEffects()) return;
+    if (!Audio::HasEffects()) return;
     ALCint sends = 0;
     alcGetIntegerv(Audio::GetDevice(), ALC_MAX_AUXILIARY_SENDS, 1, &sends);
     if (send < 0 || send >= sends) return;
-    alSource3i(GetSource(), AL_AUXILIARY_SEND_FILTER, filter ? filter->GetEffectSlot() : AL_EFFECTSLOT_NULL, send,
-               AL_FILTER_NULL);
     filters.resize(sends);
     filters[send] = std::move(filter);
+    SendFilter(send);
+}
+
+void Speaker::SendFilter(int send) {
+    const auto& filter = filters[send];
+    if (GetSource())
+        alSource3i(GetSource(), AL_AUXILIARY_SEND_FILTER, filter ? filter->GetEffectSlot() : AL_EFFECTSLOT_NULL, send,
+                   AL_FILTER_NULL);
 }
 
 std::shared_ptr<Speaker> Speaker::Copy() const {
@@ -168,7 +228,7 @@ std::shared_ptr<Speaker> Speaker::Copy() const {
 std::shared_ptr<Speaker> CreateSpeaker(std::shared_ptr<Sound> sound) {
     if (!InitAudio()) return nullptr;
     auto speaker = std::make_shared<Speaker>();
-    if (!speaker->GetSource()) return nullptr;
+    if (!speaker->AcquireSource()) return nullptr;
     speaker->SetSound(std::move(sound));
     return speaker;
 }

@@ -14,6 +14,8 @@ enum SpeakerState : int { SPEAKER_STOPPED = 0, SPEAKER_PLAYING = 1, SPEAKER_PAUS
 /// Plays one sound at a position in the world, for as long as somebody holds it. Main thread only.
 class Speaker : public Object {
 public:
+    ~Speaker() override;
+
     /// Stops what was playing. Null leaves the speaker without a sound.
     void SetSound(std::shared_ptr<Sound> value);
 
@@ -47,7 +49,7 @@ public:
     void SetVelocity(const Vec3& value);
 
     /// Makes the speaker directional: full volume inside the inner cone and silent outside the outer. Degrees.
-    void SetDirection(const Vec3& direction);
+    void SetDirection(const Vec3& value);
     void SetConeAngles(float inner, float outer);
 
     void SetVolume(float value);
@@ -55,6 +57,7 @@ public:
     void SetPitch(float value);
     float GetPitch() const { return pitch; }
     void SetLooping(bool value);
+    bool GetLooping() const { return looping; }
 
     /// Also sends the sound through the filter; null ends that. Sends that the device lacks are ignored.
     void SetFilter(std::shared_ptr<AudioFilter> filter, int send = 0);
@@ -62,12 +65,19 @@ public:
     /// A stopped speaker with this one's sound, position, volume, looping, pitch, range, velocity and time.
     std::shared_ptr<Speaker> Copy() const;
 
-    /// The OpenAL source.
-    unsigned GetSource() const { return source.Get(); }
+    /// The OpenAL source; 0 while another speaker has needed it more. Devices have few, and a silent speaker only keeps
+    /// its own until they run out.
+    unsigned GetSource() const { return source ? source->Get() : 0; }
 
 private:
     friend class Sound;
 
+    friend std::shared_ptr<Speaker> CreateSpeaker(std::shared_ptr<Sound> sound);
+
+    bool AcquireSource();
+    bool GiveUpSource();
+    void SendSettings();
+    void SendFilter(int send);
     void Attach(const std::shared_ptr<Audio::Handle>& samples);
     void Start();
     int GetOutputState() const;
@@ -81,17 +91,18 @@ private:
     float volume = 1;
     float pitch = 1;
     float range = 0;
-    bool atListener = false;
     bool looping = false;
     Vec3 position;
     Vec3 velocity;
+    Vec3 direction;
+    Vec2 coneAngles = Vec2(360);
     std::shared_ptr<Sound> sound;
     std::shared_ptr<Audio::Handle> buffer;
     std::vector<std::shared_ptr<AudioFilter>> filters;
-    Audio::Handle source{Audio::Handle::Kind::Source}; // last, so that it goes before what it uses
+    std::unique_ptr<Audio::Handle> source; // last, so that it goes before what it uses
 };
 
-/// Null without an audio device, and when the device has no source left.
+/// Null without an audio device, and when all of its sources are playing.
 std::shared_ptr<Speaker> CreateSpeaker(std::shared_ptr<Sound> sound = nullptr);
 
 } // namespace BrelkEngine

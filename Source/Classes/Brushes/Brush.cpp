@@ -169,15 +169,12 @@ bool Brush::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radiu
     if (filter && !filter(Self<Entity>(), extra)) return false;
 
     const Mat4 toLocal = matrix.Inverse();
-    const bool hit = hull->Pick(toLocal * start, toLocal * end, info);
-    if (hit) {
-        info.normal = TransformPlane(Plane(info.position, info.normal), matrix, Mat4()).GetNormal();
-        info.position = matrix * info.position;
-        info.distance = start.DistanceToPoint(info.position);
-        info.entity = Self<Entity>();
-        info.matrix = matrix;
-        info.mesh = nullptr;
-    }
+    PickInfo local;
+    const bool hit = hull->Pick(toLocal * start, toLocal * end, local);
+    if (hit)
+        info.Set(Self<Entity>(), start, matrix * local.position,
+                 TransformPlane(Plane(local.position, local.normal), matrix, Mat4()).GetNormal(), nullptr, -1,
+                 local.extra);
     if (!recursive || (hit && !closest)) return hit;
     return PickChildren(start, hit ? info.position : end, info, radius, closest, filter, extra) || hit;
 }

@@ -125,6 +125,7 @@ public:
 
 protected:
     Aabb ComputeLocalBounds() override { return hull->bounds; }
+    bool TransformGeometry(const Mat4&) override { return false; }
 
 private:
     void AddMesh(std::shared_ptr<Mesh> mesh);

@@ -113,7 +113,7 @@ void Brush::UpdateNormals() {
 
     std::set<std::shared_ptr<Brush>> brushes = {Self<Brush>()};
     if (const auto home = GetWorld()) {
-        const Aabb area(bounds.min - NEIGHBOR_MARGIN, bounds.max + NEIGHBOR_MARGIN);
+        const Aabb box = GetBounds(), area(box.min - NEIGHBOR_MARGIN, box.max + NEIGHBOR_MARGIN);
         for (const auto& entity : home->GetEntitiesInArea(area)) CollectBrushes(entity, area, brushes);
     }
     std::vector<Corner> corners;
@@ -159,7 +159,7 @@ void Brush::ScaleAboutCenter(float x, float y, float z) {
 
 void Brush::CenterPivot() {
     const Mat4 before = matrix;
-    SetPosition(Vec3(bounds.center), true);
+    SetPosition(GetBounds().center, true);
     MoveVertices(matrix.Inverse() * before);
 }
 

@@ -1,5 +1,6 @@
 #include "Classes/Core/Report.h"
 
+#include "Classes/Core/CollectErrors.h"
 #include "Classes/Core/Event.h"
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Files/Stream.h"
@@ -25,6 +26,16 @@ struct Reporting {
 
 /// The message of the RuntimeError being raised on this thread, which an unattended box need not print again.
 thread_local const WString* reportedMessage = nullptr;
+
+/// Where this thread's error lines go instead of being printed; or null.
+thread_local std::vector<WString>* collectedErrors = nullptr;
+
+bool Collect(const WString& line) {
+    constexpr std::u16string_view PREFIX = u"Error: ";
+    if (!collectedErrors || !line.starts_with(PREFIX)) return false;
+    collectedErrors->push_back(line.Mid(PREFIX.size()));
+    return true;
+}
 
 void WriteLine(const String& line, const WString& wideLine, bool immediate) {
     auto& reporting = Core::Global<Reporting>();
@@ -56,12 +67,13 @@ Core::MessageAnswer ShowMessageBox(const Core::MessageBox& box) {
 
 void Print(const std::string& text, bool immediate) {
     const WString wideText(text);
+    if (Collect(wideText)) return;
     EmitPrintEvent(wideText);
     if (Core::Global<Reporting>().enabled) WriteLine(text, wideText, immediate);
 }
 
 void Print(const WString& text, bool) {
-    if (!Core::Global<Reporting>().enabled) return;
+    if (!Core::Global<Reporting>().enabled || Collect(text)) return;
     EmitPrintEvent(text);
     WriteLine(text, text, false);
 }
@@ -143,6 +155,17 @@ PrintHook SetDebuggerPrintHook(PrintHook hook) {
     auto& reporting = Global<Reporting>();
     std::scoped_lock lock(reporting.mutex);
     return std::exchange(reporting.debuggerHook, std::move(hook));
+}
+
+std::vector<WString> CollectErrors(const std::function<void()>& work) {
+    struct Scope {
+        std::vector<WString>* outer;
+        ~Scope() { collectedErrors = outer; }
+    };
+    std::vector<WString> errors;
+    const Scope scope{std::exchange(collectedErrors, &errors)};
+    work();
+    return errors;
 }
 
 void ReportExceptions(const std::function<void()>& work) {

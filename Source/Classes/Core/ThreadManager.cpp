@@ -11,12 +11,6 @@ ThreadManager::~ThreadManager() {
     Finish();
 }
 
-void ThreadManager::AddCommand(Command command) {
-    if (stopping || !command) return;
-    std::scoped_lock lock(commandMutex);
-    openBatch.push_back(std::move(command));
-}
-
 void ThreadManager::Release(std::shared_ptr<void> mirror) {
     if (mirror) AddCommand([mirror = std::move(mirror)] {});
 }
@@ -25,9 +19,7 @@ void ThreadManager::Publish() {
     {
         std::scoped_lock lock(commandMutex);
         if (stopping || finished) return;
-        if (published.empty()) published.swap(openBatch);
-        std::ranges::move(openBatch, std::back_inserter(published));
-        openBatch.clear();
+        published.Append(std::move(openBatch));
         if (!std::exchange(started, true)) {
             GetEngine()->AddThreadManager(std::static_pointer_cast<ThreadManager>(weak_from_this().lock()));
             if (!synchronous) worker = std::thread(&ThreadManager::Run, this);
@@ -56,18 +48,18 @@ bool ThreadManager::Update(bool wait) {
     if (wait && !synchronous) WaitForCommands();
     if (stopping) return false;
 
-    std::vector<Command> commands;
+    CommandBatch commands;
     {
         std::scoped_lock lock(commandMutex);
-        commands.swap(published);
+        commands.Swap(published);
     }
-    if (commands.empty() && !wait) return true;
+    if (commands.IsEmpty() && !wait) return true;
 
     BeginUpdate();
-    for (Command& command : commands) {
-        if (stopping) return false;
-        ReportExceptions(std::exchange(command, nullptr));
-    }
+    commands.Consume([this](CommandBatch::Command& command) {
+        if (!stopping) ReportExceptions([&command] { command.Run(); });
+        return !stopping;
+    });
     if (stopping) return false;
     EndUpdate();
     return !stopping;
@@ -118,30 +110,29 @@ void ThreadManager::Stop() {
 }
 
 void ThreadManager::Finish() {
-    std::vector<Command> dropped;
+    CommandBatch dropped;
     {
         std::scoped_lock lock(commandMutex);
         if (std::exchange(finished, true)) return;
         // The open batch is not run, but what it holds belongs to the worker and is released there.
-        published.push_back([this, unpublished = std::move(openBatch)]() mutable {
-            unpublished.clear();
+        published.Add([this, unpublished = std::move(openBatch)]() mutable {
+            CommandBatch().Swap(unpublished);
             Stop();
         });
-        openBatch.clear();
-        if (!worker.joinable()) dropped.swap(published);
+        if (!worker.joinable()) dropped.Swap(published);
     }
     if (worker.joinable()) {
         wakeUp.Signal();
         worker.join();
     } else {
         Stop();
-        dropped.clear();
+        CommandBatch().Swap(dropped);
         OnFinish();
     }
-    std::unique_lock lock(commandMutex);
-    const auto unrun = std::exchange(published, {});
-    const auto unpublished = std::exchange(openBatch, {});
-    lock.unlock();
+    CommandBatch unrun, unpublished;
+    std::scoped_lock lock(commandMutex);
+    unrun.Swap(published);
+    unpublished.Swap(openBatch);
 }
 
 } // namespace BrelkEngine::Core

@@ -1,11 +1,12 @@
 #pragma once
 
+#include "Classes/Core/CommandBatch.h"
 #include "Classes/Core/Object.h"
 #include "Classes/Core/Semaphore.h"
 
 #include <atomic>
 #include <deque>
-#include <functional>
+#include <mutex>
 #include <thread>
 
 namespace BrelkEngine {
@@ -18,12 +19,15 @@ namespace Core {
 /// A subclass calls Finish in its destructor, so that the worker is gone before the members that it uses.
 class ThreadManager : public Object {
 public:
-    using Command = std::function<void()>;
-
     ~ThreadManager() override;
 
-    /// Any thread. Once the manager has stopped, the command is dropped.
-    void AddCommand(Command command);
+    /// Queues a call. Any thread. Once the manager has stopped, the command is dropped.
+    template <class Command>
+    void AddCommand(Command command) {
+        if (stopping) return;
+        std::scoped_lock lock(commandMutex);
+        openBatch.Add(std::move(command));
+    }
 
     /// Queues `mirror->method(arguments...)` with copies of the arguments. The command keeps the mirror alive. Does
     /// nothing for a null mirror.
@@ -89,8 +93,8 @@ private:
     std::atomic<bool> stopping = false;
 
     std::mutex commandMutex;
-    std::vector<Command> openBatch;
-    std::vector<Command> published;
+    CommandBatch openBatch;
+    CommandBatch published;
     bool started = false;
     bool finished = false;
     Semaphore wakeUp;

@@ -114,8 +114,8 @@ Json LoadJson(const std::shared_ptr<Stream>& stream) {
     return value;
 }
 
-bool SaveJson(const Json& value, const WString& path) {
-    return SaveFile(path, Serialize(value));
+bool SaveJson(const Json& value, const WString& path, int flags) {
+    return SaveFile(path, Serialize(value), flags);
 }
 
 bool SaveJson(const Json& value, const std::shared_ptr<Stream>& stream) {

@@ -6,6 +6,9 @@
 #include "Platform/System/ScratchFile.h"
 
 #include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 
 namespace BrelkEngine {
@@ -16,17 +19,40 @@ namespace {
 
 constexpr const char* TEMPORARY_PREFIX = ".saving-";
 
+/// Not a String, since some files are only saved while the process exits.
+thread_local std::array<char, 512> saveError;
+
+bool Fail(std::string_view reason) {
+    saveError[reason.copy(saveError.data(), saveError.size() - 1)] = 0;
+    return false;
+}
+
+/// For right after a system call has failed.
+bool FailInSystem() {
+    return Fail(errno == 0 ? "The file could not be written" : std::strerror(errno));
+}
+
 /// The file that saving to `path` replaces; empty when there can be none.
-fs::path ResolveTarget(const WString& path) {
+fs::path ResolveTarget(const WString& path, int flags) {
     if (IsUrl(path) || DiskPath(path).empty()) return {};
     std::error_code error;
-    return fs::weakly_canonical(fs::absolute(DiskPath(path), error), error);
+    const fs::path absolute = fs::absolute(DiskPath(path), error), target = fs::weakly_canonical(absolute, error);
+    if (!(flags & SAVE_IN_FOLDER)) return target;
+    const fs::path folder = fs::weakly_canonical(absolute.parent_path(), error);
+    return IsInsideDir(target.string(), folder.string()) ? target : folder / absolute.filename();
 }
 
 /// The same for every save of one file, so that the next save clears away what a killed one has left.
 std::string TemporaryStem(const fs::path& target) {
     const size_t hash = std::hash<std::string>()(target.filename());
     return target.parent_path() / (TEMPORARY_PREFIX + std::to_string(hash));
+}
+
+/// Renaming would replace even a read-only file or a device.
+bool CanReplace(const Platform::FileStatus& existing, const fs::path& target) {
+    const std::string name = '"' + target.filename().string() + '"';
+    if (!existing.isFile) return Fail(name + " is not a file");
+    return Platform::IsWritable(target) || Fail(name + " is read-only");
 }
 
 } // namespace
@@ -36,35 +62,46 @@ struct FileSet::Entry {
     std::string target;
 };
 
-FileSet::FileSet() = default;
+FileSet::FileSet() {
+    saveError[0] = 0;
+}
+
 FileSet::~FileSet() = default;
 
-bool FileSet::Add(const WString& path, const std::function<bool(const std::shared_ptr<Stream>&)>& write) {
-    const fs::path target = ResolveTarget(path);
-    if (target.empty() || std::ranges::count(entries, target.string(), &Entry::target) > 0) return false;
+bool FileSet::Add(const WString& path, const std::function<bool(const std::shared_ptr<Stream>&)>& write, int flags) {
+    const fs::path target = ResolveTarget(path, flags);
+    if (target.empty()) return Fail("Not a path on disk");
+    if (std::ranges::count(entries, target.string(), &Entry::target) > 0)
+        return Fail("Another file of the same save has that name");
 
-    // Renaming would replace even a read-only file or a device.
+    std::error_code ignored;
     const auto existing = Platform::GetFileStatus(target);
-    if (existing && !(existing->isFile && Platform::IsWritable(target))) return false;
+    const bool replacesLink = fs::is_symlink(fs::symlink_status(target, ignored));
+    if (existing && !replacesLink && !CanReplace(*existing, target)) return false;
 
     Platform::ScratchFile temporary(TemporaryStem(target));
-    if (!temporary) return false;
+    if (!temporary) return FailInSystem();
     const auto stream = FileStream::Open(temporary.GetPath(), Platform::FileAccess::Truncate, path);
-    if (!stream) return false;
-    std::error_code ignored;
-    if (existing) fs::permissions(temporary.GetPath(), fs::perms(existing->mode) & fs::perms::all, ignored);
+    if (!stream) return FailInSystem();
+    if (existing && existing->isFile)
+        fs::permissions(temporary.GetPath(), fs::perms(existing->mode) & fs::perms::all, ignored);
     entries.push_back({std::move(temporary), target});
-    return write(stream) && stream->Commit();
+    errno = 0;
+    const bool complete = write(stream);
+    return stream->Commit() ? complete : FailInSystem();
 }
 
-bool FileSet::Add(const WString& path, std::string_view bytes) {
-    return Add(path, [&](const std::shared_ptr<Stream>& stream) {
-        return stream->Write(bytes.data(), bytes.size()) == bytes.size();
-    });
+bool FileSet::Add(const WString& path, std::string_view bytes, int flags) {
+    return Add(
+        path,
+        [&](const std::shared_ptr<Stream>& stream) {
+            return stream->Write(bytes.data(), bytes.size()) == bytes.size();
+        },
+        flags);
 }
 
-bool FileSet::Add(const WString& path, std::span<const uint8_t> bytes) {
-    return Add(path, std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
+bool FileSet::Add(const WString& path, std::span<const uint8_t> bytes, int flags) {
+    return Add(path, std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()), flags);
 }
 
 bool FileSet::Commit() {
@@ -75,28 +112,34 @@ bool FileSet::Commit() {
         for (const Entry& entry : entries) fs::last_write_time(entry.temporary.GetPath(), now, ignored);
     }
     for (Entry& entry : entries)
-        if (!entry.temporary.MoveTo(entry.target)) return false;
+        if (!entry.temporary.MoveTo(entry.target)) return FailInSystem();
     entries.clear();
     return true;
 }
 
 void FileSet::FinishInterrupted(const WString& first, const WString& later) {
-    const fs::path target = ResolveTarget(later);
+    const fs::path target = ResolveTarget(later, SAVE_DEFAULT);
     if (!target.empty()) Platform::ScratchFile::Recover(TemporaryStem(target), DiskPath(first), target);
 }
 
-bool SaveFile(const WString& path, const std::function<bool(const std::shared_ptr<Stream>&)>& write) {
+bool SaveFile(const WString& path, const std::function<bool(const std::shared_ptr<Stream>&)>& write, int flags) {
     FileSet files;
-    return files.Add(path, write) && files.Commit();
+    return files.Add(path, write, flags) && files.Commit();
 }
 
-bool SaveFile(const WString& path, std::string_view bytes) {
+bool SaveFile(const WString& path, std::string_view bytes, int flags) {
     FileSet files;
-    return files.Add(path, bytes) && files.Commit();
+    return files.Add(path, bytes, flags) && files.Commit();
 }
 
 bool SaveFile(const WString& path, const void* data, uint64_t size) {
     return SaveFile(path, std::string_view(static_cast<const char*>(data), size));
+}
+
+WString TakeSaveError() {
+    const WString error = saveError.data();
+    saveError[0] = 0;
+    return error;
 }
 
 bool IsTemporarySaveFile(const WString& path) {

@@ -52,7 +52,7 @@ bool SetHidden(const WString& path, bool hidden) {
     String text;
     for (const WString& listed : names) text += String(listed) + "\n";
     const WString list = HiddenListPath(path);
-    return names.empty() ? DeleteFile(list) : SaveFile(list, text);
+    return names.empty() ? DeleteFile(list) : SaveFile(list, text, SAVE_IN_FOLDER);
 }
 
 bool CopyStream(Stream& source, Stream& destination) {
@@ -72,7 +72,7 @@ bool CopyContents(const WString& source, const WString& destination, bool recurs
     for (const WString& name : LoadDir(source)) {
         const WString from = JoinPath(source, name), to = JoinPath(destination, name);
         const int type = FileType(from);
-        if (type == FILE_FILE && !CopyFile(from, to)) return false;
+        if (type == FILE_FILE && !CopyFile(from, to, SAVE_IN_FOLDER)) return false;
         if (type == FILE_FOLDER && recursive && !(CreateDir(to) && CopyContents(from, to, true, ancestors)))
             return false;
     }
@@ -200,7 +200,7 @@ bool DeleteFile(const WString& path) {
     return !fs::is_directory(fs::symlink_status(file, error)) && fs::remove(file, error);
 }
 
-bool CopyFile(const WString& source, const WString& destination) {
+bool CopyFile(const WString& source, const WString& destination, int flags) {
     if (IsUrl(source)) return !IsUrl(destination) && DownloadFile(source, destination);
 
     const WString from = CleanPath(source), to = CleanPath(destination);
@@ -213,7 +213,8 @@ bool CopyFile(const WString& source, const WString& destination) {
         Print("Error: Failed to read file \"" + from + "\".");
         return false;
     }
-    if (!SaveFile(to, [&](const std::shared_ptr<Stream>& output) { return CopyStream(*input, *output); })) {
+    if (!SaveFile(
+            to, [&](const std::shared_ptr<Stream>& output) { return CopyStream(*input, *output); }, flags)) {
         Print("Error: Failed to write file \"" + to + "\".");
         return false;
     }

@@ -55,7 +55,7 @@ bool CreateFile(const WString& path);
 bool DeleteFile(const WString& path);
 
 /// Copies anything that ReadFile() opens. Raises RuntimeError when both paths name one file.
-bool CopyFile(const WString& source, const WString& destination);
+bool CopyFile(const WString& source, const WString& destination, int flags = SAVE_DEFAULT);
 
 /// Files or folders, within one volume. Replaces a file of the new name.
 bool RenameFile(const WString& oldPath, const WString& newPath);
@@ -77,13 +77,22 @@ std::shared_ptr<Stream> WriteFile(const WString& path);
 /// Opens for reading and writing, keeping the contents. Creates a missing file.
 std::shared_ptr<Stream> OpenFile(const WString& path);
 
+/// A flag for saving and copying to a file that the user did not name: a link that leaves its folder is replaced, and
+/// not followed.
+constexpr int SAVE_IN_FOLDER = 0x10000;
+
 /// The atomic save: writes a temporary file and renames it, so any failure leaves the old file whole.
 /// Gives false on failure and prints nothing. An existing file keeps its permissions, and a link its target.
 bool SaveFile(const WString& path, const void* data, uint64_t size);
-bool SaveFile(const WString& path, std::string_view bytes);
+bool SaveFile(const WString& path, std::string_view bytes, int flags = SAVE_DEFAULT);
 
 /// As above; `write` gets a stream that carries `path`, and abandons the save by returning false or throwing.
-bool SaveFile(const WString& path, const std::function<bool(const std::shared_ptr<Stream>&)>& write);
+bool SaveFile(const WString& path, const std::function<bool(const std::shared_ptr<Stream>&)>& write,
+              int flags = SAVE_DEFAULT);
+
+/// Why the last atomic save of this thread failed, such as "No space left on device", and forgets it. Empty when it did
+/// not fail, or when what was to be saved could not be encoded.
+WString TakeSaveError();
 
 /// True for the temporary name of a save in progress.
 bool IsTemporarySaveFile(const WString& path);
@@ -103,7 +112,7 @@ Json LoadJson(const WString& path, int flags = LOAD_DEFAULT);
 Json LoadJson(const std::shared_ptr<Stream>& stream);
 
 /// UTF-8, indented with tabs. Throws the JSON library's error for a string that is not valid UTF-8.
-bool SaveJson(const Json& value, const WString& path);
+bool SaveJson(const Json& value, const WString& path, int flags = SAVE_DEFAULT);
 bool SaveJson(const Json& value, const std::shared_ptr<Stream>& stream);
 
 } // namespace BrelkEngine

@@ -1,8 +1,10 @@
 #include "Classes/GUI/Dialogs.h"
 
+#include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/GUI/Window.h"
 #include "Platform/Desktop/SystemDialogs.h"
+#include "Platform/System/Disk.h"
 
 #include <algorithm>
 
@@ -33,12 +35,18 @@ std::optional<Desktop::FileChoice> Ask(FileRequest request, const WString& title
     return choice;
 }
 
-/// What the chosen filter adds to a name without an extension.
+/// What the chosen filter adds to a name that has none of the offered extensions. The end of "crate.v2" is no
+/// extension.
 WString MissingExtension(const FileRequest& request, const Desktop::FileChoice& choice) {
-    if (StripDir(choice.path).Contains(".") || size_t(choice.filterIndex) >= request.filters.size()) return {};
-    const auto& extensions = request.filters[choice.filterIndex].extensions;
-    if (extensions.empty() || extensions[0].empty() || extensions[0] == "*") return {};
-    return "." + extensions[0];
+    if (size_t(choice.filterIndex) >= request.filters.size()) return {};
+    const auto& wanted = request.filters[choice.filterIndex].extensions;
+    if (wanted.empty() || wanted[0].empty() || std::ranges::count(wanted, "*") > 0) return {};
+
+    const WString present = ExtractExt(choice.path).Lower();
+    const auto isPresent = [&](const std::string& extension) { return WString(extension).Trim().Lower() == present; };
+    for (const auto& filter : request.filters)
+        if (!present.empty() && std::ranges::any_of(filter.extensions, isPresent)) return {};
+    return "." + WString(wanted[0]).Trim().Lower();
 }
 
 uint8_t ToChannel(int value) {
@@ -56,13 +64,17 @@ WString RequestFile(const WString& title, const WString& defaultPath, const WStr
     const auto choice = Ask(request, title, defaultPath);
     if (!choice) return {};
 
-    const WString extension = MissingExtension(request, *choice);
-    const WString path = WString(choice->path) + extension;
+    const WString chosen = choice->path;
+    if (!save && StripDir(chosen).Contains(".")) return chosen;
+    const WString extension = MissingExtension(request, *choice), path = chosen + extension;
+    if (!save || FileType(path, false) == FILE_NONE) return path;
 
     // The dialog has only asked about replacing the name as it was typed.
-    const bool replacesUnasked = save && !extension.empty() && FileType(path, false) != FILE_NONE;
-    if (replacesUnasked && !Confirm("\"" + StripDir(path) + "\" already exists. Replace it?", title, true)) return {};
-    return path;
+    if (!extension.empty() && !Confirm("\"" + StripDir(path) + "\" already exists. Replace it?", title, true))
+        return {};
+    if (Platform::IsWritable(DiskPath(path))) return path;
+    Notify("\"" + StripDir(path) + "\" is read-only.", title, true);
+    return {};
 }
 
 WString RequestDir(const WString& title, const WString& defaultPath) {

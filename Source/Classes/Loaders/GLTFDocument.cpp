@@ -119,6 +119,12 @@ std::vector<GLTFPlacement> GLTFDocument::PlaceNodes() const {
     return placements;
 }
 
+WString GLTFDocument::FindFileOf(const std::string& uri) const {
+    const WString literal = PathBeside(path, uri);
+    const bool isPlain = uri.find('%') == std::string::npos || IsUrl(path);
+    return isPlain || FileType(literal) == FILE_FILE ? literal : PathBeside(path, DecodeUri(uri));
+}
+
 std::span<const uint8_t> GLTFDocument::GetBufferBytes(int index) {
     const std::string& uri = GLTFAt(buffers, index).uri;
     if (uri.empty()) return binaryChunk;
@@ -133,11 +139,12 @@ std::span<const uint8_t> GLTFDocument::GetBufferBytes(int index) {
                twin != openedBuffers.end()) {
         bytes = twin->second;
     } else {
-        const WString file = PathBeside(path, uri);
+        const WString file = FindFileOf(uri);
         FileSet::FinishInterrupted(path, file);
         bytes = LoadBuffer(file, LOAD_QUIET);
         if (!bytes) throw FormatError("the buffer file \"" + uri + "\" cannot be opened");
         bytesRead += bytes->GetSize();
+        bufferPaths.push_back(file);
     }
     return bytes->Bytes();
 }
@@ -156,6 +163,7 @@ GLTFElements GLTFDocument::GetElements(int index) {
     if (size == 0 || accessor.bufferView < 0 || accessor.count == 0) return {};
 
     const GLTFBufferView& view = GLTFAt(bufferViews, accessor.bufferView);
+    if (GLTFAt(buffers, view.buffer).isPlaceholder) return {};
     const size_t stride = view.byteStride == 0 ? size : view.byteStride;
     if (stride < size) throw FormatError("the elements of an accessor overlap");
 
@@ -191,7 +199,7 @@ std::vector<Mat4> GLTFDocument::ReadInverseBindMatrices(const GLTFSkin& skin) {
 }
 
 WString GLTFDocument::GetImagePath(const GLTFImage& image) const {
-    return image.uri.empty() || image.uri.starts_with(DATA_URI) ? WString() : PathBeside(path, image.uri);
+    return image.uri.empty() || image.uri.starts_with(DATA_URI) ? WString() : FindFileOf(image.uri);
 }
 
 std::shared_ptr<Stream> GLTFDocument::OpenEmbeddedImage(const GLTFImage& image) {

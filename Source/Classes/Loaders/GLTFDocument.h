@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Json.h"
 #include "Classes/Loaders/GLTFAccessor.h"
+#include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Math/Mat4.h"
 #include "Classes/Models/Vertex.h"
 #include "PluginSDK/MemReader.h"
@@ -9,7 +10,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 
 namespace BrelkEngine {
 class Buffer;
@@ -31,7 +31,8 @@ constexpr Quat RotationFromGLTF(const Vec4& q) {
 Mat4 MatrixFromGLTF(std::span<const float> m);
 
 struct GLTFBuffer {
-    std::string uri; ///< Empty for the binary chunk of a GLB.
+    std::string uri;            ///< Empty for the binary chunk of a GLB.
+    bool isPlaceholder = false; ///< For data that only another extension can unpack.
 };
 
 struct GLTFBufferView {
@@ -50,6 +51,7 @@ struct GLTFImage {
 struct GLTFTexture {
     std::string name;
     int source = -1;
+    bool repeats = true; ///< Else its sampler clamps or mirrors it, which is not loaded.
     std::shared_ptr<Json> extras;
 };
 
@@ -71,6 +73,7 @@ struct GLTFMaterial {
     float roughness = 1;
     float glossiness = 1;
     Vec2 displacement{0.1f, 0}; ///< Strength and offset.
+    std::string shaderFamily;   ///< One of the engine's own, as "PBR"; empty when the file names none.
     GLTFTextureInfo baseColorTexture, metallicRoughnessTexture, normalTexture, emissiveTexture, occlusionTexture,
         displacementTexture;
     bool specularGlossiness = false;
@@ -81,12 +84,14 @@ struct GLTFMaterial {
     std::shared_ptr<Json> extras; ///< Without the engine's own member.
 };
 
+enum GLTFMode : int { GLTF_TRIANGLES = 4, GLTF_TRIANGLE_STRIP = 5, GLTF_TRIANGLE_FAN = 6 };
+
 struct GLTFPrimitive {
     std::map<std::string, int> attributes;
     int indices = -1;
     int material = -1;
+    GLTFMode mode = GLTF_TRIANGLES; ///< Less for points and lines, which are not loaded.
     bool quads = false;
-    bool compressed = false; ///< With Draco, which is not decoded.
 };
 
 struct GLTFMesh {
@@ -119,6 +124,7 @@ struct GLTFSkin {
 struct GLTFChannel {
     int node = -1;
     std::string path;
+    std::string interpolation; ///< "LINEAR", "STEP" or "CUBICSPLINE"
     int input = -1;
     int output = -1;
 };
@@ -176,6 +182,9 @@ public:
     /// The file that an image names; empty for an embedded image.
     WString GetImagePath(const GLTFImage& image) const;
 
+    /// The buffer files that were read so far.
+    const std::vector<WString>& GetBufferPaths() const { return bufferPaths; }
+
     /// The bytes of an embedded image file, valid as long as the document; null when it is of no known kind.
     std::shared_ptr<Stream> OpenEmbeddedImage(const GLTFImage& image);
 
@@ -196,17 +205,21 @@ public:
     std::vector<GLTFAnimation> animations;
     int defaultScene = 0;
 
-    /// What the file asks for and will not get, for the caller to print.
-    std::set<std::string> warnings;
+    /// Notes something that the file has and loading leaves out.
+    void Omit(const std::string& what) { omissions.try_emplace(what); }
+    Omissions omissions;
 
 private:
     void ReadRecords(const Json& root);
+    void NoteExtensions(const Json& root);
+    WString FindFileOf(const std::string& uri) const;
     std::span<const uint8_t> GetBufferBytes(int buffer);
 
     WString path;
     std::shared_ptr<Buffer> file;
     std::span<const uint8_t> binaryChunk;
     std::map<int, std::shared_ptr<Buffer>> openedBuffers;
+    std::vector<WString> bufferPaths;
     uint64_t bytesRead = 0;
     uint64_t bytesClaimed = 0;
 };

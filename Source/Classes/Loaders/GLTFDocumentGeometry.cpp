@@ -2,6 +2,8 @@
 
 #include "Classes/Core/Report.h"
 
+#include <numeric>
+
 namespace BrelkEngine::Core {
 
 namespace {
@@ -42,7 +44,6 @@ struct Attributes {
         joints = find("JOINTS_0");
         weights = find("WEIGHTS_0");
         displacement = find("DISPLACEMENT");
-        if (color.componentType == GLTF_UNSIGNED_BYTE) color = {};
     }
 
     void Fill(Vertex& vertex, size_t i) const {
@@ -105,18 +106,33 @@ std::vector<uint32_t> ListTriangles(size_t vertexCount) {
     return indices;
 }
 
+/// The triangles of a strip or fan, reversed like all others. Those without an area only join two strips.
+std::vector<uint32_t> UnrollTriangles(const std::vector<uint32_t>& corners, bool isFan) {
+    std::vector<uint32_t> indices;
+    for (size_t i = 2; i < corners.size(); ++i) {
+        const bool isOdd = !isFan && i % 2 == 1;
+        const uint32_t a = corners[isFan ? 0 : i - 2], b = corners[i - 1], c = corners[i];
+        if (a == b || b == c || c == a) continue;
+        indices.insert(indices.end(), {isOdd ? b : c, isOdd ? c : b, a});
+    }
+    return indices;
+}
+
 } // namespace
 
 GLTFGeometry GLTFDocument::ReadGeometry(const GLTFPrimitive& primitive) {
     GLTFGeometry geometry;
     geometry.polygonPoints = primitive.quads ? 4 : 3;
-    if (primitive.compressed) return geometry;
+    if (primitive.mode < GLTF_TRIANGLES) return geometry;
 
     const Attributes attributes(*this, primitive);
     const size_t count = attributes.vertexCount;
     if (count == 0) return geometry;
     const GLTFElements indices = primitive.indices < 0 ? GLTFElements() : GetKnownElements(*this, primitive.indices);
-    Claim(count * sizeof(Vertex) + indices.count * sizeof(uint32_t));
+    const bool isFan = primitive.mode == GLTF_TRIANGLE_FAN;
+    const bool isUnrolled = (isFan || primitive.mode == GLTF_TRIANGLE_STRIP) && !primitive.quads;
+    const size_t cornerCount = indices.count == 0 ? count : indices.count;
+    Claim(count * sizeof(Vertex) + cornerCount * (isUnrolled ? 4 : 1) * sizeof(uint32_t));
 
     // All attributes in one pass, because the vertices of a large mesh outgrow the caches.
     geometry.vertices.reserve(count);
@@ -125,10 +141,16 @@ GLTFGeometry GLTFDocument::ReadGeometry(const GLTFPrimitive& primitive) {
     geometry.hasTexCoords = attributes.texCoords.count > 0;
     if (attributes.weights.count > 0) ReadJoints(attributes.joints, geometry);
 
-    if (primitive.quads)
+    if (primitive.quads) {
         geometry.indices = ReadPolygons(indices, INDICES_PER_QUAD, {3, 0, 1, 2}, count);
-    else
+    } else if (isUnrolled) {
+        std::vector<uint32_t> corners(count);
+        std::iota(corners.begin(), corners.end(), 0);
+        if (indices.count > 0) corners = ReadPolygons(indices, 1, {0}, count);
+        geometry.indices = UnrollTriangles(corners, isFan);
+    } else {
         geometry.indices = indices.count < 3 ? ListTriangles(count) : ReadPolygons(indices, 3, {2, 1, 0}, count);
+    }
     return geometry;
 }
 

@@ -10,11 +10,23 @@ namespace BrelkEngine::Core {
 
 namespace {
 
-constexpr const char* SUPPORTED_EXTENSIONS[] = {"KHR_texture_transform", "MSFT_texture_dds",
-                                                "KHR_materials_pbrSpecularGlossiness"};
-constexpr Vec3 LUMINANCE(0.2126f, 0.7152f, 0.0722f);
+constexpr std::string_view SUPPORTED_EXTENSIONS[] = {
+    "KHR_texture_transform", "MSFT_texture_dds",        "KHR_materials_pbrSpecularGlossiness", "KHR_materials_unlit",
+    "BRELK_primitive_quads", "BRELK_mesh_displacement", "BRELK_material_displacement"};
 
-using Warnings = std::set<std::string>;
+/// What these offer is also in the file in a plain form, unless the file requires them; or it cannot be seen.
+constexpr std::string_view OPTIONAL_EXTENSIONS[] = {"KHR_draco_mesh_compression",
+                                                    "EXT_meshopt_compression",
+                                                    "KHR_texture_basisu",
+                                                    "EXT_texture_webp",
+                                                    "EXT_texture_avif",
+                                                    "KHR_xmp",
+                                                    "KHR_xmp_json_ld",
+                                                    "MSFT_packing_normalRoughnessMetallic",
+                                                    "MSFT_packing_occlusionRoughnessMetallic"};
+
+constexpr Vec3 LUMINANCE(0.2126f, 0.7152f, 0.0722f);
+constexpr int GL_NEAREST = 9728, GL_REPEAT = 10497;
 
 [[noreturn]] void WrongType(std::string_view key, const char* expected) {
     throw FormatError("\"" + std::string(key) + "\" must be " + expected);
@@ -102,7 +114,7 @@ auto ReadList(const Json& root, std::string_view key, const std::string& label, 
 
 GLTFBuffer ReadBuffer(const Json& source) {
     RequiredInt(source, "byteLength");
-    return {Text(source, "uri")};
+    return {Text(source, "uri"), ValueOr(Member(Extension(source, "EXT_meshopt_compression"), "fallback"), false)};
 }
 
 GLTFBufferView ReadBufferView(const Json& source) {
@@ -110,7 +122,8 @@ GLTFBufferView ReadBufferView(const Json& source) {
             uint32_t(Index(source, "byteStride", 0))};
 }
 
-GLTFAccessor ReadAccessor(const Json& source) {
+GLTFAccessor ReadAccessor(const Json& source, Omissions& omissions) {
+    if (Member(source, "sparse").is_object()) omissions.try_emplace("sparse accessors");
     return {ValueOr(Member(source, "bufferView"), -1), Offset(source, "byteOffset"),
             GLTFComponentType(RequiredInt(source, "componentType")), uint32_t(RequiredInt(source, "count")),
             RequiredText(source, "type")};
@@ -120,91 +133,107 @@ GLTFImage ReadImage(const Json& source) {
     return {Text(source, "uri"), Text(source, "mimeType"), Index(source, "bufferView")};
 }
 
-GLTFTexture ReadTexture(const Json& source) {
+GLTFTexture ReadTexture(const Json& source, std::span<const Json> samplers, Omissions& omissions) {
     int image = Index(source, "source");
     for (const char* name : {"MSFT_texture_dds", "KHR_texture_basisu"})
         image = Index(Extension(source, name), "source", image);
-    return {Text(source, "name"), image, Extras(source)};
-}
 
-void ReadTextureTransform(const Json& source, GLTFTextureInfo& info, Warnings& warnings) {
-    const Json& transform = Extension(source, "KHR_texture_transform");
-    info.offset = VectorOr(transform, "offset", Vec2());
-    info.scale = VectorOr(transform, "scale", Vec2(1));
-    if (Member(transform, "rotation").is_number())
-        warnings.insert("Rotation in KHR_texture_transform glTF extension is not supported");
+    bool repeats = true;
+    if (const auto sampler = static_cast<size_t>(Index(source, "sampler")); sampler < samplers.size()) {
+        for (const char* axis : {"wrapS", "wrapT"}) repeats &= Index(samplers[sampler], axis, GL_REPEAT) == GL_REPEAT;
+        if (Index(samplers[sampler], "magFilter") == GL_NEAREST) omissions.try_emplace("unfiltered textures");
+    }
+    return {Text(source, "name"), image, repeats, Extras(source)};
 }
 
 /// Leaves `info` as it is when there is no such texture.
-void ReadTextureInfo(const Json& owner, std::string_view key, GLTFTextureInfo& info, Warnings& warnings) {
+void ReadTextureInfo(const Json& owner, std::string_view key, GLTFTextureInfo& info, Omissions& omissions) {
     const Json& source = Member(owner, key);
     if (Index(source, "index") < 0) return;
-    info.index = Index(source, "index");
-    ReadTextureTransform(source, info, warnings);
+    const Json& transform = Extension(source, "KHR_texture_transform");
+    info = {Index(source, "index"), VectorOr(transform, "scale", Vec2(1)), VectorOr(transform, "offset", Vec2())};
+    if (ValueOr(Member(transform, "rotation"), 0.0f) != 0)
+        omissions["texture rotation"] = "Rotation in KHR_texture_transform glTF extension is not supported";
+    if (Index(transform, "texCoord", Index(source, "texCoord", 0)) > 0)
+        omissions.try_emplace("textures on a second set of coordinates");
 }
 
-void ReadSpecularGlossiness(const Json& source, GLTFMaterial& material, Warnings& warnings) {
+void ReadSpecularGlossiness(const Json& source, GLTFMaterial& material, Omissions& omissions) {
     material.specularGlossiness = true;
     material.color = VectorOr(source, "diffuseFactor", Vec4(1));
     material.specular = VectorOr(source, "specularFactor", Vec3(1));
     material.glossiness = ValueOr(Member(source, "glossinessFactor"), 1.0f);
-    ReadTextureInfo(source, "diffuseTexture", material.baseColorTexture, warnings);
-    if (Member(source, "diffuseTexture").is_object())
-        ReadTextureInfo(source, "specularGlossinessTexture", material.metallicRoughnessTexture, warnings);
+    ReadTextureInfo(source, "diffuseTexture", material.baseColorTexture, omissions);
+    ReadTextureInfo(source, "specularGlossinessTexture", material.metallicRoughnessTexture, omissions);
 }
 
-void ReadMetallicRoughness(const Json& owner, GLTFMaterial& material, Warnings& warnings) {
+void ReadMetallicRoughness(const Json& owner, GLTFMaterial& material, Omissions& omissions) {
     const Json& source = Member(owner, "pbrMetallicRoughness");
-    ReadTextureInfo(source, "baseColorTexture", material.baseColorTexture, warnings);
-    ReadTextureInfo(source, "metallicRoughnessTexture", material.metallicRoughnessTexture, warnings);
+    ReadTextureInfo(source, "baseColorTexture", material.baseColorTexture, omissions);
+    ReadTextureInfo(source, "metallicRoughnessTexture", material.metallicRoughnessTexture, omissions);
     material.metalness = ValueOr(Member(source, "metallicFactor"), 1.0f);
     material.roughness = ValueOr(Member(source, "roughnessFactor"), 1.0f);
 
-    Vec4 color = ToVector(RequiredFloats(source, "baseColorFactor", 4), Vec4(1));
+    Vec4& color = material.color;
+    color = ToVector(RequiredFloats(source, "baseColorFactor", 4), Vec4(1));
     const Json& transmission = Extension(owner, "KHR_materials_transmission");
     if (transmission.is_object()) material.alphaMode = "TRANSMISSION";
     if (const Json& factor = Member(transmission, "transmissionFactor"); factor.is_number()) {
         const float alpha = 1 - LUMINANCE.Dot(color.xyz()) * factor.get<float>();
         color = Vec4(Max(color.xyz() - alpha, Vec3()), alpha);
     }
-    if (!material.specularGlossiness) material.color = GammaToLinear(color);
 }
 
-void ReadEngineSettings(const Json& source, GLTFMaterial& material, Warnings& warnings) {
+void ReadEngineSettings(const Json& source, GLTFMaterial& material, Omissions& omissions) {
     if (const Json& extras = Member(source, "extras"); extras.is_object()) {
         const Json& settings = Member(extras, "brelk");
         material.tessellation = ValueOr(Member(settings, "tessellation"), false);
         material.shadow = ValueOr(Member(settings, "shadow"), true);
+        material.shaderFamily = Text(settings, "shaderFamily");
+        material.color = VectorOr(settings, "color", material.color);
+        material.emission = VectorOr(settings, "emission", material.emission);
         material.extras = Extras(source);
         material.extras->erase("brelk");
     }
 
     const Json& extension = Extension(source, "BRELK_material_displacement");
-    ReadTextureInfo(extension, "displacementTexture", material.displacementTexture, warnings);
+    ReadTextureInfo(extension, "displacementTexture", material.displacementTexture, omissions);
     if (material.displacementTexture.index < 0) return;
     const Json& texture = Member(extension, "displacementTexture");
     material.displacement = {ValueOr(Member(texture, "strength"), material.displacement.x),
                              ValueOr(Member(texture, "offset"), material.displacement.y)};
 }
 
-GLTFMaterial ReadMaterial(const Json& source, Warnings& warnings) {
+/// Settings whose plain value is 1 and that the shaders have no place for.
+void NoteStrengths(const Json& source, Omissions& omissions) {
+    constexpr const char* SETTINGS[][3] = {{"normalTexture", "scale", "the strength of normal maps"},
+                                           {"occlusionTexture", "strength", "the strength of occlusion maps"}};
+    for (const auto& [texture, key, what] : SETTINGS)
+        if (ValueOr(Member(Member(source, texture), key), 1.0f) != 1) omissions.try_emplace(what);
+}
+
+GLTFMaterial ReadMaterial(const Json& source, Omissions& omissions) {
     GLTFMaterial material;
     material.name = Text(source, "name");
     material.alphaMode = Text(source, "alphaMode", material.alphaMode);
     material.doubleSided = ValueOr(Member(source, "doubleSided"), false);
     material.unlit = Extension(source, "KHR_materials_unlit").is_object();
     if (const Json& extension = Extension(source, "KHR_materials_pbrSpecularGlossiness"); extension.is_object())
-        ReadSpecularGlossiness(extension, material, warnings);
-    ReadMetallicRoughness(source, material, warnings);
-    ReadTextureInfo(source, "normalTexture", material.normalTexture, warnings);
-    ReadTextureInfo(source, "occlusionTexture", material.occlusionTexture, warnings);
-    ReadTextureInfo(source, "emissiveTexture", material.emissiveTexture, warnings);
+        ReadSpecularGlossiness(extension, material, omissions);
+    else
+        ReadMetallicRoughness(source, material, omissions);
+    ReadTextureInfo(source, "normalTexture", material.normalTexture, omissions);
+    ReadTextureInfo(source, "occlusionTexture", material.occlusionTexture, omissions);
+    ReadTextureInfo(source, "emissiveTexture", material.emissiveTexture, omissions);
     material.emission = VectorOr(source, "emissiveFactor", Vec3(material.emissiveTexture.index < 0 ? 0 : 1));
-    ReadEngineSettings(source, material, warnings);
+    ReadEngineSettings(source, material, omissions);
+    NoteStrengths(source, omissions);
+    if (material.alphaMode == "MASK" && ValueOr(Member(source, "alphaCutoff"), 0.5f) != 0.5f)
+        omissions.try_emplace("alpha cutoffs");
     return material;
 }
 
-GLTFPrimitive ReadPrimitive(const Json& source) {
+GLTFPrimitive ReadPrimitive(const Json& source, Omissions& omissions) {
     GLTFPrimitive primitive;
     if (const Json& attributes = Member(source, "attributes"); attributes.is_object())
         for (const auto& entry : attributes.items())
@@ -216,16 +245,23 @@ GLTFPrimitive ReadPrimitive(const Json& source) {
     primitive.quads = quads.is_object();
     primitive.indices = Index(quads, "indices", Index(source, "indices"));
     primitive.material = Index(source, "material");
+    primitive.mode = static_cast<GLTFMode>(Index(source, "mode", GLTF_TRIANGLES));
 
+    if (primitive.mode < GLTF_TRIANGLES) omissions.try_emplace("points and lines");
+    if (!List(source, "targets").empty()) omissions.try_emplace("morph targets");
+    if (primitive.attributes.contains("JOINTS_1")) omissions.try_emplace("more than four bones to a vertex");
+
+    // The plain accessors have no data when the file has the compressed form alone.
     if (const Json& draco = Extension(source, "KHR_draco_mesh_compression"); draco.is_object()) {
-        primitive.compressed = RequiredInt(draco, "bufferView") >= 0;
+        RequiredInt(draco, "bufferView");
         if (!Member(draco, "attributes").is_object()) WrongType("attributes", "an object");
     }
     return primitive;
 }
 
-GLTFMesh ReadMesh(const Json& source) {
-    return {Text(source, "name"), ReadList(source, "primitives", "Primitive", ReadPrimitive)};
+GLTFMesh ReadMesh(const Json& source, Omissions& omissions) {
+    return {Text(source, "name"), ReadList(source, "primitives", "Primitive",
+                                           [&](const Json& item) { return ReadPrimitive(item, omissions); })};
 }
 
 /// A matrix that mirrors gets a negative scale in x, since no rotation can stand for it.
@@ -270,6 +306,7 @@ GLTFAnimation ReadAnimation(const Json& source) {
         const auto sampler = static_cast<size_t>(ValueOr(Member(channel, "sampler"), -1));
         if (!target.contains("node") || sampler >= samplers.size()) continue;
         animation.channels.push_back({RequiredInt(target, "node"), RequiredText(target, "path"),
+                                      Text(samplers[sampler], "interpolation", "LINEAR"),
                                       RequiredInt(samplers[sampler], "input"),
                                       RequiredInt(samplers[sampler], "output")});
     }
@@ -278,22 +315,46 @@ GLTFAnimation ReadAnimation(const Json& source) {
 
 } // namespace
 
-void GLTFDocument::ReadRecords(const Json& root) {
-    for (const Json& name : List(root, "extensionsRequired")) {
-        if (name.is_string() && std::ranges::count(SUPPORTED_EXTENSIONS, name.get<std::string>()) == 0)
-            warnings.insert("Warning: glTF extension " + name.get<std::string>() +
-                            " is required by the file but not supported by the loader");
+void GLTFDocument::NoteExtensions(const Json& root) {
+    const auto isAmong = [](std::span<const std::string_view> list, const std::string& name) {
+        return std::ranges::find(list, name) != list.end();
+    };
+    const auto describe = [](const std::string& name) {
+        if (name == "KHR_draco_mesh_compression") return std::string("Draco-compressed meshes");
+        return name == "KHR_lights_punctual" ? "lights" : name;
+    };
+    for (const Json& entry : List(root, "extensionsRequired")) {
+        const std::string name = entry.is_string() ? entry.get<std::string>() : "";
+        if (!name.empty() && !isAmong(SUPPORTED_EXTENSIONS, name))
+            omissions[describe(name)] =
+                "Warning: glTF extension " + name + " is required by the file but not supported by the loader";
     }
+    for (const Json& entry : List(root, "extensionsUsed")) {
+        const std::string name = entry.is_string() ? entry.get<std::string>() : "";
+        if (!name.empty() && !isAmong(SUPPORTED_EXTENSIONS, name) && !isAmong(OPTIONAL_EXTENSIONS, name))
+            Omit(describe(name));
+    }
+}
+
+void GLTFDocument::ReadRecords(const Json& root) {
+    // Each record may note what it has and the engine does not load.
+    const auto noting = [&](auto read) { return [this, read](const Json& item) { return read(item, omissions); }; };
+    const auto samplers = List(root, "samplers");
+    NoteExtensions(root);
+    if (!List(root, "cameras").empty()) Omit("cameras");
+
     defaultScene = Index(root, "scene", 0);
     skins = ReadList(root, "skins", "Skin", ReadSkin);
     images = ReadList(root, "images", "Image", ReadImage);
-    textures = ReadList(root, "textures", "Texture", ReadTexture);
-    materials = ReadList(root, "materials", "Material", [&](const Json& item) { return ReadMaterial(item, warnings); });
+    textures =
+        ReadList(root, "textures", "Texture", [&](const Json& item) { return ReadTexture(item, samplers, omissions); });
+    materials = ReadList(root, "materials", "Material", noting(ReadMaterial));
     scenes = ReadList(root, "scenes", "Scene", ReadScene);
+    if (scenes.size() > 1) Omit("further scenes");
     buffers = ReadList(root, "buffers", "Buffer", ReadBuffer);
     bufferViews = ReadList(root, "bufferViews", "BufferView", ReadBufferView);
-    accessors = ReadList(root, "accessors", "Accessor", ReadAccessor);
-    meshes = ReadList(root, "meshes", "Mesh", ReadMesh);
+    accessors = ReadList(root, "accessors", "Accessor", noting(ReadAccessor));
+    meshes = ReadList(root, "meshes", "Mesh", noting(ReadMesh));
     nodes = ReadList(root, "nodes", "Node", ReadNode);
     for (const Json& animation : List(root, "animations")) animations.push_back(ReadAnimation(animation));
 }

@@ -1,5 +1,7 @@
 #include "Classes/Loaders/GLTFMaterials.h"
 
+#include "Classes/Files/Buffer.h"
+#include "Classes/Files/Stream.h"
 #include "Classes/Loaders/GLTFDocument.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/ShaderFamily.h"
@@ -11,9 +13,13 @@ namespace BrelkEngine::Core {
 
 namespace {
 
-const char* ChooseShaderFamily(const GLTFMaterial& record) {
+/// An extension says more than the engine's own note, which another program may have left as it was.
+WString ChooseShaderFamily(const GLTFMaterial& record) {
+    constexpr std::string_view OWN_FAMILIES[] = {"Classic", "PBR", "SpecularGloss", "Unlit"};
     if (record.unlit) return "Shaders/Unlit.json";
-    return record.specularGlossiness ? "Shaders/SpecularGloss.json" : DEFAULT_SHADER_FAMILY;
+    if (record.specularGlossiness) return "Shaders/SpecularGloss.json";
+    const bool isOwn = std::ranges::find(OWN_FAMILIES, record.shaderFamily) != std::end(OWN_FAMILIES);
+    return isOwn ? WString("Shaders/" + record.shaderFamily + ".json") : WString(DEFAULT_SHADER_FAMILY);
 }
 
 } // namespace
@@ -61,8 +67,15 @@ void GLTFMaterials::SetTextures(Material& material, const GLTFMaterial& record) 
     for (const auto& [slot, info] : slots) {
         if (info.index < 0) continue;
         material.SetTexture(GetTexture(info.index), slot);
+        if (!material.GetTexture(slot)) material.SetMissingTexture(FindImagePath(info.index), slot);
         if (info.scale != Vec2(1) || info.offset != Vec2()) material.SetTextureMapping(slot, info.scale, info.offset);
     }
+}
+
+WString GLTFMaterials::FindImagePath(int texture) const {
+    if (texture >= std::ssize(document.textures)) return {};
+    const auto image = static_cast<size_t>(document.textures[texture].source);
+    return image < document.images.size() ? document.GetImagePath(document.images[image]) : WString();
 }
 
 std::shared_ptr<Texture> GLTFMaterials::GetTexture(int index) {
@@ -86,8 +99,16 @@ std::shared_ptr<Texture> GLTFMaterials::GetTexture(int index) {
 std::shared_ptr<Texture> GLTFMaterials::LoadImage(int index) {
     const GLTFImage& image = document.images[index];
     if (const WString path = document.GetImagePath(image); !path.empty()) return LoadTexture(path, flags);
-    auto texture = LoadTexture(document.OpenEmbeddedImage(image), flags | LOAD_QUIET);
-    if (texture && image.uri.empty()) embeddedTextures.push_back(texture);
+    const auto stream = document.OpenEmbeddedImage(image);
+    auto texture = LoadTexture(stream, flags | LOAD_QUIET);
+    if (!texture) {
+        document.Omit("embedded images of an unknown kind");
+        return nullptr;
+    }
+    stream->Seek(0);
+    const auto file = stream->ReadRemaining();
+    texture->SetEmbeddedFile(CreateBuffer(file->Data(), file->GetSize()));
+    if (image.uri.empty()) embeddedTextures.push_back(texture);
     return texture;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Classes/Core/String.h"
+
 #include <map>
 #include <memory>
 #include <vector>
@@ -33,6 +35,9 @@ private:
     /// Null when there is no such record or its image does not load.
     std::shared_ptr<Texture> GetTexture(int texture);
     std::shared_ptr<Texture> LoadImage(int image);
+
+    /// The file that a texture's image names, or empty.
+    WString FindImagePath(int texture) const;
 
     GLTFDocument& document;
     const int flags;

@@ -14,18 +14,6 @@ namespace {
 /// Roughly what a mesh costs apart from its geometry, and what one more use of it costs.
 constexpr size_t BYTES_PER_MESH = 1024, BYTES_PER_MESH_USE = 128;
 
-void ReverseWinding(GLTFGeometry& geometry) {
-    for (auto first = geometry.indices.begin(); first != geometry.indices.end(); first += geometry.polygonPoints)
-        std::reverse(first, first + geometry.polygonPoints);
-}
-
-/// The mesh of a mirrored entity is wound inside out, which its normals must not follow.
-void ComputeNormals(Mesh& mesh, bool insideOut) {
-    mesh.UpdateNormals();
-    if (insideOut)
-        for (Vertex& vertex : mesh.EditVertices()) vertex.normal = -vertex.normal;
-}
-
 /// Detaches the descendants that have neither meshes nor children with meshes.
 void PruneEmptyNodes(Model& model) {
     for (const auto& entity : std::vector(model.GetKids())) {
@@ -82,24 +70,24 @@ private:
     void AddMeshes(const GLTFMesh& source, int placement) {
         if (!source.primitives.empty())
             Dump(placements[placement].depth + 1, String(source.primitives.size()) + " meshes");
-        const bool mirrored = placements[placement].matrix.GetDeterminant() < 0;
         for (const GLTFPrimitive& primitive : source.primitives) {
+            if (primitive.mode < GLTF_TRIANGLES) continue;
             document.Claim(BYTES_PER_MESH_USE);
             if (rig && rig->Moves(placement)) {
-                root->AddMesh(BuildMesh(source, primitive, mirrored, placement));
+                root->AddMesh(BuildMesh(source, primitive, placement));
             } else {
-                auto& mesh = sharedMeshes[{&primitive, mirrored}];
-                if (!mesh) mesh = BuildMesh(source, primitive, mirrored, std::nullopt);
+                auto& mesh = sharedMeshes[&primitive];
+                if (!mesh) mesh = BuildMesh(source, primitive, std::nullopt);
                 models[placement]->AddMesh(mesh);
             }
         }
     }
 
-    std::shared_ptr<Mesh> BuildMesh(const GLTFMesh& source, const GLTFPrimitive& primitive, bool mirrored,
+    std::shared_ptr<Mesh> BuildMesh(const GLTFMesh& source, const GLTFPrimitive& primitive,
                                     std::optional<int> boundPlacement) {
         document.Claim(BYTES_PER_MESH + source.name.size() * sizeof(char16_t));
         GLTFGeometry geometry = document.ReadGeometry(primitive);
-        if (mirrored) ReverseWinding(geometry);
+        NoteWrapping(primitive, geometry);
         if (boundPlacement) rig->Bind(geometry, *boundPlacement);
 
         auto mesh = CreateMesh(geometry.polygonPoints, std::move(geometry.vertices), std::move(geometry.indices));
@@ -109,10 +97,23 @@ private:
         mesh->SetSkinned(boundPlacement || (!rig && !geometry.joints.empty()));
         if (mesh->indices.empty()) return mesh;
 
-        const bool ownerIsMirrored = boundPlacement ? root->GetMatrix().GetDeterminant() < 0 : mirrored;
-        if (!geometry.hasNormals) ComputeNormals(*mesh, ownerIsMirrored);
+        if (!geometry.hasNormals) mesh->UpdateNormals();
         if (geometry.hasTexCoords) mesh->UpdateTangents();
         return mesh;
+    }
+
+    /// Textures always repeat, which shows only where the coordinates leave the image.
+    void NoteWrapping(const GLTFPrimitive& primitive, const GLTFGeometry& geometry) {
+        if (static_cast<size_t>(primitive.material) >= document.materials.size()) return;
+        const GLTFTextureInfo& info = document.materials[primitive.material].baseColorTexture;
+        if (static_cast<size_t>(info.index) >= document.textures.size() || document.textures[info.index].repeats)
+            return;
+        constexpr float TOLERANCE = 0.01f;
+        if (std::ranges::any_of(geometry.vertices, [&](const Vertex& vertex) {
+                const Vec2 place = vertex.texcoords.xy() * info.scale + info.offset - 0.5f;
+                return std::max(std::abs(place.x), std::abs(place.y)) > 0.5f + TOLERANCE;
+            }))
+            document.Omit("clamped or mirrored textures");
     }
 
     void Dump(int depth, const std::string& text) const {
@@ -125,8 +126,8 @@ private:
     GLTFMaterials materials;
     std::optional<GLTFRig> rig;
     std::shared_ptr<Model> root;
-    std::vector<std::shared_ptr<Model>> models;                                          // by placement
-    std::map<std::pair<const GLTFPrimitive*, bool>, std::shared_ptr<Mesh>> sharedMeshes; // plain and mirrored
+    std::vector<std::shared_ptr<Model>> models; // by placement
+    std::map<const GLTFPrimitive*, std::shared_ptr<Mesh>> sharedMeshes;
 };
 
 } // namespace
@@ -136,7 +137,8 @@ bool GLTFModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::sha
     return model && ReadOrReport(*stream, flags, [&] {
                auto document = GLTFDocument::Read(*stream);
                if (!document || !SceneBuilder(*document, flags).Build(*model)) return false;
-               for (const std::string& warning : document->warnings) Print(warning);
+               model->geometryFiles = document->GetBufferPaths();
+               ReportOmissions(document->omissions, *model, flags);
                return true;
            });
 }

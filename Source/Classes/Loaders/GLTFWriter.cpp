@@ -1,9 +1,11 @@
 #include "Classes/Loaders/GLTFWriter.h"
 
-#include "Classes/Files/FileSet.h"
+#include "Classes/Core/Report.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
+#include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Models/Model.h"
+#include "PluginSDK/MemReader.h"
 
 namespace BrelkEngine {
 
@@ -61,6 +63,7 @@ Json SaveGLTFNode(const Entity& entity) {
     if (entity.GetPosition() != Vec3()) node["translation"] = ToJson(Mirror(entity.GetPosition()));
     if (const Quat q = entity.GetQuaternion(); entity.GetRotation() != Vec3()) node["rotation"] = {-q.x, q.y, q.z, q.w};
     if (entity.GetScale() != Vec3(1, 1, 1)) node["scale"] = ToJson(entity.GetScale());
+    if (entity.extras && entity.extras->is_object()) node["extras"] = *entity.extras;
     node["extras"]["brelk"] = DescribeSettings(entity);
     return node;
 }
@@ -73,27 +76,38 @@ std::vector<uint32_t> SplitQuads(const std::vector<uint32_t>& corners) {
     return triangles;
 }
 
+/// Whether the loader takes a hierarchy of that depth.
+bool FitsNesting(const Entity& entity, int depth = 0) {
+    return depth <= MemReader::MAX_NESTING &&
+           std::ranges::all_of(entity.GetKids(), [&](const auto& kid) { return FitsNesting(*kid, depth + 1); });
+}
+
 } // namespace
 
-GLTFWriter::GLTFWriter(const WString& path) : path(path), binaryContainer(ExtractExt(path).Lower() == "glb") {}
+GLTFWriter::GLTFWriter(const WString& path)
+    : path(path), binaryContainer(ExtractExt(path).Lower() == "glb"), companions(path) {}
 
 bool GLTFWriter::Write(const Entity& root) {
+    if (!FitsNesting(root)) {
+        Print("Error: The model's hierarchy is too deep to be loaded again.");
+        return false;
+    }
     document["asset"] = {{"generator", "Brelk Engine glTF Exporter"}, {"version", "2.0"}};
     document["scene"] = Add("scenes", {{"nodes", Json::array({SaveGLTFChildren(root)})}});
     WriteMaterials();
 
-    const WString sidePath = StripExt(path) + ".bin";
+    const WString bufferName = binaryContainer || buffer.GetSize() == 0 ? WString() : companions.ChoosePart("bin");
     if (buffer.GetSize() > 0) {
         Json record = {{"byteLength", buffer.GetSize()}};
-        if (!binaryContainer) record["uri"] = std::string(StripDir(sidePath).ToUtf8());
+        if (!binaryContainer) record["uri"] = EncodeUri(bufferName.ToUtf8());
         Add("buffers", record);
     }
     std::string json = document.dump(1, '\t', false, Json::error_handler_t::replace);
     if (binaryContainer) return WriteContainer(std::move(json));
 
-    FileSet files;
-    return files.Add(path, json) &&
-           (buffer.GetSize() == 0 || files.Add(sidePath, std::span(buffer.Data(), buffer.GetSize()))) && files.Commit();
+    const std::span bytes(buffer.Data(), buffer.GetSize());
+    return picturesComplete && files.Add(path, json) &&
+           (bytes.empty() || files.Add(companions.GetPath(bufferName), bytes, SAVE_IN_FOLDER)) && files.Commit();
 }
 
 bool GLTFWriter::WriteContainer(std::string json) {
@@ -106,10 +120,11 @@ bool GLTFWriter::WriteContainer(std::string json) {
     head.Array(std::array{GLB_MAGIC, GLB_VERSION, uint32_t(total), uint32_t(json.size()), CHUNK_JSON});
     head.Array(json);
     head.Array(std::array{uint32_t(buffer.GetSize()), CHUNK_BIN});
-    return SaveFile(path, [&](const std::shared_ptr<Stream>& out) {
+    const auto write = [&](const std::shared_ptr<Stream>& out) {
         return out->Write(head.Data(), head.GetSize()) == head.GetSize() &&
                out->Write(buffer.Data(), buffer.GetSize()) == buffer.GetSize();
-    });
+    };
+    return files.Add(path, write) && files.Commit();
 }
 
 int GLTFWriter::Add(const char* array, Json record) {
@@ -166,7 +181,10 @@ Json GLTFWriter::WriteAttributes(const Mesh& mesh) {
 
     Json attributes = {{"POSITION", AddAccessor(positions, GLTF_FLOAT, "VEC3")}};
     document["accessors"].back().update({{"min", ToJson(low)}, {"max", ToJson(high)}});
-    if (isUsed(normals)) attributes["NORMAL"] = AddAccessor(normals, GLTF_FLOAT, "VEC3");
+    if (isUsed(normals)) {
+        std::ranges::replace(normals, Vec3(), Vec3(0, 1, 0)); // all must have a length, even those of unused vertices
+        attributes["NORMAL"] = AddAccessor(normals, GLTF_FLOAT, "VEC3");
+    }
     if (isUsed(texcoords)) attributes["TEXCOORD_0"] = AddAccessor(texcoords, GLTF_FLOAT, "VEC2");
     return attributes;
 }

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "Classes/Core/Json.h"
+#include "Classes/Files/Companions.h"
+#include "Classes/Files/FileSet.h"
 #include "Classes/Loaders/GLTFAccessor.h"
 #include "Classes/Loaders/WriterSupport.h"
 #include "PluginSDK/MemWriter.h"
@@ -12,11 +14,13 @@
 #include <optional>
 
 namespace BrelkEngine {
+class Buffer;
 class Entity;
 class Material;
 class Mesh;
 class Model;
 class Texture;
+enum TextureSlot : int;
 } // namespace BrelkEngine
 
 namespace BrelkEngine::Core {
@@ -44,17 +48,19 @@ private:
     void UseExtension(const char* name);
     bool WriteContainer(std::string json);
 
-    // GLTFWriterMaterials.cpp. They give nothing for an image that cannot be written.
+    // GLTFWriterMaterials.cpp
 
     void WriteMaterials();
     int AddMaterial(const Material& material);
-    std::optional<int> AddTexture(const Texture& texture, int slot);
-    std::optional<Json> EmbedImage(const Texture& texture);
-    std::optional<Json> WriteImageFile(const Texture& texture, int slot);
-    std::optional<Json> CopyImageFile(const WString& source);
 
-    /// The file in the output folder that stands for `source` with that extension; no other source gets it.
-    WString ChooseImagePath(const WString& source, const WString& extension);
+    /// Nothing for an empty slot, or for a texture that has no image to write.
+    std::optional<Json> ReferToTexture(const Material& material, TextureSlot slot);
+    std::optional<int> AddTexture(const Texture& texture, int slot);
+
+    /// For a file that was not there when the material was loaded.
+    int AddMissingTexture(const WString& file);
+    Json EmbedImage(const ImageFile& image);
+    Json AddImageFile(const ImageFile& image);
 
     const WString path;
     const bool binaryContainer;
@@ -62,8 +68,12 @@ private:
     MemWriter buffer;
     std::vector<std::shared_ptr<Material>> materials; // by the index that the primitives were given
     std::map<const Texture*, std::optional<int>> textures;
-    std::map<std::pair<WString, WString>, WString> imageNames;
-    UniqueNames usedImageNames;
+    std::map<WString, int> missingTextures;
+
+    /// The pictures first, which the document will need.
+    FileSet files;
+    Companions companions;
+    bool picturesComplete = true;
 };
 
 } // namespace BrelkEngine::Core

@@ -1,10 +1,10 @@
 #include "Classes/Loaders/GLTFWriter.h"
 
 #include "Classes/Core/Report.h"
-#include "Classes/Files/BufferStream.h"
+#include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
-#include "Classes/Images/Pixmap.h"
 #include "Classes/Loaders/LoaderSupport.h"
+#include "Classes/Loaders/WriterSupport.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
@@ -24,50 +24,39 @@ constexpr std::pair<TextureSlot, const char*> TEXTURE_REFERENCES[] = {
     {TEXTURE_OCCLUSION, "/occlusionTexture"},
 };
 
-WString ExtensionOf(const WString& path) {
-    return ExtractExt(path).Lower();
-}
-
-/// Whether every glTF reader takes the file as it is.
-bool IsCoreImage(const WString& path) {
-    const WString extension = ExtensionOf(path);
-    return extension == "png" || extension == "jpg" || extension == "jpeg";
-}
+constexpr const char* GLOSSINESS_EXTENSION = "KHR_materials_pbrSpecularGlossiness";
 
 /// The glTF extension that offers the file as an alternative to the converted image, or null.
 const char* AlternativeFor(const WString& path) {
-    const WString extension = ExtensionOf(path);
+    const WString extension = ExtractExt(path).Lower();
     return extension == "dds" ? "MSFT_texture_dds" : extension == "basis" ? "KHR_texture_basisu" : nullptr;
 }
 
-Json ImageAt(const WString& path) {
-    return {{"uri", std::string(StripDir(path).ToUtf8())}};
+WString GetFamilyName(const Material& material) {
+    return material.GetShaderFamily() ? StripAll(material.GetShaderFamily()->GetPath()) : WString();
 }
 
-/// Null without pixels, or without a plug-in that writes the format.
-std::shared_ptr<Buffer> EncodeAsPng(const Texture& texture) {
-    auto pixmap = texture.GetPixmaps().empty() ? nullptr : texture.GetPixmaps().front();
-    if (!pixmap && !texture.GetPath().empty()) pixmap = LoadPixmap(texture.GetPath(), LOAD_UNMANAGED);
-    if (!pixmap) return nullptr;
-
-    const TextureFormat format = pixmap->format;
-    if (format != TEXTURE_RGBA && format != TEXTURE_RGB) pixmap = pixmap->Convert(TEXTURE_RGBA);
-    if (!pixmap) return nullptr;
-    if (format == TEXTURE_BC5 || format == TEXTURE_BC5_SNORM) pixmap->ReconstructNormalZ();
-    const auto stream = CreateBufferStream(nullptr, "temp.png");
-    return pixmap->Save(stream) ? stream->GetBuffer() : nullptr;
+template <int N>
+Json ToJson(const Vector<float, N>& v) {
+    Json list;
+    for (int i = 0; i < N; ++i) list.push_back(v[i]);
+    return list;
 }
 
 /// The members of the material's own file that glTF has no place for.
 Json DescribeSettings(const Material& material) {
     Json settings;
     material.Save(settings, {});
-    if (settings.contains("shaderFamily"))
-        settings["shaderFamily"] = std::string(StripAll(material.GetShaderFamily()->GetPath()).ToUtf8());
-    for (const char* key :
-         {"backfaceculling", "metallic", "roughness", "color", "emission", "displacement", "transparent"})
+    if (const WString family = GetFamilyName(material); !family.empty())
+        settings["shaderFamily"] = std::string(family.ToUtf8());
+    for (const char* key : {"backfaceculling", "metallic", "roughness", "displacement", "transparent", "extras"})
         settings.erase(key);
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) settings.erase("texture" + std::to_string(slot));
+
+    // The factors of glTF end at 1.
+    const Vec3 emission = material.GetEmission(), color = material.GetColor().xyz();
+    if (Min(emission, Vec3(1)) == emission) settings.erase("emission");
+    if (Min(color, Vec3(1)) == color) settings.erase("color");
     return settings;
 }
 
@@ -79,94 +68,117 @@ void GLTFWriter::WriteMaterials() {
 
 int GLTFWriter::AddMaterial(const Material& material) {
     Json record;
+    if (material.extras && material.extras->is_object()) record["extras"] = *material.extras;
     record["extras"]["brelk"] = DescribeSettings(material);
     if (const WString name = material.name.empty() ? StripAll(material.GetPath()) : material.name; !name.empty())
         record["name"] = std::string(name.ToUtf8());
 
+    const Vec4 color = Min(Max(material.GetColor(), Vec4()), Vec4(1));
     Json& pbr = record["pbrMetallicRoughness"];
     pbr = {{"metallicFactor", material.GetMetalness()}, {"roughnessFactor", material.GetRoughness()}};
-    if (const Vec4 c = LinearToGamma(material.GetColor()); material.GetColor() != Vec4(1, 1, 1, 1))
-        pbr["baseColorFactor"] = {c.x, c.y, c.z, c.w};
-    if (const Vec3 e = material.GetEmission(); e != Vec3()) record["emissiveFactor"] = {e.x, e.y, e.z};
+    if (color != Vec4(1)) pbr["baseColorFactor"] = ToJson(color);
+    if (const Vec3 e = Min(material.GetEmission(), Vec3(1)); e != Vec3()) record["emissiveFactor"] = ToJson(e);
     if (!material.GetBackfaceCulling()) record["doubleSided"] = true;
     if (material.GetTransparent() || material.GetAlphaMask())
         record["alphaMode"] = material.GetTransparent() ? "BLEND" : "MASK";
 
+    const WString family = GetFamilyName(material);
+    const bool isGlossy = family == "SpecularGloss";
+    if (family == "Unlit") {
+        record["extensions"]["KHR_materials_unlit"] = Json::object();
+        UseExtension("KHR_materials_unlit");
+    }
+    if (isGlossy) {
+        record["extensions"][GLOSSINESS_EXTENSION] = {{"diffuseFactor", ToJson(color)},
+                                                      {"specularFactor", ToJson(material.GetSpecularColor())},
+                                                      {"glossinessFactor", 1 - material.GetRoughness()}};
+        UseExtension(GLOSSINESS_EXTENSION);
+    }
+
     for (const auto& [slot, place] : TEXTURE_REFERENCES) {
-        const auto& texture = material.GetTexture(slot);
-        if (!texture) continue;
+        const auto reference = ReferToTexture(material, slot);
+        if (!reference) continue;
+        if (isGlossy && (slot == TEXTURE_BASE || slot == TEXTURE_METALLIC_ROUGHNESS)) {
+            const char* key = slot == TEXTURE_BASE ? "diffuseTexture" : "specularGlossinessTexture";
+            record["extensions"][GLOSSINESS_EXTENSION][key] = *reference;
+            if (slot == TEXTURE_METALLIC_ROUGHNESS) continue; // its channels mean something else
+        }
+        record[Json::json_pointer(place)] = *reference;
+    }
+    return reference;
+}
+
+int GLTFWriter::AddMissingTexture(const WString& file) {
+    const auto [entry, isNew] = missingTextures.try_emplace(file);
+    if (isNew) {
+        const int image = Add("images", {{"uri", EncodeUri(NameBeside(path, file).ToUtf8())}});
+        entry->second = Add("textures", {{"source", image}});
+    }
+    return entry->second;
+}
+
+std::optional<Json> GLTFWriter::ReferToTexture(const Material& material, TextureSlot slot) {
+    const auto& texture = material.GetTexture(slot);
+    std::optional<int> index;
+    if (texture) {
         const auto [entry, isNew] = textures.try_emplace(texture.get());
         if (isNew) entry->second = AddTexture(*texture, slot);
-        if (!entry->second) continue;
+        index = entry->second;
+    } else if (const WString missing = material.GetMissingTexture(slot); !missing.empty()) {
+        index = AddMissingTexture(missing);
+    }
+    if (!index) return std::nullopt;
 
-        Json& reference = record[Json::json_pointer(place)] = {{"index", *entry->second}};
-        if (slot != TEXTURE_DISPLACEMENT) continue;
+    Json reference = {{"index", *index}};
+    if (const Vec4 mapping = material.GetTextureMapping(slot); mapping != Vec4(1, 1, 0, 0)) {
+        reference["extensions"]["KHR_texture_transform"] = {{"scale", {mapping.x, mapping.y}},
+                                                            {"offset", {mapping.z, mapping.w}}};
+        UseExtension("KHR_texture_transform");
+    }
+    if (slot == TEXTURE_DISPLACEMENT) {
         reference.update({{"strength", material.GetDisplacement().x}, {"offset", material.GetDisplacement().y}});
         UseExtension(DISPLACEMENT_EXTENSION);
     }
-    return Add("materials", std::move(record));
+    return reference;
+}
+
+int GLTFWriter::AddMissingTexture(const WString& file) {
+    const auto [entry, isNew] = missingTextures.try_emplace(file);
+    if (isNew) {
+        const int image = Add("images", {{"uri", EncodeUri(NameBeside(path, file).ToUtf8())}});
+        entry->second = Add("textures", {{"source", image}});
+    }
+    return entry->second;
 }
 
 std::optional<int> GLTFWriter::AddTexture(const Texture& texture, int slot) {
-    const auto image = binaryContainer ? EmbedImage(texture) : WriteImageFile(texture, slot);
+    auto original = ReadImageFile(texture);
+    if (original && StripAll(original->name).empty())
+        original->name = StripAll(path) + "_texture" + WString(slot) + original->name;
+    const auto image = original ? ToPlainImage(*original) : std::nullopt;
     if (!image) {
         const WString label = texture.GetPath().empty() ? texture.name : texture.GetPath();
         Print("Warning: The texture \"" + label + "\" in slot " + String(slot) + " could not be saved.");
         return std::nullopt;
     }
-    const char* extension = binaryContainer ? nullptr : AlternativeFor(texture.GetPath());
-    const auto alternative = extension ? CopyImageFile(texture.GetPath()) : std::nullopt;
-    if (extension && !alternative) return std::nullopt;
-
-    Json record = {{"source", Add("images", *image)}};
-    if (alternative) {
-        record["extensions"][extension]["source"] = Add("images", *alternative);
+    Json record = {{"source", Add("images", binaryContainer ? EmbedImage(*image) : AddImageFile(*image))}};
+    if (const char* extension = binaryContainer ? nullptr : AlternativeFor(original->name)) {
+        record["extensions"][extension]["source"] = Add("images", AddImageFile(*original));
         UseExtension(extension);
     }
     if (!texture.name.empty()) record["name"] = std::string(texture.name.ToUtf8());
     return Add("textures", std::move(record));
 }
 
-std::optional<Json> GLTFWriter::EmbedImage(const Texture& texture) {
-    const WString& source = texture.GetPath();
-    const auto bytes = IsCoreImage(source) ? LoadBuffer(source) : EncodeAsPng(texture);
-    if (!bytes) return std::nullopt;
-    return Json{{"bufferView", AddView(bytes->Data(), bytes->GetSize())},
-                {"mimeType", IsCoreImage(source) && ExtensionOf(source) != "png" ? "image/jpeg" : "image/png"}};
+Json GLTFWriter::EmbedImage(const ImageFile& image) {
+    return {{"bufferView", AddView(image.bytes->Data(), image.bytes->GetSize())},
+            {"mimeType", ExtractExt(image.name).Lower() == "png" ? "image/png" : "image/jpeg"}};
 }
 
-WString GLTFWriter::ChooseImagePath(const WString& source, const WString& extension) {
-    WString& name = imageNames[{source, extension}];
-    if (name.empty()) name = usedImageNames.Take(StripAll(source), "." + extension);
-    return PathBeside(path, name);
-}
-
-std::optional<Json> GLTFWriter::CopyImageFile(const WString& source) {
-    const WString target = ChooseImagePath(source, ExtractExt(source));
-    const bool upToDate = FileType(target, false) == FILE_FILE && FileTime(target, false) >= FileTime(source);
-    if (upToDate || CopyFile(source, target)) return ImageAt(target);
-    Print("Error: Failed to copy file \"" + source + "\" to \"" + target + "\"");
-    return std::nullopt;
-}
-
-std::optional<Json> GLTFWriter::WriteImageFile(const Texture& texture, int slot) {
-    const WString& source = texture.GetPath();
-    if (IsCoreImage(source)) return CopyImageFile(source);
-
-    WString target;
-    if (source.empty()) {
-        // Named after the model, so that it cannot replace an image of another model in the folder.
-        target = PathBeside(path, usedImageNames.Take(StripAll(path) + "_texture" + WString(slot), ".png"));
-    } else {
-        // An image of the same name is the one that the texture was converted from, or an earlier conversion.
-        target = ChooseImagePath(source, "png");
-        for (const char* extension : {".png", ".jpg", ".jpeg"})
-            if (const WString file = StripExt(target) + extension; FileType(file, false) == FILE_FILE)
-                return ImageAt(file);
-    }
-    const auto bytes = EncodeAsPng(texture);
-    if (!bytes || !bytes->Save(target)) return std::nullopt;
-    return ImageAt(target);
+Json GLTFWriter::AddImageFile(const ImageFile& image) {
+    const WString name = companions.AddPicture(files, image.name, image.bytes);
+    if (name.empty()) picturesComplete = false;
+    return {{"uri", EncodeUri(name.ToUtf8())}};
 }
 
 } // namespace BrelkEngine::Core

@@ -1,6 +1,7 @@
 #include "Classes/Loaders/GMFModelLoader.h"
 
 #include "Classes/Files/BinaryReader.h"
+#include "Classes/Files/Buffer.h"
 #include "Classes/Files/BufferStream.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Loaders/LoaderSupport.h"
@@ -65,6 +66,7 @@ private:
         auto texture = LoadTexture(OpenEmbedded(record, path.empty() ? WString("/") : path + "//"), flags);
         if (!texture) return nullptr;
         texture->SetPath(name);
+        texture->SetEmbeddedFile(CreateBuffer(record.data.data(), record.data.size()));
         asset.loaderObjects.push_back(texture);
         return texture;
     }

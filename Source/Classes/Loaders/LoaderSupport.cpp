@@ -1,8 +1,14 @@
 #include "Classes/Loaders/LoaderSupport.h"
 
 #include "Classes/Files/AssetLoading.h"
+#include "Classes/Files/DiskPath.h"
+#include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
+#include "Classes/Models/ModelBase.h"
 #include "PluginSDK/MemReader.h"
+
+#include <charconv>
+#include <filesystem>
 
 namespace BrelkEngine::Core {
 
@@ -16,8 +22,60 @@ bool HasSignature(Stream& stream, std::string_view signature) {
 }
 
 WString PathBeside(const WString& owner, const WString& name) {
-    const WString file = CleanPath(owner);
-    return file.substr(0, file.rfind(u'/') + 1) + CleanPath(name);
+    const auto join = [&](const WString& file) {
+        return WString(file.substr(0, file.rfind(u'/') + 1) + CleanPath(name));
+    };
+    const WString beside = join(CleanPath(owner));
+    if (FileType(beside) != FILE_NONE) return beside;
+    const WString besideLinked = join(RealPath(owner));
+    return FileType(besideLinked, false) == FILE_FILE ? besideLinked : beside;
+}
+
+WString NameBeside(const WString& owner, const WString& path) {
+    const auto toPath = [](const WString& text) { return std::filesystem::path(std::string(text.ToUtf8())); };
+    if (IsUrl(path)) return path;
+    return WString(toPath(AbsolutePath(path)).lexically_proximate(toPath(ExtractDir(AbsolutePath(owner)))).string());
+}
+
+std::string EncodeUri(std::string_view name) {
+    constexpr std::string_view RESERVED = " %#?:[]@\"<>\\^`{|}";
+    constexpr char DIGITS[] = "0123456789ABCDEF";
+    std::string uri;
+    for (const char c : name) {
+        const auto code = static_cast<uint8_t>(c);
+        if (code >= ' ' && RESERVED.find(c) == std::string_view::npos)
+            uri += c;
+        else
+            uri += {'%', DIGITS[code >> 4], DIGITS[code & 15]};
+    }
+    return uri;
+}
+
+std::string DecodeUri(std::string_view uri) {
+    constexpr int ESCAPE_LENGTH = 3;
+    std::string name;
+    for (size_t i = 0; i < uri.size(); ++i) {
+        uint8_t code = 0;
+        const char* end = uri.data() + std::min(i + ESCAPE_LENGTH, uri.size());
+        const bool escaped = uri[i] == '%' && i + ESCAPE_LENGTH <= uri.size() &&
+                             std::from_chars(uri.data() + i + 1, end, code, 16).ptr == end && code != 0;
+        name += escaped ? static_cast<char>(code) : uri[i];
+        if (escaped) i += ESCAPE_LENGTH - 1;
+    }
+    return name;
+}
+
+void ReportOmissions(const Omissions& omissions, ModelBase& model, int flags) {
+    std::string others;
+    for (const auto& [what, line] : omissions) {
+        model.missing.insert(what);
+        if (flags & LOAD_QUIET) continue;
+        if (!line.empty())
+            Print(line);
+        else
+            others += (others.empty() ? "" : ", ") + what;
+    }
+    if (!others.empty()) Print("Warning: Not loaded from \"" + StripDir(model.GetPath()) + "\": " + others + ".");
 }
 
 bool ReadOrReport(const Stream& stream, int flags, const std::function<bool()>& read) {

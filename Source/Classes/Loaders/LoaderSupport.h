@@ -3,21 +3,40 @@
 #include "Classes/Core/String.h"
 
 #include <functional>
+#include <map>
+#include <string>
 #include <string_view>
 
 // What the loaders share in reading files. Any thread.
 
 namespace BrelkEngine {
+class ModelBase;
 class Stream;
-}
+} // namespace BrelkEngine
 
 namespace BrelkEngine::Core {
 
 /// Whether these bytes come next. The stream stays where it is.
 bool HasSignature(Stream& stream, std::string_view signature);
 
-/// The path of a file that the file at `owner` names relative to its own folder.
+/// The path of a file that the file at `owner` names relative to its own folder; or, when `owner` is a link and has no
+/// such file beside it, relative to the folder of the linked file.
 WString PathBeside(const WString& owner, const WString& name);
+
+/// The reverse: how the file at `owner` names the one at `path`.
+WString NameBeside(const WString& owner, const WString& path);
+
+// Names of files in the URIs of glTF. Letters beyond ASCII stay as they are.
+
+std::string EncodeUri(std::string_view name);
+std::string DecodeUri(std::string_view uri);
+
+/// What a file has and its loader leaves out, as nouns such as "morph targets". Each has the line that says so; those
+/// with an empty one share a line.
+using Omissions = std::map<std::string, std::string>;
+
+/// Records them in the model, and prints their lines.
+void ReportOmissions(const Omissions& omissions, ModelBase& model, int flags);
 
 /// The result of `read`; when that throws FormatError, false and an error line that names the stream's file.
 bool ReadOrReport(const Stream& stream, int flags, const std::function<bool()>& read);

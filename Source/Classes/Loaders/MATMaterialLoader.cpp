@@ -1,6 +1,7 @@
 #include "Classes/Loaders/MATMaterialLoader.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Core/Surrogates.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
 #include "Classes/Loaders/LoaderSupport.h"
@@ -26,13 +27,22 @@ std::vector<float> ReadNumbers(const String& value) {
     return numbers;
 }
 
+/// JSON holds no bytes that are not UTF-8; in these files they are Latin-1. A WString has them as lone surrogates.
+std::string ToJsonText(const String& bytes) {
+    constexpr char16_t ESCAPE = 0xDC00;
+    WString text = bytes;
+    for (size_t i = 0; i < text.size(); ++i)
+        if (IsLowSurrogate(text[i]) && (i == 0 || !IsHighSurrogate(text[i - 1]))) text[i] -= ESCAPE;
+    return text.ToUtf8();
+}
+
 class PropertyReader {
 public:
     PropertyReader(Material& material, const WString& path, int flags) : material(material), path(path), flags(flags) {}
 
     void Read(const String& key, const String& value) {
         if (!material.extras || !material.extras->is_object()) material.extras = std::make_shared<Json>(Json::object());
-        (*material.extras)[std::string(key)] = std::string(value);
+        (*material.extras)[ToJsonText(key)] = ToJsonText(value);
 
         for (int slot = 0; slot < TEXTURE_KEY_COUNT; ++slot)
             if (key == "texture" + String(slot)) ReadTexture(value, slot);
@@ -63,7 +73,10 @@ public:
 private:
     void ReadTexture(const String& value, int slot) {
         const WString file = PathBeside(path, StripDir(value));
-        if (FileType(file) != FILE_FILE) return Print("Error: Texture \"" + value + "\" not found.");
+        if (FileType(file) != FILE_FILE) {
+            material.SetMissingTexture(file, slot);
+            return Print("Error: Texture \"" + value + "\" not found.");
+        }
         if (const auto texture = LoadTexture(file, flags)) material.SetTexture(texture, slot);
     }
 

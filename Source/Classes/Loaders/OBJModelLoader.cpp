@@ -2,7 +2,7 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Buffer.h"
-#include "Classes/Files/Path.h"
+#include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
 #include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Materials/Material.h"
@@ -63,6 +63,9 @@ public:
 
     Vec3 GetVec3() const { return {GetFloat(1), GetFloat(2), GetFloat(3)}; }
 
+    /// Everything after the keyword: one name, which may hold blanks.
+    std::string_view GetName() const { return {words[1].data(), words.back().data() + words.back().size()}; }
+
     std::vector<std::string_view> words;
 
 private:
@@ -74,12 +77,24 @@ private:
     const bool trailingComments;
 };
 
+/// The file that a statement names, blanks and all; if there is none, the one that its first word names.
+WString FindFileOf(const Statements& line, const WString& modelPath) {
+    const WString path = PathBeside(modelPath, WString(line.GetName()));
+    return line.words.size() == 2 || FileType(path) == FILE_FILE ? path : PathBeside(modelPath, WString(line.words[1]));
+}
+
 void ReadMaterialStatement(const Statements& line, Material& material, const WString& modelPath) {
-    constexpr std::pair<std::string_view, TextureSlot> MAPS[] = {
-        {"map_Kd", TEXTURE_BASE}, {"map_Bump", TEXTURE_NORMAL}, {"map_Ke", TEXTURE_EMISSION}};
+    constexpr std::pair<std::string_view, TextureSlot> MAPS[] = {{"map_Kd", TEXTURE_BASE},
+                                                                 {"map_Bump", TEXTURE_NORMAL},
+                                                                 {"map_Kn", TEXTURE_NORMAL},
+                                                                 {"map_Ke", TEXTURE_EMISSION}};
     const std::string_view keyword = line.words[0];
-    for (const auto& [name, slot] : MAPS)
-        if (keyword == name) material.SetTexture(LoadTexture(PathBeside(modelPath, WString(line.words[1]))), slot);
+    for (const auto& [name, slot] : MAPS) {
+        if (keyword != name) continue;
+        const WString file = FindFileOf(line, modelPath);
+        material.SetTexture(LoadTexture(file), slot);
+        if (!material.GetTexture(slot)) material.SetMissingTexture(file, slot);
+    }
 
     const Vec4 color = material.GetColor();
     if (keyword == "Kd" && line.words.size() > 3) material.SetColor(Vec4(line.GetVec3(), color.a));
@@ -88,15 +103,15 @@ void ReadMaterialStatement(const Statements& line, Material& material, const WSt
     if (keyword == "Tr") material.SetColor(Vec4(color.xyz(), 1 - Clamp(line.GetFloat(1), 0.0f, 1.0f)));
 }
 
-void ReadLibrary(const WString& modelPath, std::string_view name, MaterialLibrary& library) {
-    const auto text = LoadBuffer(PathBeside(modelPath, WString(name)), LOAD_QUIET);
+void ReadLibrary(const WString& modelPath, const WString& path, MaterialLibrary& library) {
+    const auto text = LoadBuffer(path, LOAD_QUIET);
     if (!text) return;
     std::shared_ptr<Material> material;
     for (Statements line(*text, false); line.Next();) {
         if (line.words.size() < 2) continue;
         if (line.words[0] == "newmtl") {
-            material = library[std::string(line.words[1])] = CreateMaterial();
-            material->name = WString(line.words[1]);
+            material = library[std::string(line.GetName())] = CreateMaterial();
+            material->name = WString(line.GetName());
             material->SetPath(material->name);
         } else if (material) {
             ReadMaterialStatement(line, *material, modelPath);
@@ -181,8 +196,12 @@ public:
     std::shared_ptr<Model> Read(const Buffer& text) {
         for (Statements line(text, true); line.Next();) ReadStatement(line);
         FinishMeshes();
+        if (!positions.empty() && model->lods[0]->meshes.empty()) omissions.try_emplace("points and lines");
         return model;
     }
+
+    Omissions omissions;
+    std::vector<WString> libraryFiles;
 
 private:
     struct OpenMesh {
@@ -199,6 +218,7 @@ private:
             ReadFace(std::span(line.words).subspan(1));
         } else if (is("v", 3)) {
             positions.push_back(line.GetVec3() * MIRROR);
+            if (line.words.size() > 6) omissions.try_emplace("vertex colours");
         } else if (is("vt", 2)) {
             texCoords.emplace_back(line.GetFloat(1), 1 - line.GetFloat(2));
         } else if (is("vn", 3)) {
@@ -206,11 +226,14 @@ private:
         } else if (is("o", 0)) {
             FinishMeshes();
         } else if (is("usemtl", 1)) {
-            const auto entry = library.find(line.words[1]);
+            const auto entry = library.find(line.GetName());
             UseMaterial(entry == library.end() ? nullptr : entry->second);
         } else if (is("mtllib", 1)) {
-            ReadLibrary(path, line.words[1], library);
+            libraryFiles.push_back(FindFileOf(line, path));
+            ReadLibrary(path, libraryFiles.back(), library);
             UseMaterial(nullptr);
+        } else if (is("p", 0) || is("l", 0)) {
+            omissions.try_emplace("points and lines");
         }
     }
 
@@ -286,10 +309,13 @@ private:
 
 } // namespace
 
-bool OBJModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Asset>& asset, int) {
+bool OBJModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Asset>& asset, int flags) {
     const auto model = asset->As<ModelBase>();
     if (!model || ExtractExt(stream->GetPath()).Lower() != "obj") return false;
-    model->SetRoot(OBJReader(stream->GetPath()).Read(*stream->ReadRemaining()));
+    OBJReader reader(stream->GetPath());
+    model->SetRoot(reader.Read(*stream->ReadRemaining()));
+    model->geometryFiles = reader.libraryFiles;
+    ReportOmissions(reader.omissions, *model, flags);
     return true;
 }
 

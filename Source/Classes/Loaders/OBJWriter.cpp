@@ -1,5 +1,7 @@
 #include "Classes/Loaders/OBJWriter.h"
 
+#include "Classes/Files/Buffer.h"
+#include "Classes/Files/Companions.h"
 #include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Loaders/LoaderSupport.h"
@@ -36,17 +38,17 @@ WString WithoutBlanks(WString text) {
 
 class OBJWriter {
 public:
-    explicit OBJWriter(const WString& path) : path(path) { usedNames.Take(DEFAULT_MATERIAL); }
+    explicit OBJWriter(const WString& path) : path(path), companions(path) { usedNames.Take(DEFAULT_MATERIAL); }
 
     bool Write(const std::vector<std::shared_ptr<Mesh>>& meshes) {
         for (const auto& mesh : meshes)
             if (mesh->material && !materialNames.contains(mesh->material)) WriteMaterial(mesh->material);
-        if (!materialNames.empty()) WriteLine(obj, String("mtllib " + StripAll(path) + ".mtl"));
+        const WString library = materialNames.empty() ? WString() : companions.ChoosePart("mtl");
+        if (!library.empty()) WriteLine(obj, String("mtllib " + library));
         for (const auto& mesh : meshes) WriteMesh(*mesh);
 
-        FileSet files;
-        return (materialNames.empty() || files.Add(StripExt(path) + ".mtl", mtl)) && files.Add(path, obj) &&
-               files.Commit();
+        return picturesComplete && (library.empty() || files.Add(companions.GetPath(library), mtl, SAVE_IN_FOLDER)) &&
+               files.Add(path, obj) && files.Commit();
     }
 
 private:
@@ -60,15 +62,23 @@ private:
         const Vec4 color = material->GetColor();
         if (color.xyz() != Vec3(1, 1, 1)) WriteLine(mtl, "Kd", {color.x, color.y, color.z});
         if (color.w != 1) WriteLine(mtl, "d", {color.w});
-        WriteTexture("map_Kd ", material->GetTexture(TEXTURE_BASE));
-        WriteTexture("map_Kn ", material->GetTexture(TEXTURE_NORMAL));
+        if (const Vec3 e = material->GetEmission(); e != Vec3()) WriteLine(mtl, "Ke", {e.x, e.y, e.z});
+        constexpr std::pair<const char*, TextureSlot> MAPS[] = {
+            {"map_Kd ", TEXTURE_BASE}, {"map_Kn ", TEXTURE_NORMAL}, {"map_Ke ", TEXTURE_EMISSION}};
+        for (const auto& [keyword, slot] : MAPS) {
+            WriteTexture(keyword, material->GetTexture(slot));
+            if (const WString missing = material->GetMissingTexture(slot); !missing.empty())
+                WriteLine(mtl, String(keyword + NameBeside(path, missing)));
+        }
     }
 
     void WriteTexture(const char* keyword, const std::shared_ptr<Texture>& texture) {
-        if (!texture || texture->GetPath().empty()) return;
-        const WString name = StripDir(texture->GetPath()), target = PathBeside(path, name);
-        if (FileType(target, false) == FILE_FILE || CopyFile(texture->GetPath(), target))
-            WriteLine(mtl, String(keyword + name));
+        auto image = texture ? ReadImageFile(*texture) : std::nullopt;
+        if (!image) return;
+        if (StripAll(image->name).empty()) image->name = StripAll(path) + "_texture" + image->name;
+        const WString name = companions.AddPicture(files, image->name, image->bytes);
+        if (name.empty()) picturesComplete = false;
+        WriteLine(mtl, String(keyword + name));
     }
 
     void WriteMesh(const Mesh& mesh) {
@@ -98,6 +108,11 @@ private:
     UniqueNames usedNames;
     int meshCount = 0;
     size_t vertexCount = 0;
+
+    /// The pictures and the library first, which the model will need.
+    FileSet files;
+    Companions companions;
+    bool picturesComplete = true;
 };
 
 } // namespace

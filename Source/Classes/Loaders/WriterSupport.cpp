@@ -1,10 +1,61 @@
 #include "Classes/Loaders/WriterSupport.h"
 
+#include "Classes/Files/BufferStream.h"
+#include "Classes/Files/FileSystem.h"
+#include "Classes/Images/Pixmap.h"
+#include "Classes/Materials/Texture.h"
 #include "Classes/Models/Mesh.h"
 
 #include <numeric>
 
 namespace BrelkEngine::Core {
+
+namespace {
+
+/// By the first bytes; empty for any other kind of file.
+const char* FindImageExtension(const Buffer& file) {
+    constexpr std::pair<std::string_view, const char*> SIGNATURES[] = {
+        {"\x89PNG", "png"}, {"\xFF\xD8\xFF", "jpg"}, {"DDS ", "dds"}, {"TEX", "tex"}};
+    const std::string_view start(reinterpret_cast<const char*>(file.Data()), file.GetSize());
+    for (const auto& [signature, extension] : SIGNATURES)
+        if (start.starts_with(signature)) return extension;
+    return "";
+}
+
+bool IsPlain(const ImageFile& image) {
+    const std::string_view extension = FindImageExtension(*image.bytes);
+    return extension == "png" || extension == "jpg";
+}
+
+/// Null without pixels, or without a plug-in that writes the format.
+std::shared_ptr<Buffer> EncodeAsPng(std::shared_ptr<Pixmap> pixmap) {
+    if (!pixmap) return nullptr;
+    const TextureFormat format = pixmap->format;
+    if (format != TEXTURE_RGBA && format != TEXTURE_RGB) pixmap = pixmap->Convert(TEXTURE_RGBA);
+    if (!pixmap) return nullptr;
+    if (format == TEXTURE_BC5 || format == TEXTURE_BC5_SNORM) pixmap->ReconstructNormalZ();
+    const auto stream = CreateBufferStream(nullptr, "temp.png");
+    return pixmap->Save(stream) ? stream->GetBuffer() : nullptr;
+}
+
+} // namespace
+
+std::optional<ImageFile> ReadImageFile(const Texture& texture) {
+    const WString &path = texture.GetPath(), stem = path.empty() ? texture.name : StripAll(path);
+    if (const auto& embedded = texture.GetEmbeddedFile()) {
+        const WString extension = FindImageExtension(*embedded);
+        return ImageFile{stem + "." + (extension.empty() ? ExtractExt(path) : extension), embedded};
+    }
+    if (const auto file = path.empty() ? nullptr : LoadBuffer(path, LOAD_QUIET)) return ImageFile{StripDir(path), file};
+    const auto png = texture.GetPixmaps().empty() ? nullptr : EncodeAsPng(texture.GetPixmaps().front());
+    return png ? std::optional(ImageFile{stem + ".png", png}) : std::nullopt;
+}
+
+std::optional<ImageFile> ToPlainImage(const ImageFile& image) {
+    if (IsPlain(image)) return image;
+    const auto png = EncodeAsPng(LoadPixmap(CreateBufferStream(image.bytes, image.name), 0, 0, LOAD_UNMANAGED));
+    return png ? std::optional(ImageFile{StripExt(image.name) + ".png", png}) : std::nullopt;
+}
 
 WString UniqueNames::Take(const WString& stem, const WString& suffix) {
     WString name = stem + suffix;

@@ -3,14 +3,18 @@
 #include "Classes/Core/String.h"
 
 #include <cstdint>
+#include <memory>
+#include <optional>
 #include <set>
 #include <vector>
 
 // What the writers of exchange formats share.
 
 namespace BrelkEngine {
+class Buffer;
 class Mesh;
-}
+class Texture;
+} // namespace BrelkEngine
 
 namespace BrelkEngine::Core {
 
@@ -22,6 +26,18 @@ public:
 private:
     std::set<WString> taken;
 };
+
+struct ImageFile {
+    WString name; ///< Without a folder; its extension fits the bytes. No more than that for a texture without a name.
+    std::shared_ptr<Buffer> bytes;
+};
+
+/// The file that a texture was read from, on disk or inside another file; else its pixels as a PNG. Nothing for a
+/// texture that has neither, such as a render target.
+std::optional<ImageFile> ReadImageFile(const Texture& texture);
+
+/// The same image in a form that every reader takes: converted to PNG unless it is a PNG or JPEG file.
+std::optional<ImageFile> ToPlainImage(const ImageFile& image);
 
 /// The corners of a mesh's triangles or quads, in the order that keeps their fronts once X is mirrored.
 std::vector<uint32_t> GetMirroredCorners(const Mesh& mesh);

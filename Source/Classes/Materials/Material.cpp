@@ -118,6 +118,7 @@ void Material::SetShaderFamily(std::shared_ptr<ShaderFamily> family) {
 
 void Material::SetTexture(std::shared_ptr<Texture> texture, int index) {
     if (!IsSlot(index)) RuntimeError("Texture index out of range");
+    missingTextures.erase(index);
     if (texture == textures[index]) return;
     textures[index] = texture;
     if (index == TEXTURE_EMISSION && !emissionChosen) {
@@ -151,8 +152,23 @@ iVec3 Material::GetTextureSize() const {
     return {1024, 1024, 1};
 }
 
+void Material::SetMissingTexture(const WString& file, int index) {
+    if (IsSlot(index) && !textures[index]) missingTextures[index] = file;
+}
+
+WString Material::GetMissingTexture(int index) const {
+    const auto entry = missingTextures.find(index);
+    return entry == missingTextures.end() ? WString() : entry->second;
+}
+
+Vec4 Material::GetTextureMapping(int index) const {
+    const auto entry = textureMappings.find(index);
+    return entry == textureMappings.end() ? Vec4(1, 1, 0, 0) : entry->second;
+}
+
 void Material::SetTextureMapping(int index, const Vec2& scale, const Vec2& offset) {
     if (!IsSlot(index)) RuntimeError("Texture index out of range");
+    textureMappings[index] = {scale.x, scale.y, offset.x, offset.y};
     Post(&RenderMaterial::SetTextureMapping, renderMaterial, index, Vec4(scale.x, scale.y, offset.x, offset.y));
 }
 

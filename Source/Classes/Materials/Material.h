@@ -4,6 +4,7 @@
 #include "Classes/Math/Vector.h"
 
 #include <array>
+#include <map>
 
 namespace BrelkEngine {
 
@@ -79,8 +80,17 @@ public:
     /// That of the first texture; 1024 by 1024 without any.
     iVec3 GetTextureSize() const;
 
+    /// Notes the path of a file that should be in an empty slot but did not load, so that saving keeps the reference.
+    void SetMissingTexture(const WString& file, int index);
+
+    /// Empty unless the slot is.
+    WString GetMissingTexture(int index) const;
+
     /// Scales, then shifts, the texture coordinates of one slot.
     void SetTextureMapping(int index, const Vec2& scale, const Vec2& offset);
+
+    /// The scale, then the offset.
+    Vec4 GetTextureMapping(int index) const;
 
     /// How many times larger the textures are drawn. No component may be 0.
     void SetMappingScale(float x, float y, float z);
@@ -160,6 +170,8 @@ private:
     bool pickable = true;
     int spareMode = 2;
     std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT> textures;
+    std::map<int, WString> missingTextures;
+    std::map<int, Vec4> textureMappings;
     std::shared_ptr<ShaderFamily> shaderFamily;
     std::shared_ptr<Render::RenderMaterial> renderMaterial;
 };

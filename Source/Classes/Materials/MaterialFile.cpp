@@ -87,10 +87,13 @@ private:
             if (written.empty()) continue;
             const WString beside = folder.empty() || IsAbsolutePath(written) ? written : folder + "/" + written;
             const WString path = FileType(beside) == FILE_FILE ? beside : Locate(written);
-            if (path.empty()) continue;
+            if (path.empty()) {
+                material.SetMissingTexture(beside, slot);
+                continue;
+            }
             const auto texture = LoadTexture(path, flags);
             if (texture) NeutralizeFactor(slot);
-            material.SetTexture(texture, slot);
+            SetTexture(texture, path, slot);
         }
     }
 
@@ -99,13 +102,16 @@ private:
         if (!list.is_array()) return;
         for (int position = 0; position < std::ssize(list); ++position) {
             const Json& entry = list[position];
-            const WString path = Locate(ResolveDot(CleanPath(FileOf(entry))));
-            if (path.empty()) continue;
+            const WString written = ResolveDot(CleanPath(FileOf(entry))), path = Locate(written);
             const int slot = entry.contains("slot") ? SlotOf(entry["slot"]) : position;
+            if (path.empty()) {
+                if (!written.empty()) material.SetMissingTexture(written, slot);
+                continue;
+            }
             const auto texture = LoadTexture(path, flags);
             ReadDisplacementScale(entry, slot);
             if (texture) NeutralizeFactor(slot);
-            material.SetTexture(texture, slot);
+            SetTexture(texture, path, slot);
         }
     }
 
@@ -113,10 +119,16 @@ private:
         for (int slot = 0; slot < std::ssize(NAMED_TEXTURE_KEYS); ++slot) {
             const Json& entry = Member(source, NAMED_TEXTURE_KEYS[slot]);
             if (!entry.is_object()) continue;
-            material.SetTexture(LoadTexture(Locate(ResolveDot(FileOf(entry))), flags), slot);
+            const WString written = ResolveDot(FileOf(entry));
+            SetTexture(LoadTexture(Locate(written), flags), written, slot);
             NeutralizeFactor(slot);
             ReadDisplacementScale(entry, slot);
         }
+    }
+
+    void SetTexture(const std::shared_ptr<Texture>& texture, const WString& path, int slot) {
+        material.SetTexture(texture, slot);
+        if (!texture) material.SetMissingTexture(path, slot);
     }
 
     void ReadDisplacementScale(const Json& entry, int slot) {
@@ -187,8 +199,8 @@ void Material::Save(Json& material, const WString& filePath) const {
     if (shaderFamily && !shaderFamily->GetPath().empty())
         material["shaderFamily"] = ShortenPath(shaderFamily->GetPath(), filePath);
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
-        if (textures[slot] && !textures[slot]->GetPath().empty())
-            material[SlotKey(slot).c_str()] = ShortenPath(textures[slot]->GetPath(), filePath);
+        const WString path = textures[slot] ? textures[slot]->GetPath() : GetMissingTexture(slot);
+        if (!path.empty()) material[SlotKey(slot).c_str()] = ShortenPath(path, filePath);
     }
 }
 

@@ -106,6 +106,7 @@ void Texture::Unload() {
     faces = mipmapCount = 1;
     pixmaps.clear();
     preview = nullptr;
+    embeddedFile = nullptr;
 }
 
 bool Texture::Reload(int loadFlags) {

@@ -88,7 +88,14 @@ public:
 
     /// The file's images, layer after layer with all their levels. Empty unless loaded with LOAD_KEEP_PIXMAPS.
     const std::vector<std::shared_ptr<Pixmap>>& GetPixmaps() const { return pixmaps; }
-    void SetPixmaps(std::vector<std::shared_ptr<Pixmap>> images) { pixmaps = std::move(images); }
+    void SetPixmaps(std::vector<std::shared_ptr<Pixmap>> images) {
+        pixmaps = std::move(images);
+        embeddedFile = nullptr; // which they replace
+    }
+
+    /// The image file that a texture was read from when that lies inside another file, for saving it again. Else null.
+    const std::shared_ptr<Buffer>& GetEmbeddedFile() const { return embeddedFile; }
+    void SetEmbeddedFile(std::shared_ptr<Buffer> file) { embeddedFile = std::move(file); }
 
     /// A small level of the image, where its reader offered one.
     const std::shared_ptr<Pixmap>& GetPreview() const { return preview; }
@@ -124,6 +131,7 @@ private:
     bool updateRequested = false;
     std::vector<std::shared_ptr<Pixmap>> pixmaps;
     std::shared_ptr<Pixmap> preview;
+    std::shared_ptr<Buffer> embeddedFile;
     std::set<std::weak_ptr<Material>, std::owner_less<>> users;
     std::shared_ptr<Render::RenderTexture> renderTexture;
 };

@@ -1,5 +1,7 @@
 #include "Classes/Math/Mat4.h"
 
+#include <cstring>
+
 namespace BrelkEngine {
 namespace {
 
@@ -51,7 +53,20 @@ Matrix4<T> Matrix4<T>::Ortho(T left, T right, T bottom, T top, T near, T far) {
 
 template <class T>
 Matrix4<T> Matrix4<T>::operator*(const Matrix4& other) const {
-    return {*this * other.i, *this * other.j, *this * other.k, *this * other.t};
+    // Whole rows in registers. Written with the row type, the compiler works on half rows and reloads across them.
+    typedef T Lanes __attribute__((vector_size(4 * sizeof(T))));
+    Lanes rows[4], factors[4], products[4];
+    std::memcpy(rows, this, sizeof rows);
+    std::memcpy(factors, &other, sizeof factors);
+    for (int row = 0; row < 4; ++row) {
+        const Lanes& f = factors[row];
+        products[row] =
+            rows[0] * __builtin_shufflevector(f, f, 0, 0, 0, 0) + rows[1] * __builtin_shufflevector(f, f, 1, 1, 1, 1) +
+            rows[2] * __builtin_shufflevector(f, f, 2, 2, 2, 2) + rows[3] * __builtin_shufflevector(f, f, 3, 3, 3, 3);
+    }
+    Matrix4 result;
+    std::memcpy(&result, products, sizeof result);
+    return result;
 }
 
 template <class T>
@@ -102,8 +117,15 @@ Vector<T, 3> Matrix4<T>::GetScale() const {
 }
 
 template <class T>
+Vector<T, 3> Matrix4<T>::GetSignedScale() const {
+    const Vector3 scale = GetScale();
+    return GetDeterminant() < 0 ? Vector3(-scale.x, scale.y, scale.z) : scale;
+}
+
+template <class T>
 Quaternion<T> Matrix4<T>::GetQuaternion() const {
-    return Quaternion<T>::FromAxes(i.xyz().Normalize(), j.xyz().Normalize(), k.xyz().Normalize());
+    const Vector3 right = i.xyz().Normalize();
+    return Quaternion<T>::FromAxes(GetDeterminant() < 0 ? -right : right, j.xyz().Normalize(), k.xyz().Normalize());
 }
 
 template <class T>

@@ -81,6 +81,12 @@ struct Matrix4 {
 
     /// The lengths of the three axes.
     Vector3 GetScale() const;
+
+    /// The same, with x negative when the matrix mirrors. With the position and the quaternion it gives the matrix
+    /// again.
+    Vector3 GetSignedScale() const;
+
+    /// Of a matrix that mirrors, the rotation that is left once its X axis points the other way.
     Quaternion<T> GetQuaternion() const;
 
     /// (pitch, yaw, roll).

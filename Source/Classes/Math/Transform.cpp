@@ -1,6 +1,14 @@
 #include "Classes/Math/Transform.h"
 
 namespace BrelkEngine {
+namespace {
+
+/// A rotation as it looks from the other side of a matrix that mirrors. Others leave it as it is.
+Quat Reflect(const Quat& rotation, const Mat4& matrix) {
+    return matrix.GetDeterminant() < 0 ? Quat(rotation.x, -rotation.y, -rotation.z, rotation.w) : rotation;
+}
+
+} // namespace
 
 Vec3 TransformPoint(const Vec3& point, const Mat4& from, const Mat4& to) {
     return to.Inverse() * (from * point);
@@ -35,7 +43,8 @@ Vec3 TransformNormal(float x, float y, float z, const Mat4& from, const Mat4& to
 }
 
 Quat TransformRotation(const Quat& rotation, const Mat4& from, const Mat4& to) {
-    return rotation * from.GetQuaternion() * to.GetQuaternion().Inverse();
+    const Quat global = Reflect(rotation, from) * from.GetQuaternion();
+    return Reflect(global * to.GetQuaternion().Inverse(), to);
 }
 
 Vec3 TransformRotation(const Vec3& euler, const Mat4& from, const Mat4& to) {

@@ -134,7 +134,7 @@ public:
 
     void SetMaterial(std::shared_ptr<Material> material);
     std::shared_ptr<Material> GetMaterial() const { return data.material; }
-    /// A skinned mesh sends bone weights to the GPU in place of vertex colours.
+    /// Whether the bones of the model's skeleton move the vertices.
     void SetSkinned(bool skinned);
     bool GetSkinned() const { return skinned; }
     /// The render mask of the surface; -1 shows it to every camera.
@@ -188,9 +188,10 @@ public:
     /// Moves the centre of the bounds to the origin on the chosen axes.
     void Center(bool x = true, bool y = true, bool z = true);
 
-    /// Sweeps a sphere from `p0` to `p1`, in the mesh's space, against the front of its triangles or quads.
-    /// Fills the position, normal, polygon and mesh of `result`.
-    bool Pick(const Vec3& p0, const Vec3& p1, PickInfo& result, float radius = 0, bool closest = false);
+    /// Sweeps a sphere from `p0` to `p1` against the front of the mesh's triangles or quads, which `placement` brings
+    /// into the space of the sphere. Fills the position, normal, polygon and mesh of `result`.
+    bool Pick(const Vec3& p0, const Vec3& p1, PickInfo& result, float radius = 0, bool closest = false,
+              const Mat4& placement = {});
     /// The pick geometry is a cache: Pick() builds it when needed, and edits of positions or indices drop it.
     bool BuildPickGeometry();
     void ClearPickGeometry() { pickGeometry.reset(); }
@@ -217,7 +218,9 @@ private:
     std::span<const uint32_t> GetCorners(uint32_t polygon) const;
     uint32_t AddPolygon(std::initializer_list<uint32_t> corners, int flags);
     template <class T>
-    void AppendTo(Mesh& target, const Matrix4<T>& matrix) const;
+    void AppendTo(const std::shared_ptr<Mesh>& target, const Matrix4<T>& matrix) const;
+    /// Gives a mesh that uses its vertices in their order an index for each corner.
+    void NumberCorners();
     /// Widens the bounds over the vertices from `first` on; with 0 it starts afresh.
     void EncloseVertices(size_t first);
     /// Call after positions or indices changed.

@@ -25,19 +25,34 @@ std::optional<Vec3> TriangleTangent(const Vertex& a, const Vertex& b, const Vert
     return tangent.Normalize() * Sign(determinant);
 }
 
+/// With `normalize`, directions keep their length and normals stay square to a stretched surface.
 template <class T>
 void TransformVertices(std::span<Vertex> vertices, const Matrix4<T>& matrix, bool normalize) {
+    using Vector3 = Vector<T, 3>;
     const auto turn = [&](Vec3& direction) {
-        direction = Vec3(matrix.TransformVector(Vector<T, 3>(direction)));
+        direction = Vec3(matrix.TransformVector(Vector3(direction)));
         if (normalize) direction = direction.Normalize();
     };
+    const Matrix4<T> back = matrix.Inverse();
+    const auto turnNormal = [&](Vec3& normal) {
+        if (!normalize || matrix.GetDeterminant() == 0) return turn(normal);
+        const Vector3 n(normal);
+        normal = Vec3(Vector3(back.i.xyz().Dot(n), back.j.xyz().Dot(n), back.k.xyz().Dot(n)).Normalize());
+    };
     for (Vertex& vertex : vertices) {
-        vertex.position = Vec3(matrix * Vector<T, 3>(vertex.position));
-        turn(vertex.normal);
+        vertex.position = Vec3(matrix * Vector3(vertex.position));
+        turnNormal(vertex.normal);
         turn(vertex.tangent);
         turn(vertex.bitangent);
-        turn(vertex.displacementNormal);
+        turnNormal(vertex.displacementNormal);
     }
+}
+
+/// Turns triangles or quads to face the other way.
+void ReverseCorners(std::span<uint32_t> corners, MeshPrimitives polygonPoints) {
+    if (polygonPoints < MESH_TRIANGLES) return;
+    for (size_t first = 0; first + polygonPoints <= corners.size(); first += polygonPoints)
+        std::swap(corners[first], corners[first + 2]);
 }
 
 /// Two triangles that share exactly one edge.
@@ -202,8 +217,7 @@ float Mesh::GetAverageEdgeLength() const {
 void Mesh::FlipNormals() {
     const uint32_t count = CountPrimitives();
     Assert(count == 0 || (polygonPoints >= MESH_TRIANGLES && !indices.empty()));
-    for (size_t polygon = 0; polygon < count; ++polygon)
-        std::swap(data.indices[polygon * polygonPoints], data.indices[polygon * polygonPoints + 2]);
+    ReverseCorners(data.indices, polygonPoints);
     for (Vertex& vertex : data.vertices) vertex.normal = -vertex.normal;
     ClearPickGeometry();
 }
@@ -235,42 +249,53 @@ void Mesh::Center(bool x, bool y, bool z) {
     if (x || y || z) Translate(x ? -center.x : 0, y ? -center.y : 0, z ? -center.z : 0);
 }
 
+void Mesh::NumberCorners() {
+    if (!indices.empty()) return;
+    data.indices.resize(size_t{CountPrimitives()} * polygonPoints);
+    std::iota(data.indices.begin(), data.indices.end(), 0);
+}
+
 template <class T>
-void Mesh::AppendTo(Mesh& target, const Matrix4<T>& matrix) const {
-    if (target.polygonPoints != polygonPoints) RuntimeError("Mesh polygon vertices do not match.");
+void Mesh::AppendTo(const std::shared_ptr<Mesh>& target, const Matrix4<T>& matrix) const {
+    Assert(target, "Mesh must not be NULL");
+    if (target->polygonPoints != polygonPoints) RuntimeError("Mesh polygon vertices do not match.");
+    target->NumberCorners();
 
     // By position rather than by iterator, since a mesh may be appended to itself.
-    const size_t base = target.vertices.size(), vertexCount = vertices.size();
-    const size_t indexBase = target.indices.size(), indexCount = indices.size();
-    target.data.vertices.resize(base + vertexCount);
-    target.data.indices.resize(indexBase + indexCount);
-    std::copy_n(vertices.begin(), vertexCount, target.data.vertices.begin() + base);
+    const size_t base = target->vertices.size(), vertexCount = vertices.size();
+    const size_t indexBase = target->indices.size();
+    const bool numbered = !indices.empty();
+    const size_t indexCount = numbered ? indices.size() : size_t{CountPrimitives()} * polygonPoints;
+    target->data.vertices.resize(base + vertexCount);
+    target->data.indices.resize(indexBase + indexCount);
+    std::copy_n(vertices.begin(), vertexCount, target->data.vertices.begin() + base);
     for (size_t i = 0; i < indexCount; ++i)
-        target.data.indices[indexBase + i] = static_cast<uint32_t>(base + indices[i]);
+        target->data.indices[indexBase + i] = static_cast<uint32_t>(base + (numbered ? indices[i] : i));
 
-    if (matrix != Matrix4<T>()) TransformVertices(std::span(target.data.vertices).subspan(base), matrix, true);
-    target.EncloseVertices(base);
-    target.ShapeChanged();
+    if (matrix != Matrix4<T>()) TransformVertices(std::span(target->data.vertices).subspan(base), matrix, true);
+    if (matrix.GetDeterminant() < 0) ReverseCorners(std::span(target->data.indices).subspan(indexBase), polygonPoints);
+    target->EncloseVertices(base);
+    target->ShapeChanged();
 }
 
 void Mesh::AddTo(const std::shared_ptr<Mesh>& target) const {
-    AppendTo(*target, Mat4());
+    AppendTo(target, Mat4());
 }
 
 void Mesh::AddTo(const std::shared_ptr<Mesh>& target, const Mat4& matrix) const {
-    AppendTo(*target, matrix);
+    AppendTo(target, matrix);
 }
 
 void Mesh::AddTo(const std::shared_ptr<Mesh>& target, const Mat4& from, const Mat4& to) const {
-    AppendTo(*target, from == to ? Mat4() : to.Inverse() * from);
+    AppendTo(target, from == to ? Mat4() : to.Inverse() * from);
 }
 
 void Mesh::AddTo(const std::shared_ptr<Mesh>& target, const dMat4& matrix) const {
-    AppendTo(*target, matrix);
+    AppendTo(target, matrix);
 }
 
 void Mesh::AddTo(const std::shared_ptr<Mesh>& target, const dMat4& from, const dMat4& to) const {
-    AppendTo(*target, from == to ? dMat4() : to.Inverse() * from);
+    AppendTo(target, from == to ? dMat4() : to.Inverse() * from);
 }
 
 std::shared_ptr<Mesh> Mesh::ConvertPolygons(MeshPrimitives size) const {
@@ -294,9 +319,9 @@ bool Mesh::BuildPickGeometry() {
     return pickGeometry != nullptr;
 }
 
-bool Mesh::Pick(const Vec3& p0, const Vec3& p1, PickInfo& result, float radius, bool closest) {
+bool Mesh::Pick(const Vec3& p0, const Vec3& p1, PickInfo& result, float radius, bool closest, const Mat4& placement) {
     if (polygonPoints < MESH_TRIANGLES || (!pickGeometry && !BuildPickGeometry())) return false;
-    if (!pickGeometry->Pick(p0, p1, radius, closest, result)) return false;
+    if (!pickGeometry->Pick(p0, p1, radius, closest, result, placement)) return false;
     if (polygonPoints == MESH_QUADS) result.face /= 2;
     result.mesh = Self<Mesh>();
     return true;

@@ -43,8 +43,10 @@ bool ReadArray(std::vector<T>& values, const ArrayKeys& keys, const Json& record
     if (!offset.is_number()) return true;
 
     const Json &count = Member(record, keys.count), &stride = Member(record, keys.stride);
-    if (!side || !offset.is_number_unsigned() || !count.is_number_unsigned()) return false;
+    if (!offset.is_number_unsigned() || !count.is_number_unsigned()) return false;
     if (stride.is_number() && stride != sizeof(T)) return false;
+    if (count == 0) return true;
+    if (!side) return false;
     const uint64_t start = offset, size = side->GetSize();
     if (start > size || count.get<uint64_t>() > (size - start) / sizeof(T)) return false;
 

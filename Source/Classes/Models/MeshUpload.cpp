@@ -38,6 +38,9 @@ void PackBones(const Vertex& vertex, Render::GPUVertex& packed) {
     std::sort(influences.begin(), influences.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
     for (int i = 0; i < 4; ++i) packed.bonesOrColor[i] = influences[i].second;
     for (int i = 0; i < 3; ++i) packed.weights[i] = ToByte(influences[i].first);
+
+    const auto pair = [](float low, float high) { return static_cast<float>(ToByte(low) + 256 * ToByte(high)); };
+    packed.skinnedColor = {pair(vertex.color.r, vertex.color.g), pair(vertex.color.b, vertex.color.a)};
 }
 
 Render::GPUVertex PackVertex(const Vertex& vertex, bool skinned) {

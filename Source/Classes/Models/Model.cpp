@@ -6,6 +6,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Materials/Material.h"
+#include "Classes/Models/ClipReach.h"
 #include "Classes/Models/ModelBase.h"
 #include "Classes/Models/PickMeshes.h"
 #include "Classes/Rendering/RenderModel.h"
@@ -193,12 +194,21 @@ void Model::ScaleMeshes(float x, float y, float z) {
     ReshapeMeshes([&](Mesh& mesh) { mesh.Scale(x, y, z); });
 }
 
-void Model::ApplyScale() {
-    ReshapeMeshes([&](Mesh& mesh) {
-        for (Vertex& vertex : mesh.EditVertices()) vertex.position *= scale;
-        mesh.UpdateBounds();
-    });
-    Entity::ApplyScale();
+bool Model::TransformGeometry(const Mat4& change) {
+    if (skeleton) return false; // its animations would have to change too
+    const auto oldLevels = TakeLevels();
+    for (int lod = 0; lod < std::ssize(oldLevels); ++lod) {
+        for (auto& shown : oldLevels[lod]->meshList) {
+            // What else shows the mesh, such as another instance, keeps it as it is.
+            const auto mesh = shown.use_count() == 1 ? shown : shown->Copy();
+            const auto transformed = CreateMesh(mesh->polygonPoints);
+            mesh->AddTo(transformed, change);
+            mesh->name = shown->name;
+            mesh->SetGeometry(transformed->vertices, transformed->indices, mesh->primitives);
+            AddMesh(mesh, lod);
+        }
+    }
+    return Entity::TransformGeometry(change);
 }
 
 std::shared_ptr<Mesh> Model::GetMergeTarget(const Mesh& source, int lod) {
@@ -260,6 +270,10 @@ void Model::SetSkeleton(std::shared_ptr<Skeleton> value) {
     Post(&Render::RenderNode::SetSkeleton, renderNode, skeleton ? skeleton->renderSkeleton : nullptr);
 }
 
+void Model::FitClips() {
+    drawnReach = FindClipReach(*this);
+}
+
 int Model::CountAnimations() const {
     return skeleton && skeleton->root ? static_cast<int>(skeleton->root->animations.size()) : 0;
 }
@@ -297,10 +311,14 @@ bool Model::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radiu
 }
 
 void Model::CopyModelState(Model& target, CopyMode mode) const {
-    if (mode == CopyMode::Instance) target.modelBase = modelBase;
+    if (mode == CopyMode::Instance) {
+        target.modelBase = modelBase;
+        target.partNumber = partNumber;
+    }
     for (int lod = 0; lod < std::ssize(lods); ++lod)
         for (const auto& mesh : lods[lod]->meshes) target.AddMesh(mode == CopyMode::Copy ? mesh->Copy() : mesh, lod);
     target.SetLodDistance(lodDistance);
+    target.drawnReach = drawnReach;
     if (skeleton) target.SetSkeleton(skeleton->Copy());
 }
 

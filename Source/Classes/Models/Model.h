@@ -35,6 +35,9 @@ public:
     /// The file that this is an instance of, or null.
     const std::shared_ptr<ModelBase>& GetModelBase() const { return modelBase; }
 
+    /// Which part of its file an instance shows, counted depth first from the root's 0. Negative for anything else.
+    int partNumber = -1;
+
     /// Kind 0 removes the collider. For an instance of a file, 1 sets its triangle mesh and 2 its hulls.
     void ClearCollider(int kind = 0) override;
 
@@ -68,7 +71,6 @@ public:
     void TranslateMeshes(float x, float y, float z);
     void RotateMeshes(float pitch, float yaw, float roll);
     void ScaleMeshes(float x, float y, float z);
-    void ApplyScale() override;
 
     /// Merges the meshes of this model and its descendants into as few as can be, and detaches the children.
     void Collapse();
@@ -78,6 +80,8 @@ public:
 
     /// Ends the attachments to the old skeleton's bones that were made through this model.
     void SetSkeleton(std::shared_ptr<Skeleton> skeleton);
+    /// For loaders, once the skeleton has its clips: has culling allow for wherever they take the meshes.
+    void FitClips();
     int CountAnimations() const;
     /// The index of the first animation of that name in any letter case, or -1.
     int FindAnimation(const WString& name) const;
@@ -93,7 +97,7 @@ public:
     bool Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius = 0, bool closest = false,
               bool recursive = true, const PickFilter& filter = {}, const std::shared_ptr<Object>& extra = {}) override;
 
-    // Files (ModelFiles.cpp)
+    // Files (ModelFiles.cpp, ModelRecord.cpp)
 
     /// Writes the model and its descendants in the format that the extension names: "gltf", "glb", "obj" or one that a
     /// plug-in saves. A failure leaves an earlier file whole.
@@ -113,6 +117,7 @@ protected:
 
     Aabb ComputeLocalBounds() override;
     void CarryAttachments() override;
+    bool TransformGeometry(const Mat4& change) override;
     /// Gives `target` the meshes, level distance and a copy of the skeleton; follow with FinishCopy().
     void CopyModelState(Model& target, CopyMode mode) const;
     std::shared_ptr<Render::RenderModel> GetRenderModel() const;

@@ -32,17 +32,23 @@ private:
     WString saved = CurrentDir();
 };
 
-void AdoptTree(Entity& entity, bool isRoot) {
-    entity.isAssetRoot = isRoot;
-    entity.isPartOfAsset = !isRoot;
-    for (const auto& kid : entity.GetKids()) AdoptTree(*kid, false);
-    entity.UpdateBounds();
+void AdoptTree(const std::shared_ptr<Model>& model, std::vector<std::shared_ptr<Model>>& parts) {
+    model->isAssetRoot = parts.empty();
+    model->isPartOfAsset = !parts.empty();
+    model->partNumber = static_cast<int>(parts.size());
+    parts.push_back(model);
+    for (const auto& kid : model->GetKids())
+        if (const auto part = Cast<Model>(kid)) AdoptTree(part, parts);
+    model->FitClips();
+    model->UpdateBounds();
 }
 
 /// Hands on what a file says of its nodes and instancing leaves out.
 void CopyFileSettings(const Entity& source, Entity& instance) {
     instance.extras = source.extras ? std::make_shared<Json>(*source.extras) : nullptr;
     instance.SetGravityMode(source.GetGravityMode());
+    instance.SetDamping(source.GetDamping().x, source.GetDamping().y);
+    instance.SetPhysicsMode(source.GetPhysicsMode());
     const auto &sourceKids = source.GetKids(), &kids = instance.GetKids();
     for (size_t i = 0; i < std::min(sourceKids.size(), kids.size()); ++i) CopyFileSettings(*sourceKids[i], *kids[i]);
 }
@@ -67,8 +73,11 @@ ModelBase::~ModelBase() {
 
 void ModelBase::Unload() {
     root.reset();
+    parts.clear();
     materials.clear();
     loaderObjects.clear();
+    missing.clear();
+    geometryFiles.clear();
     meshCollider.reset();
     convexCollider.reset();
     occlusionCulling = false;
@@ -99,7 +108,8 @@ bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
 
 void ModelBase::SetRoot(std::shared_ptr<Model> model) {
     root = std::move(model);
-    AdoptTree(*root, true);
+    parts.clear();
+    AdoptTree(root, parts);
 }
 
 void ModelBase::LoadLodSiblings(int flags) {

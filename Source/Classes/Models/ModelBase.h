@@ -3,6 +3,7 @@
 #include "Classes/Files/Asset.h"
 
 #include <memory>
+#include <set>
 #include <vector>
 
 namespace BrelkEngine {
@@ -26,6 +27,8 @@ public:
     std::vector<std::shared_ptr<Material>> materials;
     std::vector<std::shared_ptr<Object>> loaderObjects; ///< Anything else that must live as long as the asset.
     bool occlusionCulling = false;                      ///< Given to every instance.
+    std::set<String> missing;                           ///< What the file has and is not loaded: "morph targets".
+    std::vector<WString> geometryFiles;                 ///< Files besides its own that the loader took data from.
 
     void Unload() override;
     /// Also takes up to three coarser levels from the files "NAME_LOD1" to "NAME_LOD3" beside this one, and a
@@ -33,8 +36,11 @@ public:
     bool Reload(int flags = LOAD_DEFAULT) override;
     bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
 
-    /// For loaders: makes a finished tree the template, marking its entities and updating their bounds.
+    /// For loaders: makes a finished tree of models the template, marking its entities and updating their bounds.
     void SetRoot(std::shared_ptr<Model> model);
+
+    /// The template's models by Model::partNumber.
+    const std::vector<std::shared_ptr<Model>>& GetParts() const { return parts; }
 
     /// Builds the template from the chunks of the legacy model file at `filePath`. False when they hold no node;
     /// throws FormatError when they are damaged.
@@ -49,6 +55,7 @@ public:
 private:
     void LoadLodSiblings(int flags);
 
+    std::vector<std::shared_ptr<Model>> parts;
     std::shared_ptr<Collider> meshCollider;
     std::shared_ptr<Collider> convexCollider;
 };

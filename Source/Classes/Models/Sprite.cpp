@@ -20,7 +20,7 @@ using Render::RenderModel;
 namespace {
 
 struct SpriteMaterials : MaterialCache {
-    SpriteMaterials() : MaterialCache("Shaders/Unlit.json") {}
+    SpriteMaterials() : MaterialCache("Shaders/Sprite.json") {}
 };
 
 WString Localize(const WString& text) {

@@ -55,6 +55,7 @@ public:
 
 protected:
     Aabb ComputeLocalBounds() override;
+    bool TransformGeometry(const Mat4&) override { return false; }
 
 private:
     static std::shared_ptr<Sprite> Make(const std::shared_ptr<World>& world, std::shared_ptr<Mesh> mesh, bool listed);

@@ -36,10 +36,11 @@ NetworkMessage Client::Update(int timeout) {
     NetworkMessage message = host->Update(timeout);
 
     // The socket also hears strangers while its one connection is free.
-    if (message.peer != server) {
-        if (message.peer) host->Disconnect(*message.peer, true);
-        return {};
+    while (message.peer && message.peer != server) {
+        host->Disconnect(*message.peer, true);
+        message = host->Update(0);
     }
+    if (!message.peer) return {};
     if (message.id != MESSAGE_CONNECT) message.peer = nullptr;
     return message;
 }

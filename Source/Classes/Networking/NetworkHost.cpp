@@ -13,6 +13,10 @@ namespace {
 constexpr size_t ID_SIZE = sizeof(int32_t);
 constexpr enet_uint8 CHANNEL = 0;
 
+/// "No message" ends the loop in which a caller reads what has arrived, so packets that hold none must not cause it.
+/// One peer that sends nothing else must not keep the caller for ever either.
+constexpr int MAX_SKIPPED_PACKETS = 1000;
+
 using Packet = std::unique_ptr<ENetPacket, decltype(&enet_packet_destroy)>;
 
 void InitializeEnet() {
@@ -112,10 +116,18 @@ void NetworkHost::Broadcast(int id, const Payload& payload, int flags) {
 }
 
 NetworkMessage NetworkHost::Update(int timeout) {
-    ENetEvent event{};
-    if (enet_host_service(host, &event, std::max(timeout, 0)) <= 0) return {};
-    const Packet packet(event.packet, enet_packet_destroy);
+    const enet_uint32 start = enet_time_get();
+    for (int skipped = 0; skipped < MAX_SKIPPED_PACKETS; ++skipped) {
+        const int left = timeout - static_cast<int>(enet_time_get() - start);
+        ENetEvent event{};
+        if (enet_host_service(host, &event, std::max(left, 0)) <= 0) break;
+        if (NetworkMessage message = ReadEvent(event); message.id != MESSAGE_NONE) return message;
+    }
+    return {};
+}
 
+NetworkMessage NetworkHost::ReadEvent(const ENetEvent& event) {
+    const Packet packet(event.packet, enet_packet_destroy);
     NetworkMessage message;
     message.channel = event.channelID;
     switch (event.type) {

@@ -5,6 +5,7 @@
 
 #include <map>
 
+struct _ENetEvent;
 struct _ENetHost;
 
 namespace BrelkEngine::Core {
@@ -34,6 +35,7 @@ public:
     NetworkMessage Update(int timeout);
 
 private:
+    NetworkMessage ReadEvent(const _ENetEvent& event);
     bool Owns(const Peer& peer) const;
     const std::shared_ptr<Peer>& FindOrAddPeer(_ENetPeer* connection);
 

@@ -1,6 +1,8 @@
 #include "Classes/Physics/Collider.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/Models/Model.h"
+#include "Classes/Physics/Solver3D/CollisionShape.h"
 
 #include <numeric>
 
@@ -11,12 +13,19 @@ using Physics::PhysicsShape;
 
 constexpr size_t MIN_HULL_POINTS = 4;
 
+/// Null, with an error line, for numbers that would bring the solver down.
+std::shared_ptr<Collider> FinishCollider(std::shared_ptr<PhysicsShape> shape, std::shared_ptr<Mesh> source = {}) {
+    if (shape->HasUsableNumbers()) return std::make_shared<Collider>(std::move(shape), std::move(source));
+    Print("Error: A collider holds a number that is out of range.");
+    return nullptr;
+}
+
 std::shared_ptr<Collider> CreatePrimitive(ShapeKind kind, const Vec3& size, const Vec3& offset, const Vec3& rotation) {
     auto shape = std::make_shared<PhysicsShape>(kind);
     shape->size = size;
     shape->offset = offset;
     shape->rotation = rotation;
-    return std::make_shared<Collider>(std::move(shape));
+    return FinishCollider(std::move(shape));
 }
 
 void AddPoint(PhysicsShape& shape, const Vec3& point) {
@@ -39,6 +48,18 @@ std::shared_ptr<Mesh> BuildBoxMesh(const PhysicsShape& box) {
                                       placement.TransformVector(normal), Vec2());
     }
     return CreateMesh(MESH_TRIANGLES, std::move(vertices), std::move(indices));
+}
+
+/// The corners of the triangles around a hull, in the way of a triangle mesh.
+std::vector<float> FindHullTriangles(const std::vector<float>& floats) {
+    std::vector<btVector3> points;
+    for (size_t i = 0; i + 2 < floats.size(); i += 3) points.emplace_back(floats[i], floats[i + 1], floats[i + 2]);
+    const Physics::HullSurface surface(points);
+    std::vector<float> triangles;
+    for (const auto& triangle : surface.triangles)
+        for (const int corner : triangle)
+            triangles.insert(triangles.end(), surface.corners[corner].m_floats, surface.corners[corner].m_floats + 3);
+    return triangles;
 }
 
 std::shared_ptr<Mesh> BuildTriangleMesh(const std::vector<float>& floats) {
@@ -94,11 +115,34 @@ void Collider::SetMembers(const std::vector<std::shared_ptr<Collider>>& members)
 std::vector<std::shared_ptr<Mesh>> Collider::GetMeshes() {
     if (!mesh && GetKind() == ShapeKind::Box) mesh = BuildBoxMesh(*shape);
     if (!mesh && GetKind() == ShapeKind::Mesh) mesh = BuildTriangleMesh(shape->vertices);
+    if (!mesh && GetKind() == ShapeKind::ConvexHull) mesh = BuildTriangleMesh(FindHullTriangles(shape->vertices));
     if (mesh) return {mesh};
 
     std::vector<std::shared_ptr<Mesh>> meshes;
     for (const auto& member : subShapes) std::ranges::copy(member->GetMeshes(), std::back_inserter(meshes));
     return meshes;
+}
+
+std::shared_ptr<Collider> Collider::Scale(const Vec3& factor) {
+    if (GetKind() == ShapeKind::Heightfield) return Self<Collider>();
+    if (GetKind() == ShapeKind::Compound) {
+        std::vector<std::shared_ptr<Collider>> members;
+        for (const auto& member : subShapes) members.push_back(member->Scale(factor));
+        return std::make_shared<Collider>(members);
+    }
+
+    auto scaled = std::make_shared<PhysicsShape>(GetKind());
+    scaled->size = shape->size * factor;
+    scaled->offset = shape->offset * factor;
+    scaled->rotation = shape->rotation;
+    scaled->vertices = shape->vertices;
+    scaled->faceAttributes = shape->faceAttributes;
+    const int axes = GetKind() == ShapeKind::Polygon2D ? 2 : 3;
+    for (size_t i = 0; i < scaled->vertices.size(); ++i) scaled->vertices[i] *= factor[i % axes];
+
+    const auto scaledMesh = mesh ? CreateMesh(mesh->polygonPoints) : nullptr;
+    if (mesh) mesh->AddTo(scaledMesh, Mat4::MakeScale(factor));
+    return std::make_shared<Collider>(std::move(scaled), scaledMesh);
 }
 
 void Collider::Unload() {
@@ -152,14 +196,14 @@ std::shared_ptr<Collider> CreateConvexHullCollider(const std::vector<Vec3>& poin
     if (points.size() < MIN_HULL_POINTS) return nullptr;
     auto shape = std::make_shared<PhysicsShape>(ShapeKind::ConvexHull);
     for (const Vec3& point : points) AddPoint(*shape, point);
-    return std::make_shared<Collider>(std::move(shape));
+    return FinishCollider(std::move(shape));
 }
 
 std::shared_ptr<Collider> CreateConvexHullCollider(const std::shared_ptr<Mesh>& mesh) {
     if (!mesh || mesh->vertices.empty()) return nullptr;
     auto shape = std::make_shared<PhysicsShape>(ShapeKind::ConvexHull);
     for (const Vertex& vertex : mesh->vertices) AddPoint(*shape, vertex.position);
-    return std::make_shared<Collider>(std::move(shape), mesh);
+    return FinishCollider(std::move(shape), mesh);
 }
 
 std::shared_ptr<Collider> CreateConvexHullCollider(const std::shared_ptr<Model>& model) {
@@ -180,7 +224,7 @@ std::shared_ptr<Collider> CreateMeshCollider(const std::shared_ptr<Mesh>& mesh, 
         if (mesh->polygonPoints == MESH_QUADS)
             for (const uint32_t corner : {2, 3, 0}) addCorner(corner);
     }
-    return std::make_shared<Collider>(std::move(shape), mesh);
+    return FinishCollider(std::move(shape), mesh);
 }
 
 std::shared_ptr<Collider> CreateMeshCollider(const std::shared_ptr<Model>& model) {
@@ -197,7 +241,7 @@ std::shared_ptr<Collider> CreateHeightfieldCollider(std::shared_ptr<Pixmap> heig
     shape->gridWidth = Round(scale.x);
     shape->gridHeight = Round(scale.z);
     shape->heightData = std::move(heightmap);
-    return std::make_shared<Collider>(std::move(shape));
+    return FinishCollider(std::move(shape));
 }
 
 } // namespace BrelkEngine

@@ -36,8 +36,11 @@ public:
     /// The members of a compound, none of which is a compound.
     const std::vector<std::shared_ptr<Collider>>& GetSubShapes() const { return subShapes; }
 
-    /// The surface as navigation sees it, in the collider's space: that of a box or a mesh, the mesh that a hull was
-    /// made from, or those of a compound's members. Other shapes have none.
+    /// A copy whose size, offsets and points are multiplied on each axis. A height field gives itself.
+    std::shared_ptr<Collider> Scale(const Vec3& factor);
+
+    /// The surface as navigation sees it, in the collider's space: that of a box, a hull or a mesh, or those of a
+    /// compound's members. A hull gives the mesh that it was made from, if it was. Other shapes have none.
     std::vector<std::shared_ptr<Mesh>> GetMeshes();
 
     /// Bodies that use the old shape keep it.
@@ -111,7 +114,7 @@ private:
 };
 
 // Offsets are positions in the entity's space, rotations pitch, yaw and roll in degrees. Cylinders and cones stand
-// along Y.
+// along Y. All give null, with an error line, for numbers that no solver can work with.
 
 std::shared_ptr<Collider> CreateBoxCollider(const Vec3& size, const Vec3& offset = {}, const Vec3& rotation = {});
 std::shared_ptr<Collider> CreateBoxCollider(float width, float height, float depth, float x = 0, float y = 0,

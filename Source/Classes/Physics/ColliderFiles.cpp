@@ -29,10 +29,7 @@ bool HasVertices(ShapeKind kind) {
 }
 
 std::shared_ptr<Collider> FinishShape(std::shared_ptr<PhysicsShape> shape) {
-    const auto isFinite = [](float value) { return std::isfinite(value); };
-    if (!std::ranges::all_of(shape->vertices, isFinite) ||
-        !isFinite(shape->size.Length() + shape->offset.Length() + shape->rotation.Length()))
-        throw FormatError("number out of range");
+    if (!shape->HasUsableNumbers()) throw FormatError("number out of range");
     return std::make_shared<Collider>(std::move(shape));
 }
 

@@ -32,9 +32,15 @@ std::shared_ptr<Joint> Joint::Create(JointKind kind, const Vec3& pivot, const Ve
     if (kind == JointKind::Ball) joint->limits = Vec2(0, Physics::FREE_TWIST);
     joint->parent = parent;
     joint->child = child;
+    joint->parentHadBody = parent && parent->body;
     joint->mirror = std::make_shared<PhysicsJoint>(kind, pivot, axis, joint);
-    joint->PostToMirror(&PhysicsJoint::Build, parent ? parent->body : nullptr, child->body);
+    joint->Reconnect();
     return joint;
+}
+
+void Joint::Reconnect() {
+    if (!mirror || !child->body || (parentHadBody && !parent->body)) return;
+    PostToMirror(&PhysicsJoint::Build, parent ? parent->body : nullptr, child->body);
 }
 
 Joint::~Joint() {

@@ -60,7 +60,11 @@ public:
     void SetSpring(float relaxation, float spring, float damper);
 
 private:
+    friend class Entity;
     friend class World;
+
+    /// Takes up the bodies that the entities have now, once both have theirs.
+    void Reconnect();
 
     template <class Method, class... Arguments>
     void PostToMirror(Method method, Arguments... arguments);
@@ -68,6 +72,7 @@ private:
     std::shared_ptr<Physics::PhysicsJoint> mirror;
     std::shared_ptr<Entity> parent;
     std::shared_ptr<Entity> child;
+    bool parentHadBody = false; ///< Otherwise the joint holds on to the world.
     float pose = 0;
     Vec2 limits;
 };

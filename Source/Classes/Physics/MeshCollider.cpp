@@ -64,11 +64,20 @@ struct MeshCollider::Centroid {
 };
 
 struct MeshCollider::Query {
-    Sweep sweep;
-    float radius;
-    bool closest;
-    Box reach;
-    SweepHit hit;
+    Query(const Vec3& start, const Vec3& end, float radius, bool closest, const Mat4& placement)
+        : sweep{start, end - start}, radius(radius), closest(closest), placement(placement),
+          mirrored(placement.GetDeterminant() < 0) {
+        const Mat4 inverse = placement.Inverse();
+        const Vec3 from = inverse * start, to = inverse * end;
+        local = {from, to - from};
+
+        // Seen from the triangles' space, the sphere may be an ellipsoid. This is the box around it.
+        localRadius = Vec3(Vec3(inverse.i.x, inverse.j.x, inverse.k.x).Length(),
+                           Vec3(inverse.i.y, inverse.j.y, inverse.k.y).Length(),
+                           Vec3(inverse.i.z, inverse.j.z, inverse.k.z).Length()) *
+                      radius;
+        reach = {Min(from, to) - localRadius, Max(from, to) + localRadius};
+    }
 
     /// Whether the sphere can touch anything in `box` before the present hit. Errs towards yes.
     bool CanTouch(const Box& box) const {
@@ -76,15 +85,33 @@ struct MeshCollider::Query {
         constexpr float MARGIN = 0.002f, SLACK = 1e-5f;
         float enter = 0, leave = hit.t;
         for (int axis = 0; axis < 3; ++axis) {
-            const float step = sweep.direction[axis];
+            const float step = local.direction[axis], margin = localRadius[axis] + MARGIN;
             if (step == 0) continue;
-            const float low = (box.min[axis] - sweep.origin[axis] - radius - MARGIN) / step;
-            const float high = (box.max[axis] - sweep.origin[axis] + radius + MARGIN) / step;
+            const float low = (box.min[axis] - local.origin[axis] - margin) / step;
+            const float high = (box.max[axis] - local.origin[axis] + margin) / step;
             enter = Max(enter, Min(low, high));
             leave = Min(leave, Max(low, high));
         }
         return enter <= Max(leave, 0) + SLACK;
     }
+
+    bool Touches(const Corners& corners) {
+        const Vec3 a = placement * corners[0], b = placement * corners[1], c = placement * corners[2];
+        return SweepTriangle(hit, sweep, radius, a, mirrored ? c : b, mirrored ? b : c);
+    }
+
+    const Sweep sweep; ///< In the space of the sphere.
+    const float radius;
+    const bool closest;
+    const Mat4& placement;
+    const bool mirrored;
+
+    // In the space of the triangles.
+    Sweep local;
+    Vec3 localRadius;
+    Box reach;
+
+    SweepHit hit;
 };
 
 MeshCollider::Box MeshCollider::Box::Around(const Corners& corners) {
@@ -163,22 +190,14 @@ MeshCollider::Box MeshCollider::BuildNode(std::span<Centroid> centroids) {
     return nodes[index].bounds = left.Join(right);
 }
 
-bool MeshCollider::Pick(const Vec3& start, const Vec3& end, float radius, bool closest, PickInfo& pick) const {
+bool MeshCollider::Pick(const Vec3& start, const Vec3& end, float radius, bool closest, PickInfo& pick,
+                        const Mat4& placement) const {
     Assert(!positions.empty());
-    Query query{{start, end - start}, radius, closest, {Min(start, end) - radius, Max(start, end) + radius}, {}};
+    Query query(start, end, radius, closest, placement);
     if (nodes.empty() || !Visit(0, query)) return false;
     pick.position = query.sweep.At(query.hit.t);
     pick.normal = query.hit.normal;
     pick.face = query.hit.face;
-    return true;
-}
-
-bool MeshCollider::Pick(const Vec3& start, const Vec3& end, float radius, bool closest, PickInfo& pick,
-                        const Mat4& transform) const {
-    const Mat4 toMesh = transform.Inverse();
-    if (!Pick(toMesh * start, toMesh * end, radius, closest, pick)) return false;
-    pick.position = transform * pick.position;
-    pick.normal = transform.TransformVector(pick.normal);
     return true;
 }
 
@@ -195,9 +214,7 @@ bool MeshCollider::Visit(uint32_t index, Query& query) const {
     bool touched = false;
     for (const uint32_t triangle : std::span(leafTriangles).subspan(node.first, node.count)) {
         const Corners corners = GetCorners(triangle);
-        if (!Box::Around(corners).Overlaps(query.reach) ||
-            !SweepTriangle(query.hit, query.sweep, query.radius, corners[0], corners[1], corners[2]))
-            continue;
+        if (!Box::Around(corners).Overlaps(query.reach) || !query.Touches(corners)) continue;
         query.hit.face = static_cast<int>(triangle);
         touched = true;
         if (!query.closest) break;

@@ -23,11 +23,10 @@ public:
     bool Build(const std::vector<Vertex>& vertices, const std::vector<uint32_t>& indices, int polygonPoints);
 
     /// Sweeps a sphere against the triangles' fronts and fills `pick` with the sphere's centre at the touch, the
-    /// normal and the triangle. Without `closest` any touch will do. The collider must not be empty.
-    bool Pick(const Vec3& start, const Vec3& end, float radius, bool closest, PickInfo& pick) const;
-    /// The same in the space that `transform`, a rotation and translation, places the mesh in.
+    /// normal and the triangle. Without `closest` any touch will do. The collider must not be empty. `placement` brings
+    /// the triangles into the space of the sphere; one that mirrors them leaves their fronts outside.
     bool Pick(const Vec3& start, const Vec3& end, float radius, bool closest, PickInfo& pick,
-              const Mat4& transform) const;
+              const Mat4& placement = {}) const;
 
     /// With `flip`, each group of three triangle numbers in a leaf is reversed. False when writing fails.
     bool Save(Stream& stream, bool flip = false) const;

@@ -7,8 +7,8 @@
 namespace BrelkEngine::Physics {
 namespace {
 
-constexpr float KINEMATIC_STRENGTH_2D = 1;
-constexpr float KINEMATIC_STRENGTH_3D = 1000;
+/// Of a new kinematic joint, in newtons and newton metres.
+constexpr float KINEMATIC_STRENGTH = 1000;
 
 } // namespace
 
@@ -31,32 +31,50 @@ void PhysicsJoint::Build(const std::shared_ptr<PhysicsNode>& parentNode,
     PhysicsWorld& world = *childNode->GetWorld();
     const bool hasParent = parentNode && parentNode->GetBody();
 
-    if (settings.kind == JointKind::Kinematic) {
+    if (settings.kind == JointKind::Kinematic && !origin) {
         settings.targetPosition = childNode->GetMatrix().GetPosition();
         settings.targetRotation = childNode->GetMatrix().GetQuaternion();
-        settings.maxForce = settings.maxTorque =
-            world.GetDimension() == Dimension::Two ? KINEMATIC_STRENGTH_2D : KINEMATIC_STRENGTH_3D;
+        settings.maxForce = settings.maxTorque = KINEMATIC_STRENGTH;
+    }
+
+    const Mat4 parentPose = hasParent ? parentNode->GetMatrix() : Mat4(), childPose = childNode->GetMatrix();
+    const auto placeChild = [&](const Mat4& pose) {
+        childNode->SetMatrix(Mat4(pose.GetPosition(), pose.GetQuaternion(), childNode->GetScale()));
+    };
+    if (origin) {
+        const Mat4 move = parentPose * origin->parent.Inverse();
+        settings.pivot = move * settings.pivot;
+        settings.axis = move.TransformVector(settings.axis);
+        origin = {parentPose, move * origin->child};
+        placeChild(origin->child);
+    } else {
+        origin = {parentPose, childPose};
     }
     constraint = world.GetSimulation().CreateConstraint(settings, hasParent ? parentNode->GetBody() : nullptr,
                                                         *childNode->GetBody());
+    if (childNode->GetMatrix() != childPose) placeChild(childPose);
     if (!constraint) return;
+    if (settings.kind == JointKind::Kinematic) {
+        settings.targetAngle = constraint->GetPose(); // the body may have made whole turns
+        constraint->SettingsChanged();
+    }
 
     parent = hasParent ? parentNode.get() : nullptr;
     child = childNode.get();
     for (PhysicsNode* node : {parent, child})
         if (node) node->joints.push_back(this);
-    WakeNodes();
+    Wake();
 }
 
 void PhysicsJoint::Release() {
-    WakeNodes();
+    Wake();
     constraint.reset();
     for (PhysicsNode* node : {parent, child})
         if (node) std::erase(node->joints, this);
     parent = child = nullptr;
 }
 
-void PhysicsJoint::WakeNodes() {
+void PhysicsJoint::Wake() {
     for (PhysicsNode* node : {parent, child})
         if (node) node->Wake();
 }
@@ -66,7 +84,7 @@ void PhysicsJoint::Change(T& setting, const T& value) {
     if (value == setting || value != value) return; // the latter refuses NaN
     setting = value;
     if (constraint) constraint->SettingsChanged();
-    WakeNodes();
+    Wake();
 }
 
 void PhysicsJoint::SetLimits(float lower, float upper) {
@@ -107,7 +125,14 @@ void PhysicsJoint::SetTargetPosition(const Vec3& position) {
 }
 
 void PhysicsJoint::SetTargetRotation(const Quat& rotation) {
+    constexpr float TURN = 360;
+    const float way = rotation.ToEuler().z - settings.targetAngle;
+    SetTargetAngle(settings.targetAngle + way - TURN * std::round(way / TURN));
     Change(settings.targetRotation, rotation.Normalize());
+}
+
+void PhysicsJoint::SetTargetAngle(float roll) {
+    Change(settings.targetAngle, roll);
 }
 
 float PhysicsJoint::GetPose() const {

@@ -3,6 +3,8 @@
 #include "Classes/Core/Object.h"
 #include "Classes/Math/Mat4.h"
 
+#include <optional>
+
 namespace BrelkEngine {
 
 class Joint;
@@ -34,6 +36,7 @@ struct JointSettings {
     float stiffness = 0.5f; ///< The share of its error that the joint makes up in one step.
     Vec3 targetPosition;
     Quat targetRotation;
+    float targetAngle = 0; ///< The same in a 2-D world, where whole turns count.
 
     bool HasLimits() const { return limits != Vec2(); }
     float ClampPose(float pose) const { return HasLimits() ? Clamp(pose, limits.x, limits.y) : pose; }
@@ -46,7 +49,8 @@ public:
     PhysicsJoint(JointKind kind, const Vec3& pivot, const Vec3& axis, std::weak_ptr<Joint> owner = {});
     ~PhysicsJoint() override;
 
-    /// Builds nothing unless the child has a body, or when its world has no joints of this kind.
+    /// Builds nothing unless the child has a body, or when its world has no joints of this kind. Can run again once a
+    /// body was replaced: the pivot and the pose that counts as 0 are still those of the first time.
     void Build(const std::shared_ptr<PhysicsNode>& parentNode, const std::shared_ptr<PhysicsNode>& childNode);
 
     /// Also happens when either body is destroyed.
@@ -65,8 +69,15 @@ public:
 
     /// The target of a kinematic joint, and in a 2-D world that of a slider's or a hinge's motor.
     void SetTargetPosition(const Vec3& position);
+
+    /// In a 2-D world this takes the short way round from the last target.
     void SetTargetRotation(const Quat& rotation);
-    void SetTargetAngle(float roll) { SetTargetRotation(Quat(Vec3(0, 0, roll))); }
+
+    /// 2-D only. Counts whole turns.
+    void SetTargetAngle(float roll);
+
+    /// Wakes both bodies.
+    void Wake();
 
     /// The angle of a hinge or the travel of a slider, else 0. In a 2-D world always the angle between the bodies.
     float GetPose() const;
@@ -76,10 +87,15 @@ public:
 private:
     template <class T>
     void Change(T& setting, const T& value);
-    void WakeNodes();
 
     const std::weak_ptr<Joint> owner;
+    /// Where the two were when the joint was made.
+    struct Origin {
+        Mat4 parent, child;
+    };
+
     JointSettings settings;
+    std::optional<Origin> origin;
     std::unique_ptr<Constraint> constraint;
 
     // Set while the constraint exists. A node releases its joints before its body goes.

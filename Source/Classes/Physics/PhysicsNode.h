@@ -17,6 +17,12 @@ class PhysicsShape;
 class PhysicsWorld;
 struct PhysicsBodyDescription;
 
+/// The solvers divide by masses in single precision. 0 and less stand for a body that does not move.
+constexpr bool IsUsableMass(float mass) {
+    constexpr float LEAST = 1e-12f, MOST = 1e12f;
+    return mass <= 0 || (mass >= LEAST && mass <= MOST);
+}
+
 struct BodySettings {
     float mass = 0;                  ///< Kilograms; 0 holds the body in place.
     float density = 0;               ///< 2-D only. Above 0 it decides the mass.
@@ -77,7 +83,7 @@ public:
     /// Runs before the solver in each step, for nodes that move by their own rules.
     virtual void Update(float /*seconds*/) {}
 
-    /// True for a node whose body only gets in the way of others, whatever its mass.
+    /// True for a node whose body is pushed by others, but not moved by the solver.
     virtual bool MovesItself() const { return false; }
 
     virtual PhysicsBodyDescription Describe() const;

@@ -20,7 +20,8 @@ uint32_t PackChannels(const Vec4& color) {
     return packed;
 }
 
-void Advance(PhysicsParticleSystem::Particle& particle, float seconds, const Simulation2D& simulation) {
+/// Along what is in the way now.
+void Slide(PhysicsParticleSystem::Particle& particle, float seconds, const Simulation2D& simulation) {
     for (int slide = 0; slide < MAX_SLIDES; ++slide) {
         const Vec3 end = particle.position + particle.velocity * seconds;
         const auto hit = simulation.CastRay(particle.position.xy(), end.xy());
@@ -33,6 +34,15 @@ void Advance(PhysicsParticleSystem::Particle& particle, float seconds, const Sim
         particle.velocity -= normal * particle.velocity.Dot(normal);
         seconds *= 1 - hit->fraction;
     }
+}
+
+/// Out of the way of what moves itself.
+void Yield(PhysicsParticleSystem::Particle& particle, float seconds, const Simulation2D& simulation) {
+    const auto impact = simulation.FindImpact(particle.position.xy(), seconds);
+    if (!impact) return;
+    const Vec3 normal(impact->normal, 0);
+    particle.position = Vec3(impact->position, particle.position.z) + normal * SKIN;
+    particle.velocity += normal * Max(normal.Dot(Vec3(impact->velocity, 0) - particle.velocity), 0.0f);
 }
 
 } // namespace
@@ -69,7 +79,8 @@ void PhysicsParticleSystem::Update(float seconds) {
         particle.lifetime = Max(particle.lifetime - seconds, 0.0f);
         if (particle.lifetime == 0) continue;
         particle.velocity += Vec3(world->GetGravity().xy(), 0) * seconds;
-        Advance(particle, seconds, simulation);
+        Slide(particle, seconds, simulation);
+        Yield(particle, seconds, simulation);
     }
 }
 

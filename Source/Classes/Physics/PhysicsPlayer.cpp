@@ -16,8 +16,10 @@ constexpr float FOOT_RADIUS = PhysicsPlayer::RADIUS * 0.9f;
 /// Slimmer than the foot, which so gets far enough over the edge of a step to find it.
 constexpr float SHIN_RADIUS = FOOT_RADIUS - 0.02f;
 
-/// What the solver sees. Slimmer still, or walking into a body would shove it with unlimited force.
-constexpr float SOLID_RADIUS = SHIN_RADIUS - 0.03f;
+/// What the solver sees below the step height. Any wider or lower, and it would push away what the player is about to
+/// step on, and rub on what it stands on.
+constexpr float SOLID_SHIN_RADIUS = SHIN_RADIUS - 0.03f;
+constexpr float SOLID_BOTTOM = 0.05f;
 
 constexpr float SEARCH_MARGIN = 1;
 constexpr float MAX_PUSH_OUT = 0.05f; ///< For one contact.
@@ -93,6 +95,7 @@ struct PhysicsPlayer::Ground {
 struct PhysicsPlayer::Obstacle {
     PhysicsNode& node;
     bool solid;
+    Vec3 step;          ///< The player's last own move.
     Vec3 entryVelocity; ///< The player's.
     Vec3 lowest = {};   ///< Of the corrections, on each axis.
     Vec3 highest = {};
@@ -100,8 +103,15 @@ struct PhysicsPlayer::Obstacle {
 
 void PhysicsPlayer::Build() {
     if (!world || world->GetDimension() != Dimension::Three) return;
-    shape = MakeCylinder(SOLID_RADIUS, 0, HEIGHT);
+    shape = std::make_shared<PhysicsShape>(ShapeKind::Compound);
+    shape->subShapes = {MakeCylinder(RADIUS, STEP_HEIGHT, HEIGHT),
+                        MakeCylinder(SOLID_SHIN_RADIUS, SOLID_BOTTOM, STEP_HEIGHT)};
     PhysicsNode::Build();
+    NoteSolidState();
+}
+
+Body3D& PhysicsPlayer::GetSolid() const {
+    return static_cast<Body3D&>(*body);
 }
 
 void PhysicsPlayer::SetInput(const ControllerInput& value) {
@@ -117,6 +127,7 @@ void PhysicsPlayer::SetMatrix(const Mat4& value) {
     const Vec3 before = matrix.GetPosition();
     PhysicsNode::SetMatrix(value);
     if (matrix.GetPosition() != before) position = matrix.GetPosition();
+    if (body) NoteSolidState();
     Wake();
 }
 
@@ -131,6 +142,7 @@ PhysicsBodyDescription PhysicsPlayer::Describe() const {
 }
 
 void PhysicsPlayer::Update(float seconds) {
+    TakeShoves();
     if (resting && input.strafe == 0 && input.move == 0 && input.jump == 0 && input.crouch == crouched) return;
 
     overlapping = false;
@@ -145,8 +157,17 @@ void PhysicsPlayer::Update(float seconds) {
     Publish();
 }
 
+/// The solver has let other bodies push the player's. What that did beyond the player's own motion is taken over here.
+void PhysicsPlayer::TakeShoves() {
+    const Vec3 place = solidPosition, speed = solidVelocity;
+    NoteSolidState();
+    position += solidPosition - place;
+    shove += solidVelocity - speed;
+    if (shove.Length() > REST_LIMIT) resting = false;
+}
+
 void PhysicsPlayer::GatherNearby(float seconds) {
-    const Vec3 reach = Vec3(RADIUS, 0, RADIUS) + SEARCH_MARGIN + Abs(velocity) * seconds;
+    const Vec3 reach = Vec3(RADIUS, 0, RADIUS) + SEARCH_MARGIN + Abs(velocity + shove) * seconds;
     auto& simulation = static_cast<Simulation3D&>(world->GetSimulation());
     nearby = simulation.FindBodies(Aabb(position - reach, position + reach + Vec3(0, HEIGHT, 0)));
     std::erase(nearby, body.get());
@@ -183,26 +204,37 @@ void PhysicsPlayer::Accelerate(float seconds) {
         along.y = Max(along.y, 0.0f);
         velocity = along + Vec3(0, velocity.y, 0);
     }
-    airborne = true;
+    wasStanding = !std::exchange(airborne, true);
 }
 
 void PhysicsPlayer::Move(float seconds) {
     const Vec3 start = position;
     Vec3 step = velocity * seconds / SUBSTEPS;
     for (int i = 0; i < SUBSTEPS; ++i) {
+        position += shove * seconds / SUBSTEPS;
         const Vec3 before = position;
         position += step;
         GroundTest(before.y);
-        Collide(seconds);
+        Collide(step, seconds);
         Redirect(step, position - before, velocity);
     }
     UpdateVelocity(start, seconds);
 }
 
-/// Takes the velocity from the way that the player really made.
+/// Takes the velocity from the way that the player really made. On the ground its feet wear off what others have given
+/// it, and in the air that becomes its own.
 void PhysicsPlayer::UpdateVelocity(const Vec3& start, float seconds) {
     velocity = (position - start) / seconds;
-    if (!airborne) velocity.y = Min(velocity.y, 0.0f);
+    if (!airborne) {
+        velocity.y = Min(velocity.y, 0.0f);
+        const Vec3 direction = shove.Normalize();
+        const float left = Clamp(velocity.Dot(direction), 0.0f, shove.Length());
+        const float grip = Max(input.maxdecel, settings.kineticFriction * world->GetGravity().Length());
+        velocity -= direction * left;
+        shove = direction * Max(left - grip * seconds, 0.0f);
+    } else {
+        shove = {};
+    }
 }
 
 /// The highest place to stand that the foot meets on its way down to the player's position.
@@ -232,12 +264,12 @@ void PhysicsPlayer::GroundTest(float previousY) {
     platformVelocity = node->GetPointVelocity(touch.point);
     position.y = touch.point.y;
     if (velocity.y < 0) node->AddPointForce(Vec3(0, settings.mass * velocity.y * LANDING_FORCE, 0), position, true);
+    const float landingSpeed = wasStanding ? 0 : Max(platformVelocity.y - velocity.y, 0.0f) * groundNormal.y;
     velocity.y = Max(velocity.y, platformVelocity.y);
-    world->AddContact(*this, *node, touch.point, -groundNormal, (velocity.y - platformVelocity.y) * groundNormal.y,
-                      touch.faces[1]);
+    world->AddContact(*this, *node, touch.point, -groundNormal, landingSpeed, touch.faces[1]);
 }
 
-void PhysicsPlayer::Collide(float seconds) {
+void PhysicsPlayer::Collide(const Vec3& step, float seconds) {
     const CollisionShape& upper = crouched ? GetShapes().crouching : GetShapes().standing;
     const Vec3 entryVelocity = velocity;
     for (const Body3D* other : nearby) {
@@ -250,7 +282,7 @@ void PhysicsPlayer::Collide(float seconds) {
             continue;
         }
 
-        Obstacle obstacle{other->GetNode(), response == RESPONSE_COLLIDE, entryVelocity};
+        Obstacle obstacle{other->GetNode(), response == RESPONSE_COLLIDE, step, entryVelocity};
         for (const Touch& touch : Overlaps(upper, position, *other)) Resolve(obstacle, Part::Upper, touch, seconds);
         for (const Touch& touch : Overlaps(GetShapes().shin, position, *other))
             Resolve(obstacle, Part::Foot, touch, seconds);
@@ -266,7 +298,11 @@ void PhysicsPlayer::Resolve(Obstacle& obstacle, Part part, const Touch& touch, f
         if (normal.y > 0 || part == Part::Foot) normal = Level(normal).Normalize();
         if (normal == Vec3()) return;
 
-        const Vec3 correction = normal * Min(-touch.distance, MAX_PUSH_OUT);
+        // Scenery moves the player out of its way. Bodies with a mass are parted by the solver, which weighs them
+        // against each other, and here the player only takes back its own step.
+        const bool isLoose = obstacle.node.GetSettings().mass > 0;
+        const float ownShare = isLoose ? Max(-normal.Dot(obstacle.step), 0.0f) : MAX_PUSH_OUT;
+        const Vec3 correction = normal * Min(-touch.distance, ownShare);
         obstacle.lowest = Min(obstacle.lowest, correction);
         obstacle.highest = Max(obstacle.highest, correction);
         Push(obstacle.node, touch.point, -correction, seconds);
@@ -295,8 +331,18 @@ void PhysicsPlayer::Publish() {
     pose.SetPosition(shown);
     OnMoved(pose);
     if (shown.DistanceToPoint(before) > TOUCH_DISTANCE) body->MatrixChanged();
-    resting = !overlapping && !airborne && velocity.Length() + platformVelocity.Length() < REST_LIMIT &&
+    resting = !overlapping && !airborne && (velocity + shove).Length() + platformVelocity.Length() < REST_LIMIT &&
               shown.DistanceToPoint(position) < REST_LIMIT;
+
+    // Whoever stands on the ground cannot be pressed into it.
+    GetSolid().GetRigidBody().setLinearFactor({1, airborne ? 1.0f : 0.0f, 1});
+    if (settings.mass > 0) body->SetVelocity(velocity + shove);
+    NoteSolidState();
+}
+
+void PhysicsPlayer::NoteSolidState() {
+    solidPosition = FromBullet(GetSolid().GetPose().getOrigin());
+    solidVelocity = body->GetVelocity();
 }
 
 } // namespace BrelkEngine::Physics

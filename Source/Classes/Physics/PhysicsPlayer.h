@@ -10,7 +10,8 @@ class Body3D;
 struct Touch;
 
 /// A character in a 3-D world: an upright cylinder, standing on the entity's origin, that walks by its own rules. The
-/// solver only sees an obstacle in its place. It needs a mass to move, and its heading does not turn the entity.
+/// solver only sees a body in its place, which others push by their masses. It needs a mass to move, and its heading
+/// does not turn the entity.
 class PhysicsPlayer : public PhysicsNode {
 public:
     /// Speeds are metres per second, and the limits metres per second squared.
@@ -43,7 +44,7 @@ public:
     void SetOmega(const Vec3&) override {}
 
     /// Relative to the ground.
-    Vec3 GetVelocity() const override { return velocity - platformVelocity; }
+    Vec3 GetVelocity() const override { return velocity + shove - platformVelocity; }
 
     void Wake() override { resting = false; }
     void Update(float seconds) override;
@@ -55,6 +56,8 @@ private:
     struct Obstacle;
     enum class Part { Upper, Foot };
 
+    Body3D& GetSolid() const;
+    void TakeShoves();
     void GatherNearby(float seconds);
     void UpdateCrouch();
     void Accelerate(float seconds);
@@ -62,18 +65,23 @@ private:
     void UpdateVelocity(const Vec3& start, float seconds);
     std::optional<Ground> PickGround(float fromY) const;
     void GroundTest(float previousY);
-    void Collide(float seconds);
+    void Collide(const Vec3& step, float seconds);
     void Resolve(Obstacle& obstacle, Part part, const Touch& touch, float seconds);
     void Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap, float seconds);
     void Publish();
+    void NoteSolidState();
 
     ControllerInput input;
     Vec3 position = matrix.GetPosition(); ///< Of the feet. The matrix lags behind it up a step.
     Vec3 velocity;
+    Vec3 shove;         ///< The speed that other bodies have given the player, beside its own.
+    Vec3 solidPosition; ///< Where the solver was given the player's body, and how fast.
+    Vec3 solidVelocity;
     Vec3 platformVelocity;
     Vec3 groundNormal;           ///< Points out of the ground.
     std::vector<Body3D*> nearby; ///< Only during Update().
     bool airborne = true;
+    bool wasStanding = false; ///< Before this step.
     bool crouched = false;
     bool resting = false;
     bool overlapping = false;

@@ -29,6 +29,12 @@ void Patch(HeightSamples& samples, int x, int y, int columns, int rows, const st
 
 } // namespace
 
+bool PhysicsShape::HasUsableNumbers() const {
+    constexpr float MOST = 1e9f;
+    const auto isUsable = [](float value) { return Abs(value) <= MOST; }; // false for NaN
+    return std::ranges::all_of(vertices, isUsable) && isUsable(size.Length() + offset.Length() + rotation.Length());
+}
+
 std::shared_ptr<const CollisionShape> PhysicsShape::GetCollision(const Vec3& scale) {
     if (kind == ShapeKind::Compound && subShapes.size() == 1) return subShapes.front()->GetCollision(scale);
 

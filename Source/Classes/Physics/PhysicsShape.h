@@ -25,7 +25,7 @@ enum class ShapeKind : int {
     Heightfield = 8,
     Rectangle2D = 11, ///< Covers `offset` to `offset + size`.
     Circle2D = 12,    ///< Fills the square from `offset` to `offset + size.x`.
-    Polygon2D = 13,   ///< Convex, with at most eight corners.
+    Polygon2D = 13,   ///< The convex outline of its corners.
 };
 
 namespace Physics {
@@ -49,6 +49,9 @@ public:
 
     /// The samples of a height field, all 0 at first.
     std::shared_ptr<HeightSamples> GetSamples();
+
+    /// Whether the solvers can work with its size, offset, rotation and vertices.
+    bool HasUsableNumbers() const;
 
     bool Is2D() const { return kind >= ShapeKind::Rectangle2D; }
 

@@ -81,12 +81,15 @@ bool SweepEdge(SweepHit& hit, const Vec3& p, const Vec3& q, const Vec3& faceNorm
     return RecordHit(hit, sweep, *t, (center - p - axis * along).Normalize());
 }
 
-bool SweepBox(SweepHit& hit, const Sweep& sweep, float radius, const Aabb& box) {
+bool SweepBox(SweepHit& hit, const Sweep& sweep, float radius, const Aabb& box, const Mat4& placement) {
     static constexpr int FACES[6][4] = {{2, 3, 1, 0}, {3, 7, 5, 1}, {7, 6, 4, 5},
                                         {6, 2, 0, 4}, {6, 7, 3, 2}, {0, 1, 5, 4}};
+    const bool mirrored = placement.GetDeterminant() < 0;
     bool touched = false;
-    for (const auto& [a, b, c, d] : FACES) {
-        const Vec3 corners[] = {box.GetCorner(a), box.GetCorner(b), box.GetCorner(c), box.GetCorner(d)};
+    for (const auto& face : FACES) {
+        Vec3 corners[4];
+        std::ranges::transform(face, corners, [&](int corner) { return placement * box.GetCorner(corner); });
+        if (mirrored) std::ranges::reverse(corners);
         touched |= SweepPolygon(hit, sweep, radius, corners);
     }
     return touched;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Math/Aabb.h"
+#include "Classes/Math/Mat4.h"
 #include "Classes/Math/Vector.h"
 
 // Tests of a moving sphere against simple shapes. Each returns true when it recorded a touch in `hit`, which it does
@@ -30,7 +31,8 @@ bool SweepTriangle(SweepHit& hit, const Sweep& sweep, float radius, const Vec3& 
 /// Tests the edge from `p` to `q` and the corner `p`. The two normals are unit vectors square to it and to each other.
 bool SweepEdge(SweepHit& hit, const Vec3& p, const Vec3& q, const Vec3& faceNormal, const Vec3& edgeNormal,
                const Sweep& sweep, float radius);
-bool SweepBox(SweepHit& hit, const Sweep& sweep, float radius, const Aabb& box);
+/// `placement` brings the box into the space of the sweep.
+bool SweepBox(SweepHit& hit, const Sweep& sweep, float radius, const Aabb& box, const Mat4& placement = {});
 bool SweepSphere(SweepHit& hit, const Sweep& sweep, float radius, const Vec3& center, float sphereRadius);
 /// A touch from t = 0 on that is nearer than `t`, which it then replaces together with the normal.
 bool SweepSphere(float& t, Vec3& normal, const Sweep& sweep, float radius, const Vec3& center, float sphereRadius);

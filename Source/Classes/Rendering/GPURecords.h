@@ -41,7 +41,7 @@ struct GPUVertex {
     Vec3 position;
     float padding = 0;
     Vec2 texCoords;
-    Vec2 reserved;
+    Vec2 skinnedColor;                     ///< skinned: the vertex colour in bytes, as r + 256 * g and b + 256 * a
     std::array<int8_t, 4> frame{};         ///< a Quat that turns +Z to the normal, as signed bytes
     std::array<uint8_t, 4> bonesOrColor{}; ///< skinned: bone indices, heaviest first; else the vertex colour
     std::array<uint8_t, 3> weights{};      ///< the fourth weight is what these leave of 1

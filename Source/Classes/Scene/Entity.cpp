@@ -17,11 +17,13 @@ Entity::Entity() = default;
 
 Entity::~Entity() {
     if (const auto home = GetWorld(); home && octreeNode && !shadowRecordQueued && HoldsShadowCaster())
-        home->shadowRecords.push_back({recursiveBounds, {}});
+        home->shadowRecords.push_back({AddReach(recursiveBounds), {}});
     RemoveFromOctree();
     ClearTags();
     DestroyPhysicsBody();
     InvalidateNavigationTiles();
+
+    for (const auto& kid : ownKids) kid->parent = nullptr;
 
     // Children that have other owners live on as roots.
     for (const auto& kid : ownKids) {
@@ -88,17 +90,18 @@ void Entity::QueueRenderChanges(uint8_t changes) {
 }
 
 void Entity::SendRenderChanges() {
+    if (boundsStale) UpdateBounds(BOUNDS_GLOBAL);
     // One command for all of it, because a frame may carry this for every entity of the world.
-    RenderNode::GetThreadManager()->AddCommand([changes = std::exchange(renderChanges, 0), node = renderNode,
-                                                local = localBounds, global = bounds, recursive = recursiveBounds,
-                                                matrix = ownMatrix, position = ownPosition, quaternion = ownQuaternion,
-                                                scale = ownScale, color = ownColor] {
-        if (changes & BOUNDS_LOCAL) node->SetBounds(local, Render::BOUNDS_SLOT_LOCAL);
-        if (changes & BOUNDS_GLOBAL) node->SetBounds(global, Render::BOUNDS_SLOT_GLOBAL);
-        if (changes & BOUNDS_RECURSIVE) node->SetBounds(recursive, Render::BOUNDS_SLOT_RECURSIVE);
-        if (changes & CHANGE_TRANSFORM) node->SetTransform(matrix, position, quaternion, scale, color);
-        if (changes & CHANGE_JUMP) node->SnapTransform();
-    });
+    RenderNode::GetThreadManager()->AddCommand(
+        [changes = std::exchange(renderChanges, 0), node = renderNode, local = localBounds, global = bounds,
+         recursive = AddReach(recursiveBounds), matrix = ownMatrix, position = ownPosition, quaternion = ownQuaternion,
+         scale = ownScale, color = ownColor] {
+            if (changes & BOUNDS_LOCAL) node->SetBounds(local, Render::BOUNDS_SLOT_LOCAL);
+            if (changes & BOUNDS_GLOBAL) node->SetBounds(global, Render::BOUNDS_SLOT_GLOBAL);
+            if (changes & BOUNDS_RECURSIVE) node->SetBounds(recursive, Render::BOUNDS_SLOT_RECURSIVE);
+            if (changes & CHANGE_TRANSFORM) node->SetTransform(matrix, position, quaternion, scale, color);
+            if (changes & CHANGE_JUMP) node->SnapTransform();
+        });
     if (isStatic != staticSent) {
         staticSent = isStatic;
         Post(&RenderNode::SetStatic, renderNode, isStatic);

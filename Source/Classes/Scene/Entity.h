@@ -146,7 +146,8 @@ public:
     float GetDistance(float x, float y, float z) const { return GetDistance(Vec3(x, y, z)); }
     virtual float GetDistance(const std::shared_ptr<Entity>& other) const;
 
-    /// Moves the scale into the children's positions, and into the geometry where there is some.
+    /// Moves the scale of the entity and its descendants into their positions, meshes, colliders and pick boxes, so
+    /// that everything keeps its place and size.
     virtual void ApplyScale();
 
     /// Freezes the transform of the entity and its descendants, for good.
@@ -161,7 +162,7 @@ public:
 
     /// Null detaches. With `keepGlobal` the entity stays where it is, otherwise it keeps its local values.
     virtual void SetParent(const std::shared_ptr<Entity>& newParent, bool keepGlobal = true);
-    virtual std::shared_ptr<Entity> GetParent() const { return parent.lock(); }
+    virtual std::shared_ptr<Entity> GetParent() const;
     const std::vector<std::shared_ptr<Entity>>& GetKids() const { return ownKids; }
 
     /// The first descendant of that name, depth first.
@@ -171,7 +172,8 @@ public:
     virtual int FindChildren(const WString& pattern, std::vector<std::shared_ptr<Entity>>& results,
                              bool caseSensitive = true) const;
 
-    /// Takes the entity out of the scene: it becomes a hidden root without actor, physics or connections.
+    /// Takes the entity out of the scene: it becomes a hidden root without actor, physics or connections. Its
+    /// descendants go with it, without physics either. Sounds end, but for its own that do not loop.
     virtual void Remove();
 
     /// Renderable entities in this subtree, this one included.
@@ -509,6 +511,10 @@ protected:
     /// Rebuilds the global matrix from the local values.
     void UpdateMatrix(bool recursive);
 
+    /// Reshapes what the entity shows and collides with, for ApplyScale(). False for a class that cannot, which then
+    /// keeps its scale.
+    virtual bool TransformGeometry(const Mat4& change);
+
     /// Derives the local values from the global matrix.
     void UpdateGlobals();
 
@@ -542,6 +548,7 @@ protected:
     void FinishCopy(const std::shared_ptr<Entity>& target, CopyMode mode, bool recursive, bool start);
     void CopyState(const std::shared_ptr<Entity>& target, CopyMode mode);
     void CopyChildren(const std::shared_ptr<Entity>& target, CopyMode mode, bool start);
+    void StartCopy();
 
     /// Adds one mesh of this entity as GatherMeshes() describes.
     void GatherMesh(const std::shared_ptr<Mesh>& mesh, std::vector<std::shared_ptr<Mesh>>& meshes,
@@ -557,7 +564,7 @@ protected:
     Vec3 ownScale = Vec3(1, 1, 1);
     Mat4 ownMatrix; ///< Global.
     Aabb localBounds;
-    Aabb bounds; ///< Global.
+    Aabb bounds; ///< Global. A move leaves it behind until GetBounds() is called.
     std::vector<std::shared_ptr<Entity>> ownKids;
 
     // A subclass's constructor may write these directly.
@@ -571,6 +578,7 @@ protected:
     bool shadows = false;
     bool navigationMode = false;
     bool staysInOctreeRoot = false; ///< Cameras are never re-filed.
+    float drawnReach = 0;           ///< How far animation may carry the surface beyond the local bounds.
 
 private:
     friend class ActorBase;
@@ -582,13 +590,20 @@ private:
     /// What the render mirror has yet to hear of. The lower bits are those of EntityBounds.
     enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16 };
 
+    void SplitLocalMatrix(const Mat4& local);
+    void MoveScaleIntoGeometry(const Mat4& space);
     void UpdateTransformUnlessDeferred();
     void UpdateChildren();
     void PropagateMatrixChange();
     void LeaveParent(Entity& oldParent);
+    void LeaveSimulation();
     void JoinParent(const std::shared_ptr<Entity>& newParent);
     void UpdateGlobalBounds();
     void UpdateRecursiveBounds();
+
+    /// The recursive bounds with room for what animation does below here, for culling.
+    Aabb AddReach(const Aabb& box) const;
+    void QueuePlacement();
     void PlaceInOctree(World& home);
     bool HoldsShadowCaster() const;
     void ForgetTag(const WString& tag);
@@ -598,12 +613,17 @@ private:
     void InvalidateNavigationTiles();
     void DetachFromAgent();
     void SetSoundVelocity(const Vec3& value);
+    void StopSounds(bool loopingOnly);
 
     void LoadPhysics(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
     void LoadKids(const Json& records, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
     void LoadTransform(const Json& record);
     bool LoadActor(const Json& record, Scene& scene);
 
+    /// Unlike SetCollider(), also takes the shape from a body with mass.
+    void DropCollider();
+    /// A body that was there before a load is a step ahead of the entity.
+    void ResetBody();
     void BuildPhysicsBody();
     void DestroyPhysicsBody();
     Physics::BodySettings GetBodySettings() const;
@@ -618,11 +638,13 @@ private:
     void ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step);
 
     std::weak_ptr<World> world;
-    std::weak_ptr<Entity> parent;
+    Entity* parent = nullptr; ///< It owns this entity, and takes itself out as it ends.
     int updateDepth = 0;
     bool isStatic = false;
     bool hidden = false;
+    bool boundsStale = false; ///< The global bounds are those of an earlier matrix, and the recursive ones stale too.
     bool recursiveBoundsStale = true;
+    float recursiveReach = 0; ///< The largest `drawnReach` from here down, in world space.
 
     // Which of the world's pending lists hold this entity, so that each does once.
     uint8_t renderChanges = 0;

@@ -10,7 +10,9 @@ namespace BrelkEngine {
 Aabb Entity::GetBounds(int kind) {
     switch (kind) {
     case BOUNDS_LOCAL: return localBounds;
-    case BOUNDS_GLOBAL: return bounds;
+    case BOUNDS_GLOBAL:
+        if (boundsStale) UpdateBounds(BOUNDS_GLOBAL);
+        return bounds;
     case BOUNDS_RECURSIVE:
         if (recursiveBoundsStale) UpdateBounds(BOUNDS_RECURSIVE);
         return recursiveBounds;
@@ -35,6 +37,7 @@ Aabb Entity::ComputeLocalBounds() {
 }
 
 void Entity::UpdateGlobalBounds() {
+    boundsStale = false;
     InvalidateRecursiveBounds();
     const Vec3 origin = ownMatrix.GetPosition();
     if (localBounds.radius > 0) {
@@ -49,32 +52,45 @@ void Entity::UpdateGlobalBounds() {
 void Entity::UpdateRecursiveBounds() {
     if (!recursiveBoundsStale) return;
     recursiveBoundsStale = false;
-    recursiveBounds = bounds;
-    for (const auto& kid : ownKids) recursiveBounds.Expand(kid->GetBounds(BOUNDS_RECURSIVE));
+    recursiveBounds = GetBounds(BOUNDS_GLOBAL);
+    const Vec3 size = drawnReach > 0 ? ownMatrix.GetScale() : Vec3();
+    recursiveReach = drawnReach * std::max({size.x, size.y, size.z});
+    for (const auto& kid : ownKids) {
+        recursiveBounds.Expand(kid->GetBounds(BOUNDS_RECURSIVE));
+        recursiveReach = std::max(recursiveReach, kid->recursiveReach);
+    }
+}
+
+Aabb Entity::AddReach(const Aabb& box) const {
+    return recursiveReach > 0 ? Aabb(box.min - recursiveReach, box.max + recursiveReach) : box;
 }
 
 void Entity::InvalidateRecursiveBounds() {
     if (recursiveBoundsStale) return;
     recursiveBoundsStale = true;
-    if (const auto above = GetParent())
-        above->InvalidateRecursiveBounds();
+    if (parent)
+        parent->InvalidateRecursiveBounds();
     else
         UpdateOctree();
 }
 
 void Entity::UpdateOctree(bool immediate) {
-    if (!parent.expired()) return RemoveFromOctree();
-    if (placementQueued && !immediate) return;
+    if (parent) return RemoveFromOctree();
+    if (!immediate) return QueuePlacement();
+    if (const auto home = GetWorld()) PlaceInOctree(*home);
+}
+
+/// Has the world bring the bounds and the place in the octree up to date before it needs them.
+void Entity::QueuePlacement() {
+    if (placementQueued) return;
     const auto home = GetWorld();
     if (!home) return;
-
-    if (immediate) return PlaceInOctree(*home);
     placementQueued = true;
     home->unplacedEntities.Add(Self<Entity>());
 }
 
 void Entity::PlaceInOctree(World& home) {
-    const Aabb box = GetBounds(BOUNDS_RECURSIVE);
+    const Aabb box = AddReach(GetBounds(BOUNDS_RECURSIVE));
     if (hidden) return RemoveFromOctree();
 
     const auto& start = octreeNode && octreeNode->GetBounds().Contains(box) ? octreeNode : home.octree;
@@ -101,14 +117,14 @@ void Entity::RecordShadowBounds() {
 
     // The root records for its whole tree.
     Entity* root = this;
-    while (const auto above = root->GetParent()) root = above.get();
+    while (root->parent) root = root->parent;
     if (root->shadowRecordQueued) return;
     const auto home = GetWorld();
     if (!home) return;
 
     root->shadowRecordQueued = true;
     auto& record = home->shadowRecords.emplace_back(std::nullopt, root->Self<Entity>());
-    if (root->octreeNode) record.bounds = root->GetBounds(BOUNDS_RECURSIVE);
+    if (root->octreeNode) record.bounds = root->AddReach(root->GetBounds(BOUNDS_RECURSIVE));
 }
 
 } // namespace BrelkEngine

@@ -9,9 +9,12 @@ namespace BrelkEngine {
 void Entity::FinishCopy(const std::shared_ptr<Entity>& target, CopyMode mode, bool recursive, bool start) {
     CopyState(target, mode);
     if (recursive) CopyChildren(target, mode, start);
-    if (!start) return;
-    target->CallScriptMethod("Start");
-    if (const auto targetActor = target->GetActor()) targetActor->Start();
+    if (start) target->StartCopy();
+}
+
+void Entity::StartCopy() {
+    CallScriptMethod("Start");
+    if (const auto driver = GetActor()) driver->Start();
 }
 
 void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
@@ -58,8 +61,12 @@ void Entity::CopyChildren(const std::shared_ptr<Entity>& target, CopyMode mode, 
     const auto home = target->GetWorld();
     for (const auto& kid : std::vector(ownKids)) { // a script's Start may change the list
         const auto copy =
-            mode == CopyMode::Copy ? kid->CopyInto(home, true, start) : kid->InstantiateInto(home, true, start);
-        if (copy) copy->SetParent(target, false);
+            mode == CopyMode::Copy ? kid->CopyInto(home, false, false) : kid->InstantiateInto(home, false, false);
+        if (!copy) continue;
+        // First, since descendants with mass do not follow a later move.
+        copy->SetParent(target, false);
+        kid->CopyChildren(copy, mode, start);
+        if (start) copy->StartCopy();
     }
     target->UpdateBounds(BOUNDS_RECURSIVE);
 }

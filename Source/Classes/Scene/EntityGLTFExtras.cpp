@@ -18,6 +18,11 @@ void Entity::LoadGLTFExtras(const Json& settings) {
     apply("gravity", FLAG, [&](bool value) { SetGravityMode(value); });
     apply("shadows", FLAG, [&](bool value) { SetShadows(value); });
     apply("hidden", FLAG, [&](bool value) { SetHidden(value); });
+
+    const auto number = [&](const char* key, float fallback) { return ValueOr(Member(settings, key), fallback); };
+    SetDamping(number("linearDamping", GetDamping().x), number("angularDamping", GetDamping().y));
+    SetFriction(number("kineticFriction", GetFriction().y), number("staticFriction", GetFriction().x));
+    if (const auto c = JsonToFloats(Member(settings, "color")); c.size() == 4) SetColor(c[0], c[1], c[2], c[3]);
 }
 
 } // namespace BrelkEngine

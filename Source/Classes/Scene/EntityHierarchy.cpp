@@ -43,17 +43,21 @@ void Entity::SetParent(const std::shared_ptr<Entity>& requested, bool keepGlobal
     PropagateMatrixChange();
 }
 
+std::shared_ptr<Entity> Entity::GetParent() const {
+    return parent ? std::static_pointer_cast<Entity>(parent->weak_from_this().lock()) : nullptr;
+}
+
 void Entity::LeaveParent(Entity& oldParent) {
     oldParent.AddLightCount(-lightCount);
     oldParent.AddRenderableCount(-renderableCount);
     oldParent.InvalidateRecursiveBounds();
     std::erase_if(oldParent.ownKids, [this](const auto& kid) { return kid.get() == this; });
-    parent.reset();
+    parent = nullptr;
 }
 
 void Entity::JoinParent(const std::shared_ptr<Entity>& newParent) {
     RemoveFromOctree();
-    parent = newParent;
+    parent = newParent.get();
     newParent->ownKids.push_back(Self<Entity>());
     newParent->CreateRenderNode();
     newParent->AddLightCount(lightCount);
@@ -100,9 +104,19 @@ void Entity::Remove() {
     actor.reset();
     SetParent(nullptr);
     SetHidden(true);
+    StopSounds(true);
+    LeaveSimulation();
+    ownConnections.clear();
+}
+
+/// Hiding the entity has hidden its descendants, but they would still be solid and heard.
+void Entity::LeaveSimulation() {
     SetPhysicsMode(PHYSICS_DISABLED);
     UpdateNavigation();
-    ownConnections.clear();
+    for (const auto& kid : ownKids) {
+        kid->StopSounds(false);
+        kid->LeaveSimulation();
+    }
 }
 
 } // namespace BrelkEngine

@@ -1,6 +1,8 @@
 #include "Classes/Scene/Entity.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/Physics/Collider.h"
+#include "Classes/Physics/Joint.h"
 #include "Classes/Physics/PhysicsPlayer.h"
 #include "Classes/Physics/PhysicsThreadManager.h"
 #include "Classes/Scene/World.h"
@@ -65,6 +67,7 @@ void Entity::BuildPhysicsBody() {
     physicsStamp = home->physicsThread->GetNextStep();
     if (ownCollider) PostToBody(&PhysicsNode::SetShape, ownCollider->GetShape());
     PostToBody(&PhysicsNode::Build);
+    for (const auto& joint : joints.Lock()) joint->Reconnect();
 }
 
 void Entity::DestroyPhysicsBody() {
@@ -135,9 +138,14 @@ void Entity::SetPhysicsMode(PhysicsMode mode) {
 
 void Entity::SetMass(float value) {
     if (value == mass) return;
+    if (!Physics::IsUsableMass(value)) return Print("Error: A mass of " + String(value) + " cannot be simulated.");
     const bool wasMoving = mass > 0;
     ChangeBodySetting(mass, Max(value, 0.0f));
-    if (wasMoving && mass == 0) PostToBody(&PhysicsNode::SetMatrix, ownMatrix); // the body is a step ahead
+    if (wasMoving && mass == 0) {
+        PostToBody(&PhysicsNode::SetMatrix, matrix); // the body is a step ahead
+        ownVelocity = ownOmega = {};
+        SetSoundVelocity({});
+    }
     BuildPhysicsBody();
 }
 
@@ -155,6 +163,20 @@ void Entity::SetCollider(std::shared_ptr<Collider> value) {
         if (flat && physicsMode == PHYSICS_DISABLED) physicsMode = PHYSICS_2D;
         BuildPhysicsBody();
     }
+}
+
+void Entity::DropCollider() {
+    ownCollider.reset();
+    UpdateNavigation();
+    DestroyPhysicsBody();
+    if (mass > 0) BuildPhysicsBody();
+}
+
+void Entity::ResetBody() {
+    if (mass == 0) return;
+    PostToBody(&PhysicsNode::SetMatrix, ownMatrix);
+    PostToBody(&PhysicsNode::SetVelocity, ownVelocity);
+    PostToBody(&PhysicsNode::SetOmega, ownOmega);
 }
 
 bool Entity::BuildCollider(bool convex, bool recursive) {

@@ -15,23 +15,14 @@ bool Entity::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radi
 
 bool Entity::PickOwnBox(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest) {
     if (pickBox.size.x <= 0) return false;
-    const Mat4 toLocal = ownMatrix.Inverse();
-    const Vec3 localStart = toLocal * start, localEnd = toLocal * end;
-
-    if (closest) {
-        const Sweep sweep{localStart, localEnd - localStart};
-        SweepHit hit;
-        if (!SweepBox(hit, sweep, radius, pickBox)) return false;
-        info.position = ownMatrix * sweep.At(hit.t);
-        info.normal = ownMatrix.TransformVector(hit.normal).Normalize();
-        info.distance = start.DistanceToPoint(info.position);
-    } else if (!pickBox.IntersectsLine(localStart, localEnd, radius)) {
-        return false;
+    const Sweep sweep{start, end - start};
+    SweepHit hit;
+    if (!SweepBox(hit, sweep, radius, pickBox, matrix)) {
+        // From inside the box there is no surface to hit, and the box itself will do.
+        if (closest || !pickBox.IntersectsPoint(matrix.Inverse() * start)) return false;
+        hit.t = 0;
     }
-    info.entity = Self<Entity>();
-    info.matrix = ownMatrix;
-    info.mesh = nullptr;
-    info.face = 0;
+    info.Set(Self<Entity>(), start, sweep.At(hit.t), hit.normal, nullptr, 0);
     return true;
 }
 

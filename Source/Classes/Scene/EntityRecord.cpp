@@ -11,6 +11,7 @@
 #include <bit>
 #include <cmath>
 #include <optional>
+#include <unordered_map>
 
 namespace BrelkEngine {
 namespace {
@@ -46,22 +47,6 @@ std::shared_ptr<Collider> ResolveCollider(const Json& reference, const std::shar
     return collider->ReadJson(reference, side, flags) ? collider : nullptr;
 }
 
-/// Removes and returns the existing child that a record describes, or null. A new entity has children only when its
-/// model file brought them: those are matched in order, by name where possible, since one may have been taken away.
-std::shared_ptr<Entity> TakeMatch(std::vector<std::shared_ptr<Entity>>& kids, const Json& record, int flags) {
-    auto match = kids.end();
-    if (flags & LOAD_REUSE_ENTITIES) {
-        match = std::ranges::find(kids, String(JsonToWString(Member(record, "uuid"))), &Entity::GetUuid);
-    } else if (ValueOr(Member(Member(record, "model"), "isLimb"), false)) {
-        match = std::ranges::find(kids, JsonToWString(Member(record, "name")), &Entity::name);
-        if (match == kids.end()) match = kids.begin();
-    }
-    if (match == kids.end()) return nullptr;
-    auto kid = *match;
-    kids.erase(match);
-    return kid;
-}
-
 } // namespace
 
 bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
@@ -92,10 +77,15 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
     }
 
     for (const WString& path : scriptPaths) record["scripts"].push_back(Core::ScenePathToJson(path));
-    Json fields = Json::object();
-    LuaFieldsToJson(fields, Lua::GetFields(*this));
+    Json fields = Json::object(), types = Json::object();
+    LuaFieldsToJson(
+        fields, Lua::GetFields(*this), [&](const auto& entity) { return scene.Identify(entity); }, &types);
     if (!fields.empty() || !scriptPaths.empty()) record["luaState"] = std::move(fields);
-    if (const auto driver = GetActor(); driver && !driver->Save(record["actor"] = Json::object())) return false;
+    if (!types.empty()) record["luaTypes"] = std::move(types);
+    if (const auto driver = GetActor()) {
+        scene.NoteActor(driver);
+        if (!driver->Save(record["actor"] = Json::object())) return false;
+    }
 
     for (const auto& kid : ownKids)
         if (Json kidRecord = Json::object(); kid->Save(kidRecord, side, scene, flags))
@@ -120,36 +110,47 @@ void Entity::LoadTransform(const Json& record) {
 }
 
 void Entity::LoadPhysics(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
-    SetPhysicsMode(PHYSICS_DISABLED);
-    SetPhysicsMode(PhysicsMode(ValueOr(Member(record, "physicsMode"), int{PHYSICS_DISABLED})));
+    const Json& mode = Member(record, "physicsMode");
+    const bool isOff = mode.is_number() && mode == int{PHYSICS_DISABLED};
+    SetPhysicsMode(PhysicsMode(ValueOr(mode, int{PHYSICS_DISABLED})));
     SetCollisionType(ValueOr(Member(record, "collisionType"), collisionType));
     SetMass(ValueOr(Member(record, "mass"), mass));
-    if (auto shape = ResolveCollider(Member(record, "collider"), side, scene, flags)) SetCollider(std::move(shape));
+    if (auto shape = ResolveCollider(Member(record, "collider"), side, scene, flags))
+        SetCollider(std::move(shape));
+    else if ((flags & LOAD_REUSE_ENTITIES) && ownCollider && ownCollider->GetKind() != ShapeKind::Heightfield)
+        DropCollider();
     if (physicsMode == PHYSICS_KINEMATICBODY && ownCollider) BuildPhysicsBody();
+    if (isOff) SetPhysicsMode(PHYSICS_DISABLED); // a mass or a collider has switched it on
 
     // Only now is there a body to take the motion.
     if (const auto v = FromExactJson<Vec3>(Member(record, "velocity")); v && *v != GetVelocity()) SetVelocity(*v);
     if (const auto w = FromExactJson<Vec3>(Member(record, "omega")); w && *w != GetOmega()) SetOmega(*w);
+    if (flags & LOAD_REUSE_ENTITIES) ResetBody();
 }
 
 void Entity::LoadKids(const Json& records, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
     if (!records.is_array()) return;
-    auto unmatched = ownKids;
-    for (const Json& record : records) {
-        if (const auto kid = TakeMatch(unmatched, record, flags)) {
-            if (const Json& id = Member(record, "uuid"); id.is_string()) scene.Register(kid, id.get<std::string>());
-            kid->Load(record, side, scene, flags);
-        } else {
-            LoadEntity(GetWorld(), record, side, scene, flags, Self<Entity>());
-        }
-    }
+    std::unordered_map<const Entity*, size_t> order;
+    for (const Json& record : records)
+        if (const auto kid = LoadEntity(GetWorld(), record, side, scene, flags, Self<Entity>()))
+            order.try_emplace(kid.get(), order.size());
+
+    // Those that the file does not know come last.
+    std::ranges::stable_sort(ownKids, {}, [&](const auto& kid) {
+        const auto place = order.find(kid.get());
+        return place == order.end() ? order.size() : place->second;
+    });
 }
 
 bool Entity::LoadActor(const Json& record, Scene& scene) {
     if (!record.is_object()) return true;
     auto driver = GetActor();
-    if (!driver && Core::GetActorFactory()) {
-        driver = Core::GetActorFactory()->Create();
+    if (!driver) driver = scene.FindActor(*this); // Remove() has parted them
+    if (driver && !GetActor()) {
+        driver->SetEntity(Self<Entity>());
+        RegisterUpdate();
+    }
+    if (const auto factory = driver ? nullptr : Core::GetActorFactory(); factory && (driver = factory->Create())) {
         driver->SetEntity(Self<Entity>());
         scene.KeepActor(driver);
     }
@@ -167,11 +168,15 @@ bool Entity::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene
     LoadKids(Member(record, "kids"), side, scene, flags);
 
     if (const Json& scripts = Member(record, "scripts"); scripts.is_array() && !(flags & LOAD_REUSE_ENTITIES)) {
-        for (const Json& script : scripts)
-            if (const WString path = Core::JsonToScenePath(script); !path.empty()) AttachScript(path, false);
+        for (const Json& script : scripts) {
+            const WString path = Core::JsonToScenePath(script);
+            if (flags & LOAD_SKIP_SCRIPTS)
+                scriptPaths.push_back(path); // for the next save
+            else if (!path.empty())
+                AttachScript(path, false);
+        }
     }
-    if (const Json& fields = Member(record, "luaState"); fields.is_object())
-        scene.DeferLuaState(Self<Entity>(), fields);
+    if (Member(record, "luaState").is_object()) scene.DeferLuaState(Self<Entity>(), record);
     if (!LoadActor(Member(record, "actor"), scene)) return false;
 
     UpdateBounds();

@@ -13,13 +13,8 @@ std::shared_ptr<Speaker> Entity::EmitSound(const std::shared_ptr<Sound>& sound, 
     const bool cullable = cull && !loop && range > 0 && sound->GetChannels() == 1;
     if (cullable && GetDistance(GetAudioListenerPosition()) > range) return nullptr;
 
-    // Entities that do not move would otherwise hoard the device's sources.
-    UpdateSounds();
+    UpdateSounds(); // or an entity that does not move would keep those that have ended
     auto speaker = CreateSpeaker(sound);
-    if (const auto home = speaker ? nullptr : GetWorld()) {
-        for (const auto& entity : home->GetEntities()) entity->UpdateSounds();
-        speaker = CreateSpeaker(sound);
-    }
     if (!speaker) return nullptr;
     speaker->SetPosition(GetPosition(true));
     speaker->SetVolume(volume);
@@ -36,6 +31,14 @@ void Entity::UpdateSounds() {
         speaker->SetPosition(GetPosition(true));
         const bool abandoned = speaker.use_count() == 1 && !speaker->IsSounding();
         return abandoned || speaker->GetState() == SPEAKER_STOPPED;
+    });
+}
+
+void Entity::StopSounds(bool loopingOnly) {
+    std::erase_if(speakers, [&](const auto& speaker) {
+        if (loopingOnly && !speaker->GetLooping()) return false;
+        speaker->Stop();
+        return true;
     });
 }
 

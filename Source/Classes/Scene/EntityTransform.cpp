@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Math/Transform.h"
+#include "Classes/Physics/Collider.h"
 
 namespace BrelkEngine {
 namespace {
@@ -11,6 +12,12 @@ constexpr Vec3 RIGHT(1, 0, 0), UP(0, 1, 0), FORWARD(0, 0, 1);
 
 Mat4 SpaceOf(const std::shared_ptr<Entity>& entity) {
     return entity ? entity->GetMatrix(true) : Mat4();
+}
+
+bool HasUnitAxes(const Mat4& matrix) {
+    constexpr float TOLERANCE = 1e-5f;
+    const Vec3 i = matrix.i.xyz() - RIGHT, j = matrix.j.xyz() - UP, k = matrix.k.xyz() - FORWARD;
+    return i.LengthSquared() + j.LengthSquared() + k.LengthSquared() < TOLERANCE * TOLERANCE;
 }
 
 /// The pitch and yaw that turn +Z to `direction`.
@@ -47,7 +54,7 @@ Vec3 Entity::GetPosition(bool global) const {
 }
 
 void Entity::SetRotation(const Vec3& angles, bool global) {
-    if (global && GetParent()) return SetRotation(Quat(angles), true);
+    if (global && parent) return SetRotation(Quat(angles), true);
     if (isStatic || angles == ownRotation) return;
     ownRotation = angles;
     ownQuaternion = Quat(angles);
@@ -70,7 +77,7 @@ void Entity::RestoreRotation(const Quat& value, const Vec3& angles) {
 }
 
 Vec3 Entity::GetRotation(bool global) const {
-    return global && !parent.expired() ? ownMatrix.GetRotation() : ownRotation;
+    return global && parent ? ownMatrix.GetRotation() : ownRotation;
 }
 
 Quat Entity::GetQuaternion(bool global) const {
@@ -79,6 +86,7 @@ Quat Entity::GetQuaternion(bool global) const {
 
 void Entity::SetScale(const Vec3& value) {
     if (isStatic) return;
+    if (!std::isfinite(value.x + value.y + value.z)) return Print("Error: A scale must be finite.");
     ownScale = value;
     UpdateTransformUnlessDeferred();
 }
@@ -96,10 +104,7 @@ void Entity::SetMatrix(const Mat4& value, bool global) {
         QueueRenderSync();
         SyncPhysicsMatrix();
     } else {
-        ownPosition = value.GetPosition();
-        ownQuaternion = value.GetQuaternion();
-        ownRotation = ownQuaternion.ToEuler();
-        ownScale = value.GetScale();
+        SplitLocalMatrix(value);
         UpdateMatrix(false);
     }
     PropagateMatrixChange();
@@ -125,15 +130,14 @@ void Entity::Turn(const Vec3& angles, bool global) {
     if (angles == Vec3()) return;
     if (!global) return SetRotation((Quat(angles) * ownQuaternion).Normalize());
 
-    const Quat space = SpaceOf(GetParent()).GetQuaternion();
-    SetRotation((ownQuaternion * space * Quat(angles) * space.Inverse()).Normalize());
+    SetRotation((TransformRotation(ownQuaternion, GetParent(), nullptr) * Quat(angles)).Normalize(), true);
 }
 
 void Entity::AlignToVector(const Vec3& direction, int axis, float rate, float roll) {
     if (direction.Length() == 0 || axis < AXIS_X || axis > AXIS_Z) return;
     Quat aligned = AlignAxis(direction.Normalize(), axis, roll);
     if (rate != 1) aligned = ownMatrix.GetQuaternion().Slerp(aligned, rate);
-    SetMatrix(Mat4(ownMatrix.GetPosition(), aligned, ownMatrix.GetScale()), true);
+    SetMatrix(Mat4(ownMatrix.GetPosition(), aligned, ownMatrix.GetSignedScale()), true);
 }
 
 void Entity::Point(const Vec3& target, int axis, float rate, float roll) {
@@ -163,12 +167,32 @@ float Entity::GetDistance(const std::shared_ptr<Entity>& other) const {
 }
 
 void Entity::ApplyScale() {
-    const Vec3 factor = GetScale(true);
-    for (const auto& kid : ownKids) {
-        kid->ApplyScale();
-        kid->SetPosition(kid->ownPosition * factor);
-    }
-    SetScale(1);
+    RecordShadowBounds();
+    MoveScaleIntoGeometry(SpaceOf(GetParent()));
+    UpdateMatrix(true);
+    UpdateTransform();
+}
+
+/// `space` is the parent's global matrix without the scale that it has lost. The entities' own are still the old ones.
+void Entity::MoveScaleIntoGeometry(const Mat4& space) {
+    if (isStatic) return;
+    const Mat4 local = space.Inverse() * ownMatrix, unscaled = space * Mat4(local.GetPosition(), ownQuaternion);
+    const Mat4 change = unscaled.Inverse() * ownMatrix;
+    if (!HasUnitAxes(change) && !TransformGeometry(change)) return SplitLocalMatrix(local);
+
+    for (const auto& kid : ownKids) kid->MoveScaleIntoGeometry(unscaled);
+    ownPosition = local.GetPosition();
+    ownScale = Vec3(1);
+    UpdateBounds(BOUNDS_LOCAL);
+}
+
+bool Entity::TransformGeometry(const Mat4& change) {
+    const Vec3 factor(change.i.x, change.j.y, change.k.z), size = Abs(factor);
+    if (ownCollider) SetCollider(ownCollider->Scale(factor));
+    const Vec3 low = pickBox.min * factor, high = pickBox.max * factor;
+    pickBox = Aabb(low.x, low.y, low.z, high.x, high.y, high.z);
+    pickRadius *= std::max({size.x, size.y, size.z});
+    return true;
 }
 
 void Entity::MakeStatic() {
@@ -189,14 +213,15 @@ void Entity::UpdateTransformUnlessDeferred() {
 
 void Entity::UpdateTransform() {
     if (isStatic) return;
-    RecordShadowBounds();
+    // One record for each tree and frame is enough, and whoever moved already has it.
+    if (!boundsStale && !(parent && parent->boundsStale)) RecordShadowBounds();
     UpdateMatrix(false);
     PropagateMatrixChange();
 }
 
 void Entity::UpdateMatrix(bool recursive) {
     ownMatrix.SetTransform(ownPosition, ownQuaternion, ownScale);
-    if (const auto space = GetParent()) ownMatrix = space->ownMatrix * ownMatrix;
+    if (parent) ownMatrix = parent->ownMatrix * ownMatrix;
     QueueRenderSync();
     SyncPhysicsMatrix();
     if (recursive)
@@ -205,31 +230,39 @@ void Entity::UpdateMatrix(bool recursive) {
 
 void Entity::UpdateGlobals() {
     if (isStatic) return;
-    ownPosition = ownMatrix.GetPosition();
-    ownQuaternion = ownMatrix.GetQuaternion();
-    ownScale = ownMatrix.GetScale();
-    if (const auto space = GetParent()) {
-        ownPosition = TransformPoint(ownPosition, nullptr, space);
-        ownQuaternion = TransformRotation(ownQuaternion, nullptr, space);
-        const Vec3 parentScale = space->GetScale(true);
-        for (int axis = AXIS_X; axis <= AXIS_Z; ++axis)
-            if (parentScale[axis] != 0) ownScale[axis] /= parentScale[axis];
-    }
+    const auto space = GetParent();
+    if (!space) return SplitLocalMatrix(ownMatrix);
+    if (space->ownMatrix.GetDeterminant() != 0) return SplitLocalMatrix(space->ownMatrix.Inverse() * ownMatrix);
+    ownPosition = {}; // in a flattened space nothing can keep its place
+}
+
+/// Takes the local values from a matrix. A scale that mirrors keeps its signs as far as the matrix allows.
+void Entity::SplitLocalMatrix(const Mat4& local) {
+    Vec3 signs(ownScale.x < 0 ? -1 : 1, ownScale.y < 0 ? -1 : 1, ownScale.z < 0 ? -1 : 1);
+    if (local.GetDeterminant() * signs.x * signs.y * signs.z < 0) signs.x = -signs.x;
+    ownPosition = local.GetPosition();
+    ownQuaternion = Mat4(local.i * signs.x, local.j * signs.y, local.k * signs.z, local.t).GetQuaternion();
     ownRotation = ownQuaternion.ToEuler();
+    ownScale = local.GetScale() * signs;
 }
 
 void Entity::UpdateChildren() {
-    for (const auto& kid : ownKids)
-        if (kid->mass == 0) kid->UpdateTransform();
+    for (const auto& kid : ownKids) {
+        if (kid->mass == 0 || !kid->body)
+            kid->UpdateTransform();
+        else
+            kid->UpdateGlobals(); // its body keeps it where it is
+    }
 }
 
-/// Brings everything that depends on the global matrix up to date.
+/// Moves the children along at once. The bounds and all that hangs on them, which are the octree, the obstacles and
+/// the lights' own shadows, wait until somebody asks for them or the world comes by.
 void Entity::PropagateMatrixChange() {
-    UpdateChildren();
-    UpdateBounds(BOUNDS_GLOBAL); // also tells navigation
+    boundsStale = true;
     InvalidateRecursiveBounds();
-    UpdateOctree();
-    UpdateSounds();
+    QueuePlacement();
+    UpdateChildren();
+    if (!speakers.empty()) UpdateSounds();
     CarryAttachments();
 }
 

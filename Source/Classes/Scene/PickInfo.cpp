@@ -5,6 +5,18 @@
 
 namespace BrelkEngine {
 
+void PickInfo::Set(std::shared_ptr<Entity> hitEntity, const Vec3& start, const Vec3& hitPosition, const Vec3& hitNormal,
+                   std::shared_ptr<Mesh> hitMesh, int hitFace, std::weak_ptr<Object> hitExtra) {
+    matrix = hitEntity->GetMatrix(true);
+    entity = std::move(hitEntity);
+    position = hitPosition;
+    distance = start.DistanceToPoint(hitPosition);
+    normal = hitNormal;
+    mesh = std::move(hitMesh);
+    face = hitFace;
+    extra = std::move(hitExtra);
+}
+
 void PickInfo::CalculateTexCoords() {
     if (!mesh || mesh->polygonPoints < MESH_TRIANGLES) return;
     if (face < 0 || static_cast<uint32_t>(face) >= mesh->CountPrimitives()) return;

@@ -29,6 +29,10 @@ struct PickInfo {
     std::weak_ptr<Object> extra; ///< A further object of the hit, such as the face of a brush.
     int face = -1;               ///< Index of the polygon in `mesh`.
 
+    /// For an entity that has been hit: fills everything but `success` and `texcoords`.
+    void Set(std::shared_ptr<Entity> hitEntity, const Vec3& start, const Vec3& hitPosition, const Vec3& hitNormal,
+             std::shared_ptr<Mesh> hitMesh = {}, int hitFace = -1, std::weak_ptr<Object> hitExtra = {});
+
     /// Fills `texcoords` from the first three corners of the hit polygon; does nothing without one.
     void CalculateTexCoords();
 };

@@ -2,8 +2,11 @@
 
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BufferStream.h"
+#include "Classes/Files/Companions.h"
+#include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Utilities.h"
 #include "Classes/Loaders/LegacyScene.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Model.h"
@@ -29,13 +32,35 @@ constexpr std::pair<const char*, LightKind> LIGHT_KEYS[] = {{"boxLight", LIGHT_B
                                                             {"directionalLight", LIGHT_DIRECTIONAL},
                                                             {"pointLight", LIGHT_POINT}};
 
+/// Plus a count, it has as many digits after the first as a UUID's first group.
+constexpr int UUID_GROUP_BASE = 100'000'000;
+
+/// Beside the file that a link leads to, so that every way to a scene finds the same data.
 WString SidePath(const WString& path) {
-    return StripExt(path) + ".bin";
+    return StripExt(RealPath(AbsolutePath(path))) + ".bin";
 }
 
 std::shared_ptr<Stream> ReadSideFile(const WString& path) {
     FileSet::FinishInterrupted(path, SidePath(path));
-    return ReadFile(SidePath(path));
+    const auto side = ReadFile(SidePath(path));
+    return side ? side : ReadFile(StripExt(path) + ".bin");
+}
+
+/// Legacy files are known by their extension alone, so a scene saved under it could not be loaded.
+bool IsLegacyScene(const WString& path) {
+    const WString extension = ExtractExt(path).Lower();
+    return extension == "map" || extension == "pfb";
+}
+
+WString DescribeConflict(const WString& scene, const WString& sidePath) {
+    const WString user = FindOtherUser(sidePath, scene);
+    return "The geometry of \"" + StripDir(scene) + "\" would replace \"" + StripDir(sidePath) + "\", which " +
+           (user.empty() ? "is not part of it" : "belongs to \"" + StripDir(user) + "\"");
+}
+
+std::string Text(const Json& record, const char* key) {
+    const Json& value = Member(record, key);
+    return value.is_string() ? value.get<std::string>() : std::string();
 }
 
 /// The path of a material from an OBJ file's library is only its name.
@@ -95,7 +120,12 @@ AtExit(Action) -> AtExit<Action>;
 
 Json Core::ScenePathToJson(const WString& path) {
     const WString onDisk = IsUrl(path) || FileType(path, false) == FILE_FILE ? WString() : FixPathCase(path);
-    return WStringToJson(WithoutAppDir(onDisk.empty() ? path : onDisk));
+    const WString full = onDisk.empty() ? path : onDisk;
+
+    // Relative to the nearer of the two folders in which loading looks, unless it would find another file there.
+    const WString nearby = RelativePath(full), data = WithoutAppDir(full);
+    const bool isData = data.size() <= nearby.size() && (data == full || FindProgramData(data) == full);
+    return WStringToJson(isData ? data : nearby);
 }
 
 WString Core::JsonToScenePath(const Json& value) {
@@ -113,6 +143,50 @@ int Scene::AddEntity(const std::shared_ptr<Entity>& entity) {
     return static_cast<int>(index);
 }
 
+std::string Scene::Identify(const std::shared_ptr<Entity>& entity) {
+    const auto owner = FindByUuid(entity->GetUuid());
+    if (owner != entity) Register(entity, owner ? CreateUuid() : entity->GetUuid());
+    return entity->GetUuid();
+}
+
+std::string Scene::GetUuid(const Json& record) const {
+    const auto renamed = reading.renamed.find(&record);
+    if (renamed != reading.renamed.end()) return renamed->second;
+    return Text(record, "uuid");
+}
+
+void Scene::RenameRepeatedRecords(const Json& records, std::map<std::string, int>& counts) {
+    if (!records.is_array()) return;
+    for (const Json& record : records) {
+        const std::string uuid = GetUuid(record);
+        if (const int count = uuid.empty() ? 0 : counts[uuid]++; count > 0) {
+            const std::string number = std::to_string(UUID_GROUP_BASE + count).substr(1);
+            reading.renamed[&record] = number + (uuid.size() > number.size() ? uuid.substr(number.size()) : uuid);
+        }
+        RenameRepeatedRecords(Member(record, "kids"), counts);
+    }
+}
+
+std::shared_ptr<Entity> Scene::TakePart(const Json& record, const std::shared_ptr<Entity>& parent) {
+    const Json& model = Member(record, "model");
+    if (!ValueOr(Member(model, "isLimb"), false)) return nullptr;
+    const int number = ValueOr(Member(model, "part"), -1);
+    const WString name = JsonToWString(Member(record, "name"));
+
+    auto& parts = reading.parts;
+    if (number >= 0 && number < std::ssize(parts) && parts[number] && parts[number]->name == name)
+        return std::exchange(parts[number], nullptr);
+
+    // The file has changed since the save, or the game has renamed the part, or the scene is an older one.
+    const auto rate = [&](const std::shared_ptr<Model>& part) {
+        if (!part) return 0;
+        const bool isNear = part->GetParent() == parent;
+        return part->name == name ? 2 + isNear : int{part->partNumber == number || (number < 0 && isNear)};
+    };
+    const auto best = std::ranges::max_element(parts, {}, rate);
+    return best == parts.end() || rate(*best) == 0 ? nullptr : std::exchange(*best, nullptr);
+}
+
 std::shared_ptr<Entity> Scene::FindByUuid(const std::string& uuid) const {
     const auto found = entitiesByUuid.find(uuid);
     return found == entitiesByUuid.end() ? nullptr : found->second.lock();
@@ -123,8 +197,23 @@ void Scene::Register(const std::shared_ptr<Entity>& entity, const std::string& u
     entitiesByUuid[uuid] = entity;
 }
 
-void Scene::DeferLuaState(const std::shared_ptr<Entity>& entity, const Json& fields) {
-    luaStates[entity] = &fields;
+void Scene::DeferLuaState(const std::shared_ptr<Entity>& entity, const Json& record) {
+    reading.luaStates[entity] = &record;
+}
+
+void Scene::KeepActor(std::shared_ptr<ActorBase> actor) {
+    NoteActor(actor);
+    actors.push_back(std::move(actor));
+}
+
+void Scene::NoteActor(const std::shared_ptr<ActorBase>& actor) {
+    knownActors[actor->GetEntity().get()] = actor;
+}
+
+std::shared_ptr<ActorBase> Scene::FindActor(const Entity& entity) const {
+    const auto known = knownActors.find(&entity);
+    const auto actor = known == knownActors.end() ? nullptr : known->second.lock();
+    return actor && actor->GetEntity().get() == &entity ? actor : nullptr;
 }
 
 void Scene::LoadMaterials(const Json& records, int flags) {
@@ -168,29 +257,34 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
     const Json& records = Member(contents, "entities");
     if (!records.is_array()) return false;
 
-    const AtExit forget{[this] { luaStates.clear(); }};
+    const AtExit forget{[this] { reading = {}; }};
+    std::map<std::string, int> counts;
+    RenameRepeatedRecords(records, counts);
     LoadMaterials(Member(contents, "materials"), flags);
     LoadMeshes(Member(contents, "meshes"), side, flags);
     LoadColliders(Member(contents, "colliders"), side, flags);
     for (const Json& record : records)
         if (auto entity = LoadEntity(world, record, side, *this, flags)) entities.push_back(std::move(entity));
 
-    VisitTrees(entities, [](const auto& entity) {
-        entity->CallScriptMethod("Start");
-        if (const auto actor = entity->GetActor()) actor->Start();
-    });
+    if (!(flags & LOAD_SKIP_START_CALL))
+        VisitTrees(entities, [](const auto& entity) {
+            entity->CallScriptMethod("Start");
+            if (const auto actor = entity->GetActor()) actor->Start();
+        });
     RestoreScripts();
     return true;
 }
 
 void Scene::RestoreLuaState(const std::shared_ptr<Entity>& entity) {
-    if (const auto state = luaStates.find(entity); state != luaStates.end())
-        JsonToLuaTable(*state->second, entity, [this](const std::string& uuid) { return FindByUuid(uuid); });
+    if (const auto record = reading.luaStates.find(entity); record != reading.luaStates.end())
+        JsonToLuaTable(
+            Member(*record->second, "luaState"), entity, [this](const std::string& uuid) { return FindByUuid(uuid); },
+            Member(*record->second, "luaTypes"));
 }
 
 void Scene::CallLoad(const std::shared_ptr<Entity>& entity) {
-    if (luaStates.contains(entity)) entity->CallScriptMethod("Load");
-    if (const auto actor = entity->GetActor()) actor->Load(entity->attachedJson ? *entity->attachedJson : Json());
+    if (reading.luaStates.contains(entity)) entity->CallScriptMethod("Load");
+    if (const auto actor = entity->attachedJson ? entity->GetActor() : nullptr) actor->Load(*entity->attachedJson);
 }
 
 void Scene::RestoreScripts() {
@@ -210,18 +304,21 @@ bool Scene::Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<
     const Json& records = Member(contents, "entities");
     if (!records.is_array()) return false;
 
-    std::map<std::string, std::shared_ptr<Entity>> topLevel;
-    for (const auto& entity : entities)
-        if (entity) topLevel.try_emplace(entity->GetUuid(), entity);
-    VisitTrees(entities, [this](const auto& entity) { Register(entity, entity->GetUuid()); });
+    VisitTrees(entities, [this](const auto& entity) {
+        if (!FindByUuid(entity->GetUuid())) Register(entity, entity->GetUuid());
+    });
 
     // The records' positions refer to this file's tables, which a save since the load may have reordered.
-    const AtExit forget{[this] { luaStates.clear(); }};
+    const AtExit forget{[this] { reading = {}; }};
+    std::map<std::string, int> counts;
+    RenameRepeatedRecords(records, counts);
     LoadColliders(Member(contents, "colliders"), side, flags);
     for (const Json& record : records) {
-        const auto match = topLevel.find(String(JsonToWString(Member(record, "uuid"))));
-        if (match != topLevel.end() && !match->second->Load(record, side, *this, flags | LOAD_REUSE_ENTITIES))
-            return false;
+        if (!FindByUuid(GetUuid(record))) continue;
+        const auto parent = FindByUuid(Text(record, "parent"));
+        const auto entity = LoadEntity(nullptr, record, side, *this, flags | LOAD_REUSE_ENTITIES, parent);
+        if (!entity) return false;
+        AddEntity(entity);
     }
     RestoreScripts();
     return true;
@@ -254,7 +351,7 @@ int Scene::AddMaterial(const std::shared_ptr<Material>& material) {
 }
 
 Json Scene::ReferTo(const std::shared_ptr<Material>& material) {
-    if (material && HasFile(*material)) return WStringToJson(WithoutAppDir(material->GetPath()));
+    if (material && HasFile(*material)) return Core::ScenePathToJson(material->GetPath());
     return AddMaterial(material);
 }
 
@@ -273,11 +370,16 @@ bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {
     colliders = {};
     materials = {};
     meshes = {};
+    writtenParts.clear();
 
     contents["base"] = WStringToJson(WithoutAppDir(path));
+    const EntityList trees = TopLevel(entities);
+    VisitTrees(trees, [this](const auto& entity) { Identify(entity); });
     Json& records = contents["entities"] = Json::array();
-    return std::ranges::all_of(TopLevel(entities), [&](const auto& entity) {
-        return entity->Save(records.emplace_back(Json::object()), side, *this, flags);
+    return std::ranges::all_of(trees, [&](const auto& entity) {
+        Json& record = records.emplace_back(Json::object());
+        if (const auto parent = entity->GetParent()) record["parent"] = Identify(parent);
+        return entity->Save(record, side, *this, flags);
     });
 }
 
@@ -291,19 +393,31 @@ bool Scene::Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<St
 bool Scene::Save(const WString& filePath, int flags) {
     const WString target = AbsolutePath(filePath), sidePath = SidePath(target);
     Print("Saving scene \"" + WithoutAppDir(target) + "\"...");
+    const auto fail = [](const WString& reason) {
+        Print("Error: Failed to save scene." + (reason.empty() ? reason : " " + reason + "."));
+        return false;
+    };
+    if (IsLegacyScene(target)) return fail("Legacy maps and prefabs can only be read");
 
     const auto side = flags & SAVE_ASCII ? nullptr : CreateBufferStream();
     FileSet files;
-    const bool saved = files.Add(target, [&](const std::shared_ptr<Stream>& out) { return Save(out, side, flags); }) &&
-                       (!side || files.Add(sidePath, side->GetBuffer()->Bytes())) && files.Commit();
-    if (!saved) Print("Error: Failed to save scene.");
-    if (saved && !side && sidePath != target) DeleteFile(sidePath);
-    return saved;
+    if (!files.Add(target, [&](const std::shared_ptr<Stream>& out) { return Save(out, side, flags); }))
+        return fail(TakeSaveError());
+
+    // The side file's name is fixed, and may be taken.
+    const bool ownsSideFile = BelongsTo(sidePath, target), needsSideFile = side && side->GetSize() > 0;
+    if (needsSideFile && !ownsSideFile && FileType(sidePath, false) != FILE_NONE)
+        return fail(DescribeConflict(target, sidePath));
+    if ((needsSideFile && !files.Add(sidePath, side->GetBuffer()->Bytes(), SAVE_IN_FOLDER)) || !files.Commit())
+        return fail(TakeSaveError());
+    if (ownsSideFile && !needsSideFile) DeleteFile(sidePath);
+    return true;
 }
 
 bool World::Save(const WString& path, int flags) const {
     Scene scene;
     scene.entities = GetEntities();
+    for (const auto& entity : scene.entities) scene.Identify(entity); // an instance is younger than its source
     std::erase_if(scene.entities, [](const auto& entity) { return entity->GetParent() != nullptr; });
     scene.GetDocument()["worldSettings"]["gravity"] = {gravity.x, gravity.y, gravity.z};
     return scene.Save(path, flags);
@@ -313,16 +427,16 @@ std::shared_ptr<Entity> LoadEntity(const std::shared_ptr<World>& world, const Js
                                    const std::shared_ptr<Stream>& side, Scene& scene, int flags,
                                    const std::shared_ptr<Entity>& parent) {
     if (!record.is_object()) return nullptr;
-    const Json& uuid = Member(record, "uuid");
+    const std::string uuid = scene.GetUuid(record);
     const bool reuse = flags & LOAD_REUSE_ENTITIES;
-    if (reuse && !uuid.is_string()) return nullptr;
+    const auto known = reuse ? scene.FindByUuid(uuid) : scene.TakePart(record, parent);
+    const auto entity = known || reuse ? known : CreateEntity(world, record, flags);
+    if (!entity || IsInside(parent, entity) || (parent && parent->GetWorld() != entity->GetWorld())) return nullptr;
 
-    const auto entity = reuse ? scene.FindByUuid(uuid.get<std::string>()) : CreateEntity(world, record, flags);
-    if (!entity || IsInside(parent, entity)) return nullptr;
-    if (uuid.is_string()) scene.Register(entity, uuid.get<std::string>());
-    if (parent) entity->SetParent(parent, false);
+    if (!uuid.empty()) scene.Register(entity, uuid);
+    entity->SetParent(parent, false);
     if (entity->Load(record, side, scene, flags)) return entity;
-    if (!reuse) entity->Remove();
+    if (!known) entity->Remove();
     return nullptr;
 }
 
@@ -335,8 +449,7 @@ std::shared_ptr<Scene> LoadScene(const std::shared_ptr<World>& world, const std:
 
 std::shared_ptr<Scene> Core::ReadSceneFile(const std::shared_ptr<World>& world, const std::shared_ptr<Stream>& stream,
                                            const WString& path, int flags) {
-    const WString extension = ExtractExt(path).Lower();
-    if (extension == "map" || extension == "pfb") return LoadLegacyScene(stream, world, flags, extension == "pfb");
+    if (IsLegacyScene(path)) return LoadLegacyScene(stream, world, flags, ExtractExt(path).Lower() == "pfb");
     return LoadScene(world, stream, ReadSideFile(path), flags);
 }
 

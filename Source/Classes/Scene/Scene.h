@@ -7,8 +7,10 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace BrelkEngine {
@@ -18,6 +20,7 @@ class Collider;
 class Entity;
 class Material;
 class Mesh;
+class Model;
 class Stream;
 class World;
 
@@ -70,11 +73,13 @@ public:
     bool Load(const std::shared_ptr<World>& world, const Json& source, const std::shared_ptr<Stream>& side,
               int flags = LOAD_DEFAULT);
 
-    /// Gives the entities the state that the file has under their UUIDs. Makes and removes none.
+    /// Gives the entities the state that the file has under their UUIDs, and their places in the hierarchy. Makes and
+    /// removes none.
     bool Reload(const WString& filePath, int flags = LOAD_DEFAULT);
     bool Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags = LOAD_DEFAULT);
 
-    /// Writes the file and, without SAVE_ASCII, its side file. A failure leaves the earlier pair as it was.
+    /// Writes the file and, without SAVE_ASCII, a side file for any geometry. Refuses to replace another file's. A
+    /// failure leaves the earlier pair as it was.
     bool Save(const WString& filePath, int flags = SAVE_DEFAULT);
     bool Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags = SAVE_DEFAULT);
 
@@ -95,19 +100,42 @@ public:
     const SceneTable<Collider>& GetColliders() const { return colliders; }
     const SceneTable<Mesh>& GetMeshes() const { return meshes; }
 
-    /// The live entity that was last loaded with this UUID, or null.
+    /// The live entity that this scene has loaded or saved with this UUID, or null.
     std::shared_ptr<Entity> FindByUuid(const std::string& uuid) const;
     void Register(const std::shared_ptr<Entity>& entity, const std::string& uuid);
 
-    void KeepActor(std::shared_ptr<ActorBase> actor) { actors.push_back(std::move(actor)); }
+    /// The entity's UUID, for a save. An instance that still has its source's gets one of its own.
+    std::string Identify(const std::shared_ptr<Entity>& entity);
 
-    /// Has the entity's script fields set from `fields` once the load has made every entity.
-    void DeferLuaState(const std::shared_ptr<Entity>& entity, const Json& fields);
+    /// The UUID of a record that is being loaded; may be empty.
+    std::string GetUuid(const Json& record) const;
+
+    /// For a save: false when another entity has already been written as that part of the file instance `root`.
+    bool ClaimPart(const Entity& root, int number) { return writtenParts.emplace(&root, number).second; }
+
+    /// For a load: sets what a model file has brought for the records below it, and gives the outer file's.
+    std::vector<std::shared_ptr<Model>> OfferParts(std::vector<std::shared_ptr<Model>> parts) {
+        return std::exchange(reading.parts, std::move(parts));
+    }
+
+    /// Removes and returns the part that a record describes, or null.
+    std::shared_ptr<Entity> TakePart(const Json& record, const std::shared_ptr<Entity>& parent);
+
+    /// Takes over the actor of a loaded entity.
+    void KeepActor(std::shared_ptr<ActorBase> actor);
+
+    /// Remembers the actor of a saved entity, in case Entity::Remove() parts them.
+    void NoteActor(const std::shared_ptr<ActorBase>& actor);
+    std::shared_ptr<ActorBase> FindActor(const Entity& entity) const;
+
+    /// Has the entity's script fields set from its record once the load has made every entity.
+    void DeferLuaState(const std::shared_ptr<Entity>& entity, const Json& record);
 
 private:
     void LoadMaterials(const Json& records, int flags);
     void LoadMeshes(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void LoadColliders(const Json& records, const std::shared_ptr<Stream>& side, int flags);
+    void RenameRepeatedRecords(const Json& records, std::map<std::string, int>& counts);
     void RestoreLuaState(const std::shared_ptr<Entity>& entity);
     void CallLoad(const std::shared_ptr<Entity>& entity);
     void RestoreScripts();
@@ -118,7 +146,15 @@ private:
     std::unique_ptr<Json> document;
     std::vector<std::shared_ptr<ActorBase>> actors;
     std::map<std::string, std::weak_ptr<Entity>> entitiesByUuid;
-    std::map<std::shared_ptr<Entity>, const Json*> luaStates; // point into the document being loaded
+    std::unordered_map<const Entity*, std::weak_ptr<ActorBase>> knownActors;
+
+    /// Lasts as long as one Load() or Reload(), and points into its document.
+    struct Reading {
+        std::map<std::shared_ptr<Entity>, const Json*> luaStates;
+        std::map<const Json*, std::string> renamed; ///< Older files repeat the UUIDs of instances.
+        std::vector<std::shared_ptr<Model>> parts;
+    } reading;
+    std::set<std::pair<const Entity*, int>> writtenParts;
     SceneTable<Collider> colliders;
     SceneTable<Material> materials;
     SceneTable<Mesh> meshes;
@@ -143,7 +179,7 @@ namespace Core {
 std::shared_ptr<Scene> ReadSceneFile(const std::shared_ptr<World>& world, const std::shared_ptr<Stream>& stream,
                                      const WString& path, int flags);
 
-/// A path as scene files store it: relative when it lies below the program's folder.
+/// A path as scene files store it: relative when it lies below the current folder or the program's.
 Json ScenePathToJson(const WString& path);
 
 /// Empty unless the value is a path.

@@ -79,6 +79,7 @@ void World::Resume() {
 
 void World::SetGravity(float x, float y, float z) {
     if (Vec3(x, y, z) == gravity) return;
+    if (!std::isfinite(x + y + z)) return Print("Error: Gravity must be finite.");
     gravity = Vec3(x, y, z);
     physicsThread->Post(&PhysicsWorld::SetGravity, physicsThread->GetWorld(), gravity);
 }

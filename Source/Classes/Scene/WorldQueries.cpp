@@ -35,10 +35,7 @@ PickInfo World::Pick(const Vec3& start, const Vec3& end, float radius, bool clos
     PlacePendingEntities();
     PickInfo info;
     info.success = octree->Pick(start, end, info, radius, closest, filter, extra);
-    if (!info.success) return info;
-
-    if (closest) info.distance = start.DistanceToPoint(info.position);
-    info.CalculateTexCoords();
+    if (info.success) info.CalculateTexCoords();
     return info;
 }
 

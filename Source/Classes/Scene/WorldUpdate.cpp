@@ -60,6 +60,7 @@ void World::UpdateNavigation(int frequency) {
 }
 
 void World::InvalidateNavigation() {
+    PlacePendingEntities();
     const auto meshes = navMeshes.Lock();
     for (const auto& obstacle : movedObstacles.Take()) {
         obstacle->navigationQueued = false;
@@ -98,6 +99,7 @@ void World::CollectAnimationResults() {
 void World::PlacePendingEntities() {
     for (const auto& entity : unplacedEntities.Take()) {
         entity->placementQueued = false;
+        entity->GetBounds(BOUNDS_GLOBAL);
         entity->UpdateOctree(true);
     }
 }
@@ -116,7 +118,7 @@ void World::InvalidateShadows() {
         if (const auto entity = weakEntity.lock()) {
             entity->shadowRecordQueued = false;
             if (!entity->GetHidden(true)) {
-                const Aabb newArea = entity->GetBounds(BOUNDS_RECURSIVE);
+                const Aabb newArea = entity->AddReach(entity->GetBounds(BOUNDS_RECURSIVE));
                 if (oldArea && oldArea->center.DistanceToPoint(newArea.center) < SHADOW_MERGE_DISTANCE)
                     oldArea->Expand(newArea);
                 else

@@ -17,6 +17,11 @@ constexpr int TABLE_DEPTH = 6;
 
 constexpr int MAX_JSON_DEPTH = 200;
 
+/// Ends the name of a member that only records the address of a foreign object.
+constexpr const char* ADDRESS_SUFFIX = "<userdata>";
+
+using JsonPlace = Json::json_pointer;
+
 template <class T>
 T* InstanceAt(lua_State* L, int index) {
     return Accepts(L, index, parameter<T>) ? &Read<T>(L, index) : nullptr;
@@ -25,22 +30,17 @@ T* InstanceAt(lua_State* L, int index) {
 template <class T>
 constexpr int COMPONENT_COUNT = sizeof(T) / sizeof(T::x);
 
-template <class T>
-bool ToComponents(lua_State* L, int index, Json& out) {
-    const T* value = InstanceAt<T>(L, index);
-    for (int i = 0; value && i < COMPONENT_COUNT<T>; ++i) out.push_back((*value)[i]);
-    return value;
+/// Such as "<Vec3>::". Stands before the components of a vector in a field, and names the type of one in a table.
+std::string TypeTag(lua_State* L, int index) {
+    return "<" + DescribeValue(L, index) + ">::";
 }
 
 template <class T>
-bool ToTaggedText(lua_State* L, int index, const char* tag, Json& out) {
+bool ToTaggedText(lua_State* L, int index, Json& out) {
     const T* value = InstanceAt<T>(L, index);
-    if (value) out = tag + String(value->ToString()).Replace(" ", "");
+    if (value) out = TypeTag(L, index) + String(value->ToString()).Replace(" ", "");
     return value;
 }
-
-/// Booleans, numbers, strings and tables within the depth.
-std::optional<Json> PlainValueToJson(lua_State* L, int index, int depth);
 
 bool IsArray(lua_State* L, int table) {
     int count = 0;
@@ -52,114 +52,244 @@ bool IsArray(lua_State* L, int table) {
     return count > 0;
 }
 
-std::optional<std::string> MemberName(lua_State* L, int key) {
+/// A whole number has all its digits, since two keys must not become one.
+std::string NumberKey(double key) {
+    const auto whole = static_cast<int64_t>(Clamp(key, -1e15, 1e15));
+    return static_cast<double>(whole) == key ? std::to_string(whole) : std::string(String(key));
+}
+
+/// The name under which an entry of a table is saved. Nothing for keys that are not.
+std::optional<std::string> MemberName(lua_State* L, int key, const EntityNamer& nameEntity) {
     switch (lua_type(L, key)) {
-    case LUA_TNUMBER: return String(lua_tonumber(L, key));
+    case LUA_TNUMBER: return NumberKey(lua_tonumber(L, key));
     case LUA_TBOOLEAN: return lua_toboolean(L, key) ? "true" : "false";
     case LUA_TSTRING:
         if (ReadText(L, key).starts_with('_')) return std::nullopt;
         return std::string(ReadText(L, key));
     }
-    if (Entity* entity = InstanceAt<Entity>(L, key)) return entity->GetUuid();
+    if (Entity* entity = InstanceAt<Entity>(L, key)) return nameEntity(entity->Self<Entity>());
     return std::nullopt;
 }
 
-void AddUserdataMember(lua_State* L, int index, const std::string& name, Json& object) {
-    Json components;
-    if (ToComponents<Vec2>(L, index, components) || ToComponents<Vec3>(L, index, components) ||
-        ToComponents<Vec4>(L, index, components) || ToComponents<Quat>(L, index, components)) {
-        object[name] = components;
-    } else if (Entity* entity = InstanceAt<Entity>(L, index)) {
-        object[name] = std::string(entity->GetUuid());
-    } else if (InstanceAt<Object>(L, index)) {
-        object[name] = Json::object();
-    } else {
+/// Turns the tables of scripts into JSON.
+class TableWriter {
+public:
+    /// `types` may be null, or gets the types of the vectors in tables, by their places in the result.
+    TableWriter(lua_State* L, const EntityNamer& nameEntity, Json* types = nullptr)
+        : L(L), nameEntity(nameEntity), types(types) {}
+
+    /// The value of a field. Nothing for what has no form.
+    std::optional<Json> WriteField(int index, const JsonPlace& place = JsonPlace()) const {
+        if (lua_isnil(L, index)) return Json();
+        if (Entity* entity = InstanceAt<Entity>(L, index)) return Json(nameEntity(entity->Self<Entity>()));
+        Json text;
+        if (ToTaggedText<Vec2>(L, index, text) || ToTaggedText<Vec3>(L, index, text) ||
+            ToTaggedText<Vec4>(L, index, text) || ToTaggedText<Quat>(L, index, text) ||
+            ToTaggedText<dVec2>(L, index, text) || ToTaggedText<dVec3>(L, index, text))
+            return text;
+        return WritePlainValue(index, TABLE_DEPTH, place);
+    }
+
+    Json WriteTable(int table, int depth, const JsonPlace& place = JsonPlace()) const {
+        RequireRoom(L);
+        const bool isArray = IsArray(L, table);
+        Json out = isArray ? Json::array() : Json::object();
+        size_t position = 0;
+        for (lua_pushnil(L); lua_next(L, table); lua_pop(L, 1), ++position) {
+            const int value = lua_gettop(L);
+            if (isArray) {
+                if (auto element = WriteValue(value, depth - 1, place / position)) out[position] = std::move(*element);
+            } else if (const auto name = MemberName(L, value - 1, nameEntity)) {
+                if (auto member = WriteValue(value, depth - 1, place / *name))
+                    out[*name] = std::move(*member);
+                else if (lua_type(L, value) == LUA_TUSERDATA)
+                    out[*name + ADDRESS_SUFFIX] = Address(value);
+            }
+        }
+        return out;
+    }
+
+private:
+    /// Booleans, numbers, strings and tables within the depth.
+    std::optional<Json> WritePlainValue(int index, int depth, const JsonPlace& place) const {
+        const int type = lua_type(L, index);
+        if (type == LUA_TBOOLEAN) return Json(ReadBool(L, index));
+        if (type == LUA_TNUMBER) return Json(ReadNumber(L, index));
+        if (type == LUA_TSTRING) return Json(std::string(ReadText(L, index)));
+        if (type == LUA_TTABLE && depth > 0) return WriteTable(index, depth, place);
+        return std::nullopt;
+    }
+
+    std::optional<Json> WriteValue(int index, int depth, const JsonPlace& place) const {
+        Json components;
+        if (WriteVector<Vec2>(index, place, components) || WriteVector<Vec3>(index, place, components) ||
+            WriteVector<Vec4>(index, place, components) || WriteVector<Quat>(index, place, components))
+            return components;
+        if (Entity* entity = InstanceAt<Entity>(L, index)) return Json(nameEntity(entity->Self<Entity>()));
+        if (InstanceAt<Object>(L, index)) return Json::object();
+        return WritePlainValue(index, depth, place);
+    }
+
+    template <class T>
+    bool WriteVector(int index, const JsonPlace& place, Json& out) const {
+        const T* value = InstanceAt<T>(L, index);
+        for (int i = 0; value && i < COMPONENT_COUNT<T>; ++i) out.push_back((*value)[i]);
+        if (value && types) (*types)[place.to_string()] = TypeTag(L, index);
+        return value;
+    }
+
+    std::string Address(int index) const {
         char address[sizeof "0x0123456789ABCDEF"];
         std::snprintf(address, sizeof address, "0x%016" PRIXPTR, reinterpret_cast<uintptr_t>(lua_touserdata(L, index)));
-        object[name + "<userdata>"] = address;
+        return address;
     }
+
+    lua_State* const L;
+    const EntityNamer& nameEntity;
+    Json* const types;
+};
+
+std::string UuidOf(const std::shared_ptr<Entity>& entity) {
+    return entity->GetUuid();
 }
 
-Json TableToJson(lua_State* L, int table, int depth) {
-    RequireRoom(L);
-    const bool isArray = IsArray(L, table);
-    Json out = isArray ? Json::array() : Json::object();
-    size_t position = 0;
-    for (lua_pushnil(L); lua_next(L, table); lua_pop(L, 1), ++position) {
-        const int value = lua_gettop(L);
-        if (isArray) {
-            if (auto element = PlainValueToJson(L, value, depth - 1)) out[position] = std::move(*element);
-        } else if (const auto name = MemberName(L, value - 1)) {
-            if (auto member = PlainValueToJson(L, value, depth - 1))
-                out[*name] = std::move(*member);
-            else if (lua_type(L, value) == LUA_TUSERDATA)
-                AddUserdataMember(L, value, *name, out);
-        }
-    }
-    return out;
-}
-
-std::optional<Json> PlainValueToJson(lua_State* L, int index, int depth) {
-    const int type = lua_type(L, index);
-    if (type == LUA_TBOOLEAN) return Json(ReadBool(L, index));
-    if (type == LUA_TNUMBER) return Json(ReadNumber(L, index));
-    if (type == LUA_TSTRING) return Json(std::string(ReadText(L, index)));
-    if (type == LUA_TTABLE && depth > 0) return TableToJson(L, index, depth);
-    return std::nullopt;
-}
-
-std::optional<Json> FieldToJson(lua_State* L, int index) {
-    if (lua_isnil(L, index)) return Json();
-    if (Entity* entity = InstanceAt<Entity>(L, index)) return Json(std::string(entity->GetUuid()));
-    Json text;
-    if (ToTaggedText<Vec2>(L, index, "<Vec2>::", text) || ToTaggedText<Vec3>(L, index, "<Vec3>::", text) ||
-        ToTaggedText<Vec4>(L, index, "<Vec4>::", text) || ToTaggedText<Quat>(L, index, "<Quat>::", text) ||
-        ToTaggedText<dVec2>(L, index, "<dVec2>::", text) || ToTaggedText<dVec3>(L, index, "<dVec3>::", text))
-        return text;
-    return PlainValueToJson(L, index, TABLE_DEPTH);
-}
+const EntityNamer BY_UUID = UuidOf;
 
 bool IsEntityReference(const String& text) {
     constexpr size_t GROUP_LENGTHS[] = {8, 4, 4, 4, 12};
     return std::ranges::equal(text.Split("-"), GROUP_LENGTHS, {}, &std::string::size);
 }
 
-/// False when the text after the tag has the wrong number of components.
+/// False, with nothing pushed, when the number of components is wrong.
 template <class T>
-bool PushTaggedValue(const String& components) {
-    const std::vector<String> parts = components.Split(",");
-    if (std::ssize(parts) != COMPONENT_COUNT<T>) return false;
+bool PushVector(const std::vector<float>& components) {
+    if (std::ssize(components) != COMPONENT_COUNT<T>) return false;
     T value;
-    for (int i = 0; i < COMPONENT_COUNT<T>; ++i) value[i] = static_cast<float>(parts[i].ToFloat());
+    for (int i = 0; i < COMPONENT_COUNT<T>; ++i) value[i] = components[i];
     Lua::Push(value);
     return true;
 }
 
-bool PushSavedText(const String& text, const EntityFinder& findEntity) {
-    if (IsEntityReference(text)) {
-        const auto entity = findEntity ? findEntity(text) : nullptr;
-        Lua::Push(entity);
+constexpr struct {
+    std::string_view tag;
+    bool (*push)(const std::vector<float>&);
+} SAVED_VECTORS[] = {{"<Vec2>::", PushVector<Vec2>},
+                     {"<Vec3>::", PushVector<Vec3>},
+                     {"<Vec4>::", PushVector<Vec4>},
+                     {"<Quat>::", PushVector<Quat>}};
+
+/// Gives scripts the values that a file holds. A table is filled in place, so that it keeps its metatable, its
+/// functions and whoever refers to it.
+class ValueReader {
+public:
+    ValueReader(lua_State* L, const EntityFinder& findEntity, const Json& types)
+        : L(L), findEntity(findEntity), types(types) {}
+
+    /// Puts the saved value in the place of the one on top of the stack. False, with that untouched, when there is
+    /// none.
+    bool Replace(const Json& saved, int depth, const JsonPlace& place) const {
+        const int live = lua_gettop(L);
+        if (!Push(saved, live, depth, place)) return false;
+        lua_replace(L, live);
+        return true;
+    }
+
+private:
+    bool Push(const Json& saved, int live, int depth, const JsonPlace& place) const {
+        if (saved.is_string()) return PushText(saved.get<std::string>());
+        if (saved.is_number() || saved.is_boolean()) return Lua::Push(saved), true;
+        if (!saved.is_structured() || depth == 0) return false;
+
+        if (const Json& type = Member(types, place.to_string()); type.is_string())
+            for (const auto& [tag, push] : SAVED_VECTORS)
+                if (type == tag) return push(JsonToFloats(saved));
+        if (saved.empty() && lua_type(L, live) == LUA_TUSERDATA) return false; // all that is saved of other objects
+
+        RequireRoom(L);
+        lua_type(L, live) == LUA_TTABLE ? lua_pushvalue(L, live) : lua_newtable(L);
+        Fill(lua_gettop(L), saved, depth - 1, place);
+        return true;
+    }
+
+    bool PushText(const String& text) const {
+        if (IsEntityReference(text)) return PushEntity(text);
+        for (const auto& [tag, push] : SAVED_VECTORS) {
+            if (!text.starts_with(tag)) continue;
+            std::vector<float> components;
+            for (const String& part : String(text.substr(tag.size())).Split(",")) components.push_back(part.ToFloat());
+            return push(components);
+        }
+        Lua::Push(text);
+        return true;
+    }
+
+    bool PushEntity(const std::string& uuid) const {
+        const auto entity = findEntity ? findEntity(uuid) : nullptr;
+        if (entity) Lua::Push(entity);
         return entity != nullptr;
     }
-    const struct {
-        String tag;
-        bool (*push)(const String&);
-    } taggedTypes[] = {{"<Vec2>::", PushTaggedValue<Vec2>},
-                       {"<Vec3>::", PushTaggedValue<Vec3>},
-                       {"<Vec4>::", PushTaggedValue<Vec4>},
-                       {"<Quat>::", PushTaggedValue<Quat>}};
-    for (const auto& [tag, push] : taggedTypes)
-        if (text.StartsWith(tag)) return push(text.Mid(tag.GetSize()));
-    Lua::Push(text);
-    return true;
-}
 
-bool PushSavedValue(const Json& value, const EntityFinder& findEntity) {
-    if (value.is_string()) return PushSavedText(value.get<std::string>(), findEntity);
-    if (!value.is_number() && !value.is_boolean()) return false;
-    Lua::Push(value);
-    return true;
-}
+    void Fill(int table, const Json& saved, int depth, const JsonPlace& place) const {
+        RemoveOthers(table, saved, depth);
+        size_t position = 0;
+        for (auto entry = saved.begin(); entry != saved.end(); ++entry, ++position) {
+            if (saved.is_array())
+                lua_pushnumber(L, position + 1);
+            else if (!PushKey(entry.key()))
+                continue;
+            lua_pushvalue(L, -1);
+            lua_rawget(L, table);
+            if (Replace(*entry, depth, saved.is_array() ? place / position : place / entry.key()))
+                lua_rawset(L, table);
+            else
+                lua_pop(L, 2);
+        }
+    }
+
+    /// Drops what the file would have if it had been there.
+    void RemoveOthers(int table, const Json& saved, int depth) const {
+        for (lua_pushnil(L); lua_next(L, table); lua_pop(L, 1)) {
+            const int key = lua_gettop(L) - 1;
+            const auto name = MemberName(L, key, BY_UUID);
+            if (!name || !IsSaved(key + 1, depth)) continue;
+            const bool listed = saved.is_array() ? lua_tonumber(L, key) >= 1 && lua_tonumber(L, key) <= saved.size()
+                                                 : saved.contains(*name);
+            if (listed) continue;
+            lua_pushvalue(L, key);
+            lua_pushnil(L);
+            lua_rawset(L, table);
+        }
+    }
+
+    bool IsSaved(int value, int depth) const {
+        switch (lua_type(L, value)) {
+        case LUA_TBOOLEAN:
+        case LUA_TNUMBER:
+        case LUA_TSTRING: return true;
+        case LUA_TTABLE: return depth > 0;
+        default:
+            return InstanceAt<Vec2>(L, value) || InstanceAt<Vec3>(L, value) || InstanceAt<Vec4>(L, value) ||
+                   InstanceAt<Quat>(L, value) || InstanceAt<Entity>(L, value);
+        }
+    }
+
+    bool PushKey(const std::string& name) const {
+        if (name.ends_with(ADDRESS_SUFFIX)) return false;
+        if (IsEntityReference(name)) return PushEntity(name);
+        if (name == "true" || name == "false")
+            WriteBool(L, name == "true");
+        else if (const double number = std::strtod(name.c_str(), nullptr);
+                 std::isfinite(number) && NumberKey(number) == name)
+            WriteNumber(L, number);
+        else
+            WriteText(L, name);
+        return true;
+    }
+
+    lua_State* const L;
+    const EntityFinder& findEntity;
+    const Json& types;
+};
 
 /// Runs protected, with an object, a name and a value, since a property of that name may refuse the value.
 int AssignField(lua_State* L) {
@@ -185,14 +315,15 @@ void PushJson(lua_State* L, const Json& value, int depth) {
 } // namespace
 
 void Lua::Detail::ReadJson(lua_State* L, int index, Json& out) {
-    out = FieldToJson(L, index).value_or(Json());
+    out = TableWriter(L, BY_UUID).WriteField(index).value_or(Json());
 }
 
 void Lua::Detail::WriteJson(lua_State* L, const Json& value) {
     PushJson(L, value, 0);
 }
 
-bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity) {
+bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity,
+                    const Json& types) {
     if (!data.is_object() || !entity) return false;
     for (const auto& [name, value] : data.items()) {
         const Lua::StackGuard guard;
@@ -200,7 +331,8 @@ bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, con
         lua_pushcfunction(L, AssignField);
         Lua::PushObject(entity);
         Lua::PushString(name);
-        if (PushSavedValue(value, findEntity)) lua_pcall(L, 3, 0, 0);
+        PushField(L, *entity, name);
+        if (ValueReader(L, findEntity, types).Replace(value, TABLE_DEPTH, JsonPlace() / name)) lua_pcall(L, 3, 0, 0);
     }
     return true;
 }
@@ -208,16 +340,19 @@ bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, con
 bool LuaTableToJson(Json& out, const Lua::Reference& table, int depth) {
     const Lua::StackGuard guard;
     table.Push();
-    out = Lua::IsTable() ? TableToJson(Lua::GetState(), Lua::GetStackSize(), depth) : Json::object();
+    lua_State* L = Lua::GetState();
+    out = Lua::IsTable() ? TableWriter(L, BY_UUID).WriteTable(lua_gettop(L), depth) : Json::object();
     return true;
 }
 
-bool LuaFieldsToJson(Json& out, const Lua::Fields& fields) {
+bool LuaFieldsToJson(Json& out, const Lua::Fields& fields, const EntityNamer& nameEntity, Json* types) {
     for (const auto& [name, value] : fields) {
         if (name.starts_with('_')) continue;
         const Lua::StackGuard guard;
         value.Push();
-        if (auto json = FieldToJson(Lua::GetState(), Lua::GetStackSize())) out[name] = std::move(*json);
+        lua_State* L = Lua::GetState();
+        const TableWriter writer(L, nameEntity ? nameEntity : BY_UUID, types);
+        if (auto json = writer.WriteField(lua_gettop(L), JsonPlace() / name)) out[name] = std::move(*json);
     }
     return true;
 }

@@ -7,19 +7,27 @@
 
 namespace BrelkEngine {
 
+class Entity;
+
 /// Gives a scene's entity with that UUID, or null.
 using EntityFinder = std::function<std::shared_ptr<Object>(const std::string& uuid)>;
 
-/// Sets an entity's script fields from a JSON object, as LuaFieldsToJson writes it. Skipped are nested values,
-/// references that `findEntity` (which may be empty) cannot resolve, and values that a property of the same name
-/// refuses. False when `data` is no object.
-bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity);
+/// Gives the UUID by which a file refers to an entity.
+using EntityNamer = std::function<std::string(const std::shared_ptr<Entity>& entity)>;
+
+/// Sets an entity's script fields from a JSON object, as LuaFieldsToJson writes it. A table that the field holds
+/// already is given the saved contents, and keeps its functions and whatever else is not saved. Skipped are references
+/// that `findEntity` (which may be empty) cannot resolve, and values that a property of the same name refuses. False
+/// when `data` is no object.
+bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity,
+                    const Json& types = {});
 
 /// Replaces `out` by the table as an array or object, `depth` levels deep. Keys that begin with "_" are left out.
 bool LuaTableToJson(Json& out, const Lua::Reference& table, int depth);
 
 /// Adds the fields to `out`, with entities as UUIDs and math values as tagged text such as "<Vec3>::1,2,3". Names that
-/// begin with "_" are left out.
-bool LuaFieldsToJson(Json& out, const Lua::Fields& fields);
+/// begin with "_" are left out. Inside tables, math values become arrays: `types` gets what JsonToLuaTable needs to
+/// tell them from lists of numbers.
+bool LuaFieldsToJson(Json& out, const Lua::Fields& fields, const EntityNamer& nameEntity = {}, Json* types = nullptr);
 
 } // namespace BrelkEngine

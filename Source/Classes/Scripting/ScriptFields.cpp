@@ -12,14 +12,6 @@ const Reference* FieldTableOf(const Object& object) {
     return table && *table ? table : nullptr;
 }
 
-/// Pushes a field of an object that has fields.
-void PushField(lua_State* L, const Object& object, const std::string& name) {
-    FieldTableOf(object)->Push(L);
-    Detail::WriteText(L, name);
-    lua_rawget(L, -2);
-    lua_remove(L, -2);
-}
-
 } // namespace
 
 bool Detail::PushFieldTable(lua_State* L, const Object& object) {
@@ -32,6 +24,13 @@ void Detail::PushOrCreateFieldTable(lua_State* L, Object& object) {
     if (PushFieldTable(L, object)) return;
     lua_newtable(L);
     object.scriptFields = std::make_shared<Reference>(L, -1);
+}
+
+void Detail::PushField(lua_State* L, const Object& object, const std::string& name) {
+    if (!PushFieldTable(L, object)) return lua_pushnil(L);
+    WriteText(L, name);
+    lua_rawget(L, -2);
+    lua_remove(L, -2);
 }
 
 Fields GetFields(const Object& object) {
@@ -51,7 +50,7 @@ void ClearFields(Object& object) {
 bool HasMethod(const Object& object, const std::string& name) {
     if (!FieldTableOf(object)) return false;
     const StackGuard guard;
-    PushField(Detail::StateWithRoom(), object, name);
+    Detail::PushField(Detail::StateWithRoom(), object, name);
     return IsFunction();
 }
 
@@ -61,7 +60,7 @@ bool CallMethod(Object& object, const std::string& name, int argumentCount) {
         return false;
     }
     lua_State* L = Detail::StateWithRoom();
-    PushField(L, object, name);
+    Detail::PushField(L, object, name);
     lua_insert(L, -1 - argumentCount);
     Detail::WriteObject(L, &object);
     lua_insert(L, -1 - argumentCount);

@@ -77,6 +77,9 @@ int DestroyInstance(lua_State* L);
 bool PushFieldTable(lua_State* L, const Object& object);
 void PushOrCreateFieldTable(lua_State* L, Object& object);
 
+/// Pushes a script field, or nil.
+void PushField(lua_State* L, const Object& object, const std::string& name);
+
 /// The class name of an instance, else the Lua type name.
 std::string DescribeValue(lua_State* L, int index);
 std::string DescribeParameter(const Parameter& parameter);

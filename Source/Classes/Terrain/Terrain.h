@@ -115,8 +115,6 @@ public:
     void SetShadows(bool value) override;
     void SetRenderMask(unsigned mask) override;
     void UpdateBounds(int flags = BOUNDS_ALL) override;
-    /// Does nothing: a grid cannot take up a scale.
-    void ApplyScale() override {}
 
     /// Also ends editing, and compresses the material weights.
     void MakeStatic() override;
@@ -133,6 +131,7 @@ public:
 
 protected:
     Aabb ComputeLocalBounds() override;
+    bool TransformGeometry(const Mat4&) override { return false; } // a grid cannot take up a scale
     std::vector<std::shared_ptr<Mesh>> GetNavigationMeshes(const Aabb& area) override;
 
 private:

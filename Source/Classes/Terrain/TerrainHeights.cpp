@@ -88,15 +88,7 @@ bool Terrain::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float rad
     const dMat4 toLocal = dMat4(matrix).Inverse();
     const dVec3 offset(GetGridOffset()), from(start), to(end);
     const auto hit = surface->field.Cast(toLocal * from + offset, toLocal * to + offset);
-    if (hit) {
-        info.entity = Self<Entity>();
-        info.matrix = matrix;
-        info.position = Vec3(from + (to - from) * hit->fraction);
-        info.normal = GetWorldNormal(hit->face);
-        info.distance = start.DistanceToPoint(info.position);
-        info.mesh = nullptr;
-        info.face = -1;
-    }
+    if (hit) info.Set(Self<Entity>(), start, Vec3(from + (to - from) * hit->fraction), GetWorldNormal(hit->face));
     if (!recursive || (hit && !closest)) return hit.has_value();
     return PickChildren(start, hit ? info.position : end, info, radius, closest, filter, extra) || hit;
 }

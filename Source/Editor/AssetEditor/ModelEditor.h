@@ -44,7 +44,7 @@ public:
     bool OpenMaterial(const WString& path, const std::shared_ptr<Package>& package = nullptr);
     bool OpenTexture(const WString& path, const std::shared_ptr<Package>& package = nullptr);
 
-    /// Whether that file is the open one.
+    /// Whether that file is the open one. An entry of a package may also be given by the path at which it appears.
     bool Shows(const WString& path, const std::shared_ptr<Package>& package = nullptr) const;
 
     /// Offers to save any changes, then hides the window. False when the user cancels or the save fails.
@@ -59,9 +59,9 @@ public:
     void SetModified();
     bool IsModified() const { return modified; }
 
-    /// Whether the asset is the open model and its file is as this window saved it, so that a reload brings nothing
-    /// new.
-    bool HasSavedModel(const std::shared_ptr<Asset>& model) const;
+    /// For an asset whose file has changed on disk: whether it is to be loaded again. Not so when this window saved it,
+    /// or when the user wants to keep what was not saved yet.
+    bool YieldsToFile(const std::shared_ptr<Asset>& changed);
 
     /// Fills the panels again after `asset` was reloaded from disk.
     void RefreshAsset();
@@ -126,13 +126,19 @@ private:
 
     // ModelEditorFiles.cpp
     void BeginDocument(std::shared_ptr<Asset> opened, const WString& path, const std::shared_ptr<Package>& package);
+
+    /// The file that a desktop's programs can open.
+    WString GetDiskPath() const;
     void ShowDocument();
     void ClearAsset();
     void UpdateTitle();
     void AdoptPath(const WString& path);
     int GetAssetKind() const;
     bool CanSaveInPlace();
-    bool ConfirmLosses();
+
+    /// Names all that a save to that file would lose, or bring in from outside the project, if there is any.
+    bool ConfirmLosses(const WString& path);
+    std::vector<WString> FindForeignFiles(const WString& target) const;
     bool WriteAsset(const WString& path);
 
     /// Asks for a file of an AssetKind, proposing that of `current` or else the document's folder. Empty if cancelled.
@@ -201,13 +207,21 @@ private:
         return modelInstance ? insideModel : propertiesGrid;
     }
 
-    /// Where Save() writes. Not the asset's own path, since other documents may refer to the asset by that.
-    WString documentPath;
-    std::shared_ptr<Package> documentPackage;
+    /// What is being edited, and where Save() writes unless it lies in a package. Nothing here asks the asset, which
+    /// goes on naming the file that others know it by.
+    struct Document {
+        /// Where a file appears in the file system, and the package that it comes from, if any.
+        static Document Locate(const WString& path, const std::shared_ptr<Package>& package);
+
+        bool operator==(const Document&) const = default;
+
+        WString path;
+        std::shared_ptr<Package> package;
+    } document;
     bool modified = false;
 
-    /// The file's time after the last save.
-    int64_t savedTime = 0;
+    /// The file's time after the last save, or after a change that the user did not want.
+    int64_t knownTime = 0;
 
     ModelStatistics statistics;
 

@@ -109,7 +109,7 @@ bool ModelEditor::ProcessAction(const Event& event) {
         const int colon = event.text.Find(":");
         const WString group = event.text.Left(colon), row = event.text.Mid(colon + 1);
         if (group == "File Information")
-            row == "Folder" ? RevealFile(asset->GetPath()) : RunFile(asset->GetPath());
+            row == "Folder" ? RevealFile(GetDiskPath()) : RunFile(GetDiskPath());
         else if (group == "Texture")
             ApplyTextureEdit(row, widget);
         else if (group == "Material" || group == "Textures")
@@ -157,8 +157,8 @@ void ModelEditor::CollapseModel() {
 }
 
 void ModelEditor::ConvertModelTextures(const WString& extension) {
-    if (asset->GetPath().empty()) return Notify("No model path.", "Error", true);
-    TextureConverter converter(extension, asset->GetPath(),
+    if (document.path.empty()) return Notify("No model path.", "Error", true);
+    TextureConverter converter(extension, document.path,
                                [this](const auto& texture) { return GetTextureInfo(texture); });
     const bool converted = converter.ConvertTextures(modelInstance);
     ClearWarnings();

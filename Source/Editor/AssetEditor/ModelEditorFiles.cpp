@@ -1,8 +1,10 @@
 #include "Editor/AssetEditor/ModelEditor.h"
 
+#include "Classes/Core/CollectErrors.h"
 #include "Classes/Core/Json.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Core/Time.h"
+#include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Package.h"
 #include "Classes/Files/Path.h"
@@ -13,12 +15,15 @@
 #include "Classes/GUI/Widgets/TreeViewNode.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Images/Pixmap.h"
+#include "Classes/Loaders/SaveLosses.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Models/ModelBase.h"
 #include "Editor/AssetEditor/DisplayNames.h"
 #include "Editor/FileTypes.h"
+#include "Editor/Program.h"
+#include "Editor/Project.h"
 
 #include <nlohmann/json.hpp>
 
@@ -26,6 +31,9 @@ namespace BrelkEngine::Editor {
 namespace {
 
 constexpr Orbit MATERIAL_ORBIT = {.center = {}, .rotation = {}, .distance = 1.15f};
+
+/// The only format in which materials are written.
+constexpr const char* MATERIAL_EXTENSION = "json";
 
 /// A model from a package has no files of coarser levels beside it.
 constexpr int LOAD_WITHOUT_LOD_FILES = 0x80;
@@ -88,8 +96,8 @@ bool ModelEditor::OpenMaterial(const WString& path, const std::shared_ptr<Packag
         if (!stream || !Member(LoadJson(stream), "material").is_object()) return false;
     }
     const uint32_t start = Millisecs();
-    // Edits must not show in a model that uses the file until they are saved.
-    const int flags = LOAD_KEEP_PIXMAPS | (package || FindCachedAsset(path) ? LOAD_UNMANAGED : 0);
+    // A material of its own, since edits must not show in a model that uses the file until they are saved.
+    constexpr int flags = LOAD_KEEP_PIXMAPS | LOAD_UNMANAGED;
     const auto material = package ? LoadMaterial(package->ReadFile(path), flags) : LoadMaterial(path, flags);
     if (!material) return false;
     PrintLoadTime("Material", start);
@@ -120,18 +128,28 @@ bool ModelEditor::OpenTexture(const WString& path, const std::shared_ptr<Package
     return true;
 }
 
+ModelEditor::Document ModelEditor::Document::Locate(const WString& path, const std::shared_ptr<Package>& package) {
+    if (package) return {JoinPath(ExtractDir(package->GetPath()), path), package};
+    const WString absolute = AbsolutePath(path);
+    if (FileType(absolute, false) == FILE_NONE)
+        for (const auto& [mounted, inside] : LocateInPackages(absolute))
+            if (mounted->FileType(inside) == FILE_FILE) return {absolute, mounted};
+    return {absolute, nullptr};
+}
+
 bool ModelEditor::Shows(const WString& path, const std::shared_ptr<Package>& package) const {
-    if (!asset || !package != !documentPackage) return false;
-    return package ? package->GetPath() == documentPackage->GetPath() && path == documentPath
-                   : AbsolutePath(path) == documentPath;
+    return asset && Document::Locate(path, package) == document;
+}
+
+WString ModelEditor::GetDiskPath() const {
+    return document.package ? document.package->GetPath() : document.path;
 }
 
 void ModelEditor::BeginDocument(std::shared_ptr<Asset> opened, const WString& path,
                                 const std::shared_ptr<Package>& package) {
     ClearAsset();
     asset = std::move(opened);
-    documentPath = package ? path : AbsolutePath(path);
-    documentPackage = package;
+    document = Document::Locate(path, package);
 }
 
 void ModelEditor::ShowDocument() {
@@ -155,8 +173,19 @@ void ModelEditor::ShowDocument() {
     RenderPreview();
 }
 
-bool ModelEditor::HasSavedModel(const std::shared_ptr<Asset>& model) const {
-    return modelInstance && model == asset && FileTime(documentPath) == savedTime;
+bool ModelEditor::YieldsToFile(const std::shared_ptr<Asset>& changed) {
+    const bool isDocument = changed == asset;
+    if (!isDocument && std::ranges::count(statistics.materials, changed) == 0) return true;
+    const int64_t time = FileTime(document.path);
+    if (isDocument && std::exchange(knownTime, time) == time) return false;
+    if (modified &&
+        !Confirm("\"" + StripDir(changed->GetPath()) +
+                     "\" was changed by another program. Do you want to load it again and lose your changes?",
+                 "File Changed"))
+        return false;
+    if (isDocument) modified = false;
+    UpdateTitle();
+    return true;
 }
 
 void ModelEditor::RefreshAsset() {
@@ -185,7 +214,7 @@ bool ModelEditor::CloseFile() {
     viewportPanel->Activate();
     if (modified) {
         const int answer =
-            ConfirmOrCancel("Save changes to \"" + StripDir(documentPath) + "\" before closing?", "Close File");
+            ConfirmOrCancel("Save changes to \"" + StripDir(document.path) + "\" before closing?", "Close File");
         if (answer == 0 || (answer > 0 && !Save())) return false;
     }
     ClearAsset();
@@ -215,10 +244,9 @@ void ModelEditor::ClearAsset() {
     textureInfos.clear();
     modelInstance = nullptr;
     asset = nullptr;
-    documentPath.clear();
-    documentPackage = nullptr;
+    document = {};
     modified = false;
-    savedTime = 0;
+    knownTime = 0;
 }
 
 void ModelEditor::SetModified() {
@@ -228,7 +256,7 @@ void ModelEditor::SetModified() {
 }
 
 void ModelEditor::UpdateTitle() {
-    window->SetText(StripDir(documentPath) + (modified ? "*" : ""));
+    window->SetText(StripDir(document.path) + (modified ? "*" : ""));
 }
 
 int ModelEditor::GetAssetKind() const {
@@ -238,39 +266,63 @@ int ModelEditor::GetAssetKind() const {
 WString ModelEditor::BrowseFor(int kind, const std::shared_ptr<Asset>& current) const {
     const WString filters = GetFileTypeDescriptions(kind);
     const bool hasFile = current && !current->GetPath().empty();
-    const WString folder = kind == ASSET_MODEL ? CurrentDir() : ExtractDir(asset->GetPath());
+    const WString folder = kind == ASSET_MODEL ? CurrentDir() : ExtractDir(document.path);
     return RequestFile("Open File", hasFile ? current->GetPath() : folder + "/", filters,
                        int(filters.Split(";").size()) - 1);
 }
 
 bool ModelEditor::Save() {
     if (!asset) return false;
-    return CanSaveInPlace() ? ConfirmLosses() && SaveFile(documentPath) : SaveAs();
+    return CanSaveInPlace() ? ConfirmLosses(document.path) && SaveFile(document.path) : SaveAs();
 }
 
 bool ModelEditor::CanSaveInPlace() {
-    const WString extension = ExtractExt(documentPath).Lower();
-    if (documentPackage || !GetSupportedExtensions(GetAssetKind(), true).contains(extension)) return false;
+    const WString extension = ExtractExt(document.path).Lower();
+    if (document.package || !GetSupportedExtensions(GetAssetKind(), true).contains(extension)) return false;
+    if (GetAssetKind() == ASSET_MATERIAL) return extension == MATERIAL_EXTENSION;
     const auto texture = Cast<Texture>(asset);
     return !texture || extension == "dds" || !GetTextureInfo(texture).edited || IsPlainImage(GetTextureInfo(texture));
 }
 
 bool ModelEditor::SaveAs() {
-    if (!asset || !ConfirmLosses()) return false;
+    if (!asset) return false;
     const WString filters = GetFileTypeDescriptions(GetAssetKind(), true);
     const auto texture = Cast<Texture>(asset);
     const bool needsDDS = texture && GetTextureInfo(texture).edited && !IsPlainImage(GetTextureInfo(texture));
-    const int filter = FindFilter(filters, needsDDS ? "dds" : ExtractExt(documentPath).Lower());
-    const WString proposal = StripExt(documentPackage ? asset->GetPath() : documentPath);
-    const WString path = RequestFile("Save File", proposal, filters, filter, true);
-    return !path.empty() && SaveFile(path);
+    const WString extension = needsDDS                           ? "dds"
+                              : GetAssetKind() == ASSET_MATERIAL ? MATERIAL_EXTENSION
+                                                                 : ExtractExt(document.path).Lower();
+    const WString path =
+        RequestFile("Save File", StripExt(document.path), filters, FindFilter(filters, extension), true);
+    return !path.empty() && ConfirmLosses(path) && SaveFile(path);
 }
 
-bool ModelEditor::ConfirmLosses() {
+std::vector<WString> ModelEditor::FindForeignFiles(const WString& target) const {
+    std::vector<WString> files = modelInstance->GetModelBase()->geometryFiles;
+    for (const auto& texture : statistics.textures) files.push_back(texture->GetPath());
+
+    const WString project = RealPath(program->project ? program->project->path : ExtractDir(document.path));
+    std::erase_if(files, [&](const WString& file) {
+        const WString real = RealPath(AbsolutePath(file));
+        return IsUrl(file) || FileType(file, false) != FILE_FILE || IsInsideDir(real, project) ||
+               IsInsideDir(real, AppDir()) || ExtractDir(real) == RealPath(ExtractDir(target));
+    });
+    return files;
+}
+
+bool ModelEditor::ConfirmLosses(const WString& path) {
     if (!modelInstance) return true;
-    if (modelInstance->CountAnimations() > 0 &&
-        !Confirm("This model contains animations that will not be saved. Do you want to continue?", "Save File"))
-        return false;
+    WString question;
+    const std::vector<String> losses = Core::FindSaveLosses(*modelInstance, ExtractExt(path));
+    for (size_t i = 0; i < losses.size(); ++i)
+        question += (i == 0 ? "This model contains " : i + 1 < losses.size() ? ", " : " and ") + losses[i];
+    if (!losses.empty()) question += " that will not be saved. ";
+
+    const auto foreign = FindForeignFiles(path);
+    if (!foreign.empty()) question += "These files from outside the project folder will be copied into it:\n\n";
+    for (const WString& file : foreign) question += file + "\n";
+    if (!foreign.empty()) question += "\n";
+    if (!question.empty() && !Confirm(question + "Do you want to continue?", "Save File")) return false;
 
     // A model file holds plain images, and only refers to the files of other textures.
     WString names;
@@ -287,13 +339,22 @@ bool ModelEditor::ConfirmLosses() {
 
 bool ModelEditor::SaveFile(const WString& path) {
     if (!asset) return false;
-    if (!WriteAsset(path)) {
-        Print("Error: Failed to save file \"" + path + "\"");
+    TakeSaveError();
+    bool saved = false;
+    const auto errors = Core::CollectErrors([&] { saved = WriteAsset(path); });
+    if (!saved) {
+        // In one line, since the console counts several and shows none.
+        WString reason = TakeSaveError();
+        if (reason.empty())
+            for (const WString& error : errors) reason += (reason.empty() ? "" : " ") + error;
+        Print("Error: Failed to save file \"" + path + "\"" + (reason.empty() ? reason : ": " + reason));
         return false;
     }
+    for (const WString& error : errors) Print("Error: " + error);
+
     if (!Shows(path)) AdoptPath(AbsolutePath(path));
     modified = false;
-    savedTime = FileTime(path);
+    knownTime = FileTime(path);
     UpdateTitle();
     UpdateFileInformation();
     return true;
@@ -308,8 +369,7 @@ bool ModelEditor::WriteAsset(const WString& path) {
 }
 
 void ModelEditor::AdoptPath(const WString& path) {
-    documentPath = path;
-    documentPackage = nullptr;
+    document = {path, nullptr};
     if (const auto texture = Cast<Texture>(asset)) {
         // Materials may be using the old texture, which has to go on naming its own file.
         const auto saved = LoadTexture(path, LOAD_KEEP_PIXMAPS | (FindCachedAsset(path) ? LOAD_UNMANAGED : 0));
@@ -320,7 +380,7 @@ void ModelEditor::AdoptPath(const WString& path) {
     } else {
         asset->RemoveFromCache();
         asset->SetPath(path);
-        if (!FindCachedAsset(path)) asset->AddToCache();
+        if (modelInstance && !FindCachedAsset(path)) asset->AddToCache();
     }
 }
 

@@ -41,7 +41,7 @@ void ModelEditor::AddInformationProperties() {
 }
 
 void ModelEditor::UpdateFileInformation() {
-    const WString& path = documentPackage ? asset->GetPath() : documentPath;
+    const WString& path = document.path;
     const WString folder = RelativePath(ExtractDir(path));
     const std::pair<const char*, WString> rows[] = {
         {"File", StripDir(path)},

@@ -66,7 +66,8 @@ bool MoveEntry(const fs::path& from, const fs::path& to) {
         fs::rename(from, to, error);
         if (error != std::errc::cross_device_link) return !error;
     }
-    if (fs::is_regular_file(status)) return CopyFile(from.string(), to.string()) && fs::remove(from, error);
+    if (fs::is_regular_file(status))
+        return CopyFile(from.string(), to.string(), SAVE_IN_FOLDER) && fs::remove(from, error);
     if (fs::is_symlink(status)) {
         fs::copy_symlink(from, to, error);
         return !error && fs::remove(from, error);
@@ -82,8 +83,11 @@ bool MoveEntry(const fs::path& from, const fs::path& to) {
 FileOutcome Extract(const FilePath& file, const WString& destination) {
     const auto stream = file.Open();
     if (!stream) return Fail("Failed to read file " + Quoted(file.path));
-    return stream->ReadRemaining()->Save(destination) ? FileOutcome::Done
-                                                      : Fail("Failed to save file " + Quoted(destination));
+    const auto write = [bytes = stream->ReadRemaining()](const std::shared_ptr<Stream>& out) {
+        return out->Write(bytes->Data(), bytes->GetSize()) == bytes->GetSize();
+    };
+    return SaveFile(destination, write, SAVE_IN_FOLDER) ? FileOutcome::Done
+                                                        : Fail("Failed to save file " + Quoted(destination));
 }
 
 void Walk(const WString& folder, const std::shared_ptr<Package>& package, bool mounted, std::set<WString>& seen,
@@ -143,7 +147,7 @@ FileOutcome CopyInto(const WString& source, const WString& folder) {
 
     if (type == FILE_FILE) {
         if (Exists(to) && !ConfirmOverwriteFile(destination, "Copy File")) return FileOutcome::Declined;
-        return CopyFile(source, destination) ? FileOutcome::Done : Fail("Failed to copy file " + route);
+        return CopyFile(source, destination, SAVE_IN_FOLDER) ? FileOutcome::Done : Fail("Failed to copy file " + route);
     }
     if (AreNested(source, destination)) return Fail("Failed to copy folder " + route);
     if (Exists(to) && !ConfirmOverwriteFolder(destination, "Copy Folder")) return FileOutcome::Declined;

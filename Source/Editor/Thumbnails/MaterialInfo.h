@@ -23,7 +23,7 @@ struct MaterialInfo {
 
     /// From ReadTexture(); null when absent.
     std::shared_ptr<Pixmap> diffuse, normalMap;
-    Vec3 color{1, 1, 1};
+    Vec3 color{1, 1, 1}; ///< linear
 
     /// In a GMF2 container, which of its textures is the diffuse one; else -1.
     int diffuseIndex = -1;

@@ -56,7 +56,7 @@ std::shared_ptr<Pixmap> ModelThumbnailGenerator::Render(const FilePath& file, in
     for (const MeshInfo& source : info->meshes) {
         mesh.vertices = source.vertices;
         mesh.indices = source.indices;
-        mesh.color = source.material.color * source.color.xyz();
+        mesh.color = LinearToGamma(Vec4(source.material.color * source.color.xyz(), 1)).xyz();
         if (std::exchange(texture, source.material.diffuse) != source.material.diffuse) mesh.diffuse = ToImage(texture);
         if (!DrawMesh(mesh, view, LIGHT_DIRECTION, target, cancelled)) return nullptr;
     }

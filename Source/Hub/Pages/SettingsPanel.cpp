@@ -18,8 +18,8 @@ constexpr const char* DEFAULT_TEXT_EXTENSIONS =
     "bat, c, cpp, cs, csproj, filters, frag, geom, glsl, h, hpp, json, lua, makefile, pbxproj, props, sln, tesc, tese, "
     "txt, vcxproj, vert, xcodeproj";
 constexpr const char* DEFAULT_NEVER_COPIED =
-    "$PROJECTNAME.props, $PROJECTNAME.sln, $PROJECTNAME.vcxproj, $PROJECTNAME.vcxproj.filters, ComponentSystem.h, "
-    "main.cpp, projecticon.svg";
+    "$PROJECTNAME.props, $PROJECTNAME.sln, $PROJECTNAME.vcxproj, $PROJECTNAME.vcxproj.filters, CMakeLists.txt, "
+    "ComponentSystem.h, main.cpp, projecticon.svg";
 
 /// A list setting as its field shows it: sorted, without duplicates, joined by commas.
 WString FormatList(const char* key, const char* fallback, bool lowerCase) {

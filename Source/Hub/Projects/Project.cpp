@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
+#include <set>
 
 namespace BrelkEngine::Hub {
 
@@ -26,7 +27,7 @@ bool CopyText(const WString& source, const WString& destination, const Variables
     if (!ReadFile(source)) return false;
     String text = LoadString(source);
     for (const auto& [name, value] : variables) text = text.Replace(name, value);
-    if (!SaveFile(destination, text)) return false;
+    if (!SaveFile(destination, text, SAVE_IN_FOLDER)) return false;
 
     constexpr int EXECUTE_BITS = 0111, PERMISSION_BITS = 0777;
     const int execute = GetFileMode(source) & EXECUTE_BITS;
@@ -41,7 +42,7 @@ bool CopyTemplateFile(const WString& source, const WString& target, const Projec
             Print("Error: Failed to write file \"" + StripDir(target) + "\".");
             return false;
         }
-    } else if (!CopyFile(source, target)) {
+    } else if (!CopyFile(source, target, SAVE_IN_FOLDER)) {
         Print("Error: Failed to copy \"" + source + "\" to \"" + StripDir(target) + "\".");
         return false;
     }
@@ -49,7 +50,9 @@ bool CopyTemplateFile(const WString& source, const WString& target, const Projec
     return true;
 }
 
-bool CopyTemplateFiles(const WString& source, const WString& destination, const Project& project) {
+/// `written` holds the project's files that came from a template, and need no backup.
+bool CopyTemplateFiles(const WString& source, const WString& destination, const Project& project,
+                       std::set<WString>& written) {
     if (!CreateDir(destination, true)) {
         Print("Error: Failed to create folder \"" + destination + "\".");
         return false;
@@ -57,8 +60,10 @@ bool CopyTemplateFiles(const WString& source, const WString& destination, const 
     return std::ranges::all_of(LoadDir(source, false), [&](const WString& name) {
         const WString path = JoinPath(source, name), target = JoinPath(destination, ProjectSideName(name, project));
         switch (FileType(path, false)) {
-        case FILE_FILE: return CopyTemplateFile(path, target, project);
-        case FILE_FOLDER: return CopyTemplateFiles(path, target, project);
+        case FILE_FILE:
+            return (!written.insert(target).second || BackUpProjectFile(project, *PathBelow(target, project.path))) &&
+                   CopyTemplateFile(path, target, project);
+        case FILE_FOLDER: return CopyTemplateFiles(path, target, project, written);
         default: return true;
         }
     });
@@ -71,12 +76,16 @@ bool SaveProjectFile(const Project& project, const WString& templateName) {
     settings["templates"] = Json::array({WStringToJson(templateName), COMMON_TEMPLATE});
     settings["validationLayers"]["debug"] = Json::array({"VK_LAYER_KHRONOS_validation"});
     settings["validationLayers"]["release"] = Json::array();
-    if (SaveJson(file, JoinPath(project.path, PROJECT_FILE))) return true;
+    if (SaveJson(file, JoinPath(project.path, PROJECT_FILE), SAVE_IN_FOLDER)) return true;
     Print("Error: Failed to write file \"" + String(PROJECT_FILE) + "\".");
     return false;
 }
 
 } // namespace
+
+bool IsProjectTitle(const WString& title) {
+    return !title.empty() && title != "." && title != ".." && !title.Contains("/") && !title.Contains("\\");
+}
 
 WString GetTemplateFolder(const WString& templateName) {
     return CurrentDir() + "/Templates/" + templateName;
@@ -102,13 +111,34 @@ std::optional<std::vector<WString>> ReadProjectTemplates(const WString& folder) 
 }
 
 bool CreateProject(const Project& project, const WString& templateName) {
-    return CopyTemplateFiles(GetTemplateFolder(COMMON_TEMPLATE), project.path, project) &&
-           CopyTemplateFiles(GetTemplateFolder(templateName), project.path, project) &&
+    if (!IsProjectTitle(project.title)) {
+        Print("Error: \"" + project.title + "\" cannot be the name of a project.");
+        return false;
+    }
+    std::set<WString> written;
+    return CopyTemplateFiles(GetTemplateFolder(COMMON_TEMPLATE), project.path, project, written) &&
+           CopyTemplateFiles(GetTemplateFolder(templateName), project.path, project, written) &&
            SaveProjectFile(project, templateName);
 }
 
+bool BackUpProjectFile(const Project& project, const WString& name) {
+    const WString original = JoinPath(project.path, name), stem = project.path + "/backup/" + name + ".bak";
+    if (FileType(original, false) != FILE_FILE) return true;
+    if (!CreateDir(ExtractDir(stem), true)) {
+        Print("Error: Failed to create folder \"" + ExtractDir(stem) + "\"");
+        return false;
+    }
+
+    int number = 1;
+    while (FileType(stem + WString(number), false) != FILE_NONE) ++number;
+    const WString backup = stem + WString(number);
+    if (CopyFile(original, backup)) return true;
+    Notify("Error: Failed to copy backup file \"" + original + "\" to \"" + backup + "\"", "");
+    return false;
+}
+
 bool ReplaceProjectVariables(const WString& source, const WString& destination, const Project& project) {
-    if (!IsTextExtension(ExtractExt(source))) return CopyFile(source, destination);
+    if (!IsTextExtension(ExtractExt(source))) return CopyFile(source, destination, SAVE_IN_FOLDER);
     return CopyText(
         source, destination,
         {{"$BRELKENGINEPATH", CurrentDir()}, {"$PROJECTPATH", project.path}, {"$PROJECTNAME", project.title}});

@@ -18,6 +18,9 @@ struct Project {
 /// Marks a folder as a project.
 inline constexpr const char* PROJECT_FILE = "Brelk.json";
 
+/// Titles become the names of files and folders, so they cannot hold a path.
+bool IsProjectTitle(const WString& title);
+
 WString GetTemplateFolder(const WString& templateName);
 
 /// What a template's file or folder, or a path of them, is called in a project.
@@ -31,8 +34,13 @@ bool IsTextExtension(const WString& extension);
 std::optional<std::vector<WString>> ReadProjectTemplates(const WString& folder);
 
 /// Fills the folder from "Common" and the named template, and writes the project file. Every file gets its template's
-/// time. What was written before a failure stays.
+/// time; one that was there before is backed up. What was written before a failure stays. Refuses a bad
+/// title.
 bool CreateProject(const Project& project, const WString& templateName);
+
+/// Keeps a copy of a project's file, if there is one, as "backup/<name>.bak<N>". `name` is relative to the project's
+/// folder.
+bool BackUpProjectFile(const Project& project, const WString& name);
 
 /// Copies one file; a text file gets the project's variables.
 bool ReplaceProjectVariables(const WString& source, const WString& destination, const Project& project);

@@ -48,22 +48,6 @@ private:
     std::set<WString> skipped;
 };
 
-/// `name` is relative to the project's folder.
-bool BackUp(const Project& project, const WString& name) {
-    const WString original = JoinPath(project.path, name), stem = project.path + "/backup/" + name + ".bak";
-    if (!CreateDir(ExtractDir(stem), true)) {
-        Print("Error: Failed to create folder \"" + ExtractDir(stem) + "\"");
-        return false;
-    }
-
-    int number = 1;
-    while (FileType(stem + WString(number), false) != FILE_NONE) ++number;
-    const WString backup = stem + WString(number);
-    if (CopyFile(original, backup)) return true;
-    Notify("Error: Failed to copy backup file \"" + original + "\" to \"" + backup + "\"", "");
-    return false;
-}
-
 bool CopyFromTemplate(const WString& source, const WString& target, const Project& project) {
     if (!CreateDir(ExtractDir(target), true)) {
         Print("Error: Failed to create directory \"" + ExtractDir(target) + "\"");
@@ -93,7 +77,7 @@ bool UpdateProjectFiles(const Project& project, const WString& templateFolder) {
     bool complete = true;
     for (const WString& file : FindOutdatedFiles(project, templateFolder)) {
         const WString name = ProjectSideName(file, project), target = JoinPath(project.path, name);
-        if (FileType(target, false) == FILE_FILE && !BackUp(project, name)) return false;
+        if (!BackUpProjectFile(project, name)) return false;
         if (!CopyFromTemplate(JoinPath(templateFolder, file), target, project)) complete = false;
     }
     return complete;

@@ -81,6 +81,7 @@ void ProjectWizard::ChooseLocation() {
 
 void ProjectWizard::Finish() {
     Project project{nameField->GetText(), locationField->GetText()};
+    if (!IsProjectTitle(project.title)) return ShowError("A project's name cannot be or contain a path.");
     const bool inSubfolder = subfolderCheckbox->GetState() != STATE_OFF;
     if (inSubfolder) project.path = JoinPath(project.path, project.title);
 

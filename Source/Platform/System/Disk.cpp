@@ -34,7 +34,9 @@ bool SyncFile(std::FILE* file) {
 }
 
 bool IsWritable(const std::string& path) {
-    return access(path.c_str(), W_OK) == 0;
+    constexpr int WRITE_BITS = 0222;
+    const auto status = GetFileStatus(path);
+    return status && (status->mode & WRITE_BITS) && access(path.c_str(), W_OK) == 0;
 }
 
 bool IsExecutableFile(const std::string& path) {

@@ -35,6 +35,7 @@ FileHandle OpenFileHandle(const std::string& path, FileAccess access);
 /// Returns once what was written has reached the disk.
 bool SyncFile(std::FILE* file);
 
+/// False for a file that is marked read-only, even if the system would let this user write it.
 bool IsWritable(const std::string& path);
 bool IsExecutableFile(const std::string& path);
 

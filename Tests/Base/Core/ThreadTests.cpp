@@ -45,6 +45,30 @@ TEST(ThreadManager, RunsPublishedCommandsInOrderAndSurvivesAFailure) {
     EXPECT_FALSE(worker->WaitResult());
 }
 
+TEST(CommandBatch, RunsCallsOfAnySizeInOrderAndDestroysThoseLeft) {
+    const auto witness = std::make_shared<int>();
+    std::vector<int> order;
+    const auto fill = [&](int first) {
+        Core::CommandBatch batch;
+        for (int i = first; i < first + 500; ++i) {
+            batch.Add([&order, i, witness] { order.push_back(i); });
+            batch.Add([&order, witness, large = std::array<int, 999>{i}] { order.push_back(-large[0]); });
+        }
+        batch.Add([witness, huge = std::array<char, 100'000>()] { EXPECT_EQ(huge[0], 0); });
+        return batch;
+    };
+    Core::CommandBatch batch = fill(0);
+    batch.Append(fill(500));
+    batch.Consume([&](Core::CommandBatch::Command& command) {
+        command.Run();
+        return order.size() < 1500;
+    });
+    ASSERT_EQ(order.size(), 1500u);
+    for (int i = 0; i < 1500; ++i) ASSERT_EQ(order[i], i % 2 ? -(i / 2) : i / 2);
+    EXPECT_TRUE(batch.IsEmpty());
+    EXPECT_EQ(witness.use_count(), 1);
+}
+
 TEST(ThreadManager, ExitJoinsARunningWorker) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto exitWhileBusy = [] {

@@ -179,6 +179,30 @@ TEST_F(FileSystem, SavingKeepsLinksAndPermissions) {
     EXPECT_EQ(GetFileMode("secret") & 0777, 0600);
 }
 
+TEST_F(FileSystem, AFileThatNobodyNamedIsNotWrittenThroughALinkThatLeavesItsFolder) {
+    ASSERT_TRUE(
+        Shell("mkdir project && cd project && ln -s ../notes out && ln -s own in && ln -s ../missing dangling"));
+    for (const char* file : {"notes", "project/own"}) folder.Write(file, "old");
+    for (const char* link : {"project/out", "project/in", "project/dangling"}) {
+        EXPECT_TRUE(SaveFile(link, "new"s, SAVE_IN_FOLDER));
+        EXPECT_EQ(ReadBytes(link), "new") << link;
+    }
+    EXPECT_EQ(ReadBytes("notes") + ReadBytes("project/own"), "oldnew");
+    EXPECT_EQ(FileType("missing"), FILE_NONE);
+}
+
+TEST_F(FileSystem, AFailedSaveSaysWhy) {
+    SetFileMode(folder.Write("locked", "old"), 0444);
+    CreateDir("folder");
+    for (const auto& [path, reason] : {std::pair("locked", "\"locked\" is read-only"),
+                                       {"missing/file", "No such file or directory"},
+                                       {"folder", "\"folder\" is not a file"}}) {
+        EXPECT_FALSE(SaveFile(path, "new"));
+        EXPECT_EQ(TakeSaveError(), reason);
+    }
+    EXPECT_EQ(ReadBytes("locked") + TakeSaveError(), "old");
+}
+
 TEST_F(FileSystem, JsonTellsDamagedFromForeign) {
     const std::pair<std::string, Json> cases[] = {
         {"  {\"a\":1}", {{"a", 1}}},

@@ -188,13 +188,17 @@ TEST_F(ModelEditorTest, FilesThatCannotBeWrittenInPlaceAskForAName) {
     folder.Write("wall.json", PLAIN_MATERIAL);
     ASSERT_EQ(std::system(("cd '" + folder.Path() + "' && zip -qm pack.zip wall.json").c_str()), 0);
     const String legacy = ReadBytes(folder.Write("old.mat", "diffuse=1,0,0,1\n"));
-    for (const auto& package : {LoadPackage(folder / "pack.zip"), std::shared_ptr<Package>()}) {
-        ASSERT_TRUE(Open(package ? "wall.json" : "old.mat", package));
+    const auto mounted = LoadPackage(folder / "pack.zip");
+    for (const auto& [name, package] :
+         {std::pair("wall.json", mounted), {"wall.json", nullptr}, {"old.mat", nullptr}}) {
+        ASSERT_TRUE(Open(name, package));
         fileRequests.clear();
         Command("Save");
-        EXPECT_EQ(fileRequests.size(), 1u);
+        EXPECT_EQ(fileRequests.size(), 1u) << name;
     }
+    EXPECT_EQ(program->assetEditors.size(), 2u) << "a search finds the entry under another path";
     EXPECT_EQ(ReadBytes(folder / "old.mat"), legacy);
+    EXPECT_EQ(FileType(folder / "wall.json", false), FILE_NONE);
 }
 
 TEST_F(ModelEditorTest, AMaterialKeepsItsTextureAndSettings) {
@@ -291,6 +295,39 @@ TEST_F(ModelEditorTest, TheHierarchyFollowsEdits) {
     EXPECT_FALSE(editor->FindNode(mesh));
     EXPECT_TRUE(editor->modelInstance->lods[0]->meshes.empty());
     EXPECT_EQ(editor->modelInstance->lods.at(1)->meshes.size(), 1u);
+}
+
+TEST_F(ModelEditorTest, AFailedSaveSaysWhyInOneBox) {
+    SetFileMode(folder.Write("wall.json", PLAIN_MATERIAL), 0444);
+    ASSERT_TRUE(OpenBox() && Open("wall.json"));
+    boxes.clear();
+    Command("Save");
+    ASSERT_EQ(boxes.size(), 1u);
+    EXPECT_EQ(boxes[0].text, "Failed to save file \"" + folder / "wall.json" + "\": \"wall.json\" is read-only");
+}
+
+TEST_F(ModelEditorTest, AChangeOnDiskAsksBeforeItTakesEdits) {
+    folder.Write("wall.json", PLAIN_MATERIAL);
+    ASSERT_TRUE(Open("wall.json"));
+    int64_t time = FileTime(folder / "wall.json");
+    const auto change = [&](const String& text) {
+        SetFileTime(folder.Write("wall.json", text), ++time);
+        EmitEvent(EVENT_FILECHANGE, nullptr, 0, 0, 0, 0, 0, nullptr, folder / "wall.json");
+        Settle();
+        return Row("Material", "Metalness")->GetValue();
+    };
+    Enter(Row("Material", "Metalness"), 0.75);
+    answer = MessageAnswer::Cancel;
+    EXPECT_EQ(change(PLAIN_MATERIAL), 0.75);
+    EXPECT_TRUE(editor->IsModified());
+    program->Quit(); // would end the process
+    EXPECT_EQ(boxes.size(), 2u);
+
+    answer = MessageAnswer::Yes;
+    EXPECT_EQ(change(R"({"material": {"metallic": 0.5}})"), 0.5);
+    EXPECT_FALSE(editor->IsModified());
+    EXPECT_EQ(change(PLAIN_MATERIAL), 0.25);
+    EXPECT_EQ(boxes.size(), 3u) << "nothing to lose";
 }
 
 TEST_F(ModelEditorTest, AChangedFileRefreshesTheWindowEvenWhenDamaged) {

@@ -150,6 +150,47 @@ TEST_F(Sounds, APlayedSoundLivesUntilItEnds) {
     EXPECT_TRUE(watched.expired());
 }
 
+TEST_F(Sounds, ASoundWithoutARangePlaysAtTheListener) {
+    const auto world = CreateWorld();
+    const auto ears = CreatePivot(world);
+    ears->SetPosition(10, 0, 0);
+    ears->SetWorldReference();
+    const auto tone = Tone("0.1");
+    world->Update();
+    PlayOut(*tone->Play());
+    const auto speaker = CreateSpeaker(tone);
+    speaker->SetPosition({0, 0, 90});
+    speaker->Play();
+    PlayOut(*speaker);
+    const Recording recording = Finish();
+    EXPECT_GT(recording.left, 0.1);
+    EXPECT_NEAR(recording.left, recording.right, 0.01);
+}
+
+TEST_F(Sounds, SpeakersThatHavePlayedOutLeaveTheirSourcesToOthers) {
+    const auto world = CreateWorld();
+    const auto tone = Tone("0.01");
+    std::vector<std::shared_ptr<Entity>> emitters;
+    std::vector<std::shared_ptr<Speaker>> held;
+    for (int i = 0; i < 300; ++i) {
+        const auto emitter = emitters.emplace_back(CreatePivot(world));
+        std::shared_ptr<Speaker> speaker;
+        ASSERT_TRUE(WaitUntil([&] { return speaker = i % 2 ? emitter->EmitSound(tone) : CreateSpeaker(tone); })) << i;
+        if (i % 2 == 0) held.push_back(speaker);
+        speaker->SetPitch(2);
+        speaker->Play();
+    }
+    PlayOut(*emitters.back()->EmitSound(tone));
+    EXPECT_TRUE(CreateSpeaker());
+    const auto longer = Tone("0.1");
+    EXPECT_TRUE(longer->Play());
+
+    held.front()->SetSound(longer); // it takes a source again, with its old settings
+    held.front()->Play();
+    EXPECT_EQ(held.front()->GetState(), SPEAKER_PLAYING);
+    PlayOut(*held.front());
+}
+
 TEST_F(Sounds, SilentSpeakersOfStillEntitiesGiveTheirSourcesBack) {
     const auto world = CreateWorld();
     const auto tone = Tone("0.01");

@@ -22,7 +22,7 @@ const Mesh& MeshOf(const std::shared_ptr<Entity>& entity) {
 }
 
 /// Where the GPU would draw a vertex of the root model, in the world and in glTF's space, at a keyframe.
-Vec3 PosedVertex(const Model& model, int mesh, int index, int frame) {
+Vec3 PosedVertex(const Model& model, int mesh, int index, double frame) {
     model.skeleton->root->Animate(frame, 1, 0, true);
     model.skeleton->UpdateBoneData();
     const Mesh& source = *model.lods[0]->meshes.at(mesh);
@@ -42,7 +42,7 @@ TEST(GLTF, AttributesAreDecodedAndMirrored) {
     attributes["NORMAL"] = file.AddAccessor(interleaved + interleaved + interleaved, 3, "VEC3", 5120);
     file.json["bufferViews"].back()["byteStride"] = 4;
     attributes["TEXCOORD_1"] = file.AddAccessor(Pack(0, 0, uint16_t(65535), uint16_t(13107)), 3, "VEC2", 5123);
-    attributes["COLOR_0"] = file.AddAccessor(Pack(Vec3(), Vec3(), Vec3(0.2f, 0.4f, 0.6f)), 3, "VEC3");
+    attributes["COLOR_0"] = file.AddAccessor(Pack(0, 0, std::array<uint8_t, 4>{51, 102, 153, 255}), 3, "VEC4", 5121);
     attributes["WEIGHTS_0"] = file.AddAccessor(Pack(Vec4(), Vec4(), Vec4(2, 1, 1, 0)), 3, "VEC4");
     file.Primitive()["indices"] = file.AddAccessor(std::string{0, 1, 2, 1}, 4, "SCALAR", 5121);
 
@@ -53,7 +53,7 @@ TEST(GLTF, AttributesAreDecodedAndMirrored) {
     EXPECT_EQ(mesh.vertices[1].position, Vec3(-1, 0, 0));
     EXPECT_EQ(mesh.vertices[2].normal, Vec3(-1, 0, -1));
     EXPECT_THAT(mesh.vertices[2].texcoords, IsNear(Vec4(0, 0, 1, 0.2f)));
-    EXPECT_EQ(mesh.vertices[2].color, Vec4(0.2f, 0.4f, 0.6f, 1));
+    EXPECT_THAT(mesh.vertices[2].color, IsNear(Vec4(0.2f, 0.4f, 0.6f, 1)));
     EXPECT_EQ(mesh.vertices[2].boneweights, Vec4(128, 64, 64, 0));
 }
 
@@ -66,7 +66,33 @@ TEST(GLTF, QuadsComeFromGroupsOfSixIndices) {
     EXPECT_THAT(MeshOf(file.Load()).indices, ElementsAre(3, 0, 1, 2));
 }
 
-TEST(GLTF, NodesKeepTheirPlaceAndMirroredOnesGetTheirOwnWinding) {
+TEST(GLTF, StripsAndFansGiveTheirTrianglesAndLinesNone) {
+    const struct {
+        int mode;
+        std::string indices;
+        std::vector<uint32_t> expected;
+    } cases[] = {
+        {5, {0, 1, 2, 3, 3, 0}, {2, 1, 0, 2, 3, 1}},
+        {5, {}, {2, 1, 0, 2, 3, 1}},
+        {6, {0, 1, 2, 3}, {2, 1, 0, 3, 2, 0}},
+        {1, {0, 1, 2, 3}, {}},
+    };
+    for (const auto& [mode, indices, expected] : cases) {
+        GLTFFile file;
+        file.Primitive()["attributes"]["POSITION"] =
+            file.AddAccessor(Pack(Vec3(0, 0, 0), Vec3(1, 0, 0), Vec3(0, 1, 0), Vec3(1, 1, 0)), 4, "VEC3");
+        file.Primitive()["mode"] = mode;
+        if (!indices.empty())
+            file.Primitive()["indices"] = file.AddAccessor(indices, int(indices.size()), "SCALAR", 5121);
+        const PrintCapture output;
+        const auto model = file.Load();
+        const auto& meshes = model->lods[0]->meshes;
+        EXPECT_EQ(meshes.empty() ? std::vector<uint32_t>() : meshes[0]->indices, expected) << mode;
+        EXPECT_EQ(output.Count("points and lines"), expected.empty()) << mode;
+    }
+}
+
+TEST(GLTF, NodesKeepTheirPlaceAndMirroredOnesShareTheirMesh) {
     const PrintCapture output;
     const auto model = GLTFFile()
                            .Patch(R"({"scenes": [{"nodes": [0, 2, 3]}], "nodes": [
@@ -86,9 +112,11 @@ TEST(GLTF, NodesKeepTheirPlaceAndMirroredOnesGetTheirOwnWinding) {
     EXPECT_TRUE(arm->GetParent()->extras);
 
     EXPECT_THAT(MeshOf(arm).indices, ElementsAre(0, 2, 1));
-    EXPECT_THAT(MeshOf(scaled).indices, ElementsAre(1, 2, 0));
-    EXPECT_EQ(&MeshOf(scaled), &MeshOf(matrix));
-    for (const auto& entity : {arm, scaled}) EXPECT_EQ(MeshOf(entity).vertices[0].normal, Vec3(0, 0, 1));
+    EXPECT_EQ(MeshOf(arm).vertices[0].normal, Vec3(0, 0, 1));
+    for (const auto& mirrored : {scaled, matrix}) {
+        EXPECT_EQ(&MeshOf(mirrored), &MeshOf(arm));
+        EXPECT_LT(mirrored->GetMatrix().GetDeterminant(), 0);
+    }
     EXPECT_THAT(output.Lines(), testing::IsSupersetOf({"Node: \"Body\"", "  Node: \"Arm\"", "    1 meshes"}));
 }
 
@@ -97,14 +125,15 @@ TEST(GLTF, MaterialsFollowTheirExtensions) {
                            .Patch(R"({"textures": [{"source": 5}], "materials": [
         {"pbrMetallicRoughness": {"baseColorFactor": [0.5, 0.5, 0.5, 0.5], "metallicFactor": 0.25}, "doubleSided": true,
          "alphaMode": "BLEND", "extras": {"mine": 1, "brelk": {"shadow": true, "tessellation": true}}},
-        {"alphaMode": "MASK", "emissiveTexture": {"index": 0}, "extensions": {
+        {"alphaMode": "MASK", "emissiveTexture": {"index": 0}, "pbrMetallicRoughness": {"baseColorFactor": [1, 0, 0, 1]},
+         "extensions": {
          "KHR_materials_pbrSpecularGlossiness": {"diffuseFactor": [0.5, 0.5, 0.5, 1], "glossinessFactor": 0.75}}},
         {"alphaMode": "BLEND", "extensions": {"KHR_materials_unlit": {},
                                               "KHR_materials_transmission": {"transmissionFactor": 1}}}]})")
                            .Load();
     const auto& materials = model->GetModelBase()->materials;
     const Material &plain = *materials.at(0), &glossy = *materials.at(1), &glass = *materials.at(2);
-    EXPECT_THAT(plain.GetColor(), IsNear(Vec4(0.2176f, 0.2176f, 0.2176f, 0.5f)));
+    EXPECT_EQ(plain.GetColor(), Vec4(0.5f));
     EXPECT_EQ(plain.GetMetalness(), 0.25f);
     EXPECT_TRUE(plain.GetTransparent() && plain.GetTessellation() && !plain.GetShadow() && !plain.GetBackfaceCulling());
     EXPECT_EQ(plain.extras->dump(), R"({"mine":1})");
@@ -144,8 +173,8 @@ TEST(GLTF, ASkinFollowsItsJointsAndNotItsNode) {
     EXPECT_TRUE(model->GetKids().empty());
     EXPECT_THAT(PosedVertex(*model, 0, 1, 0), IsNear(Vec3(0, 0, -1)));
     EXPECT_THAT(PosedVertex(*model, 0, 2, 0), IsNear(Vec3(0, 2, 0)));
-    EXPECT_THAT(PosedVertex(*model, 0, 2, 2), IsNear(Vec3(0, 1, 1)));
-    EXPECT_THAT(PosedVertex(*model, 0, 1, 2), IsNear(Vec3(0, 0, -1)));
+    EXPECT_THAT(PosedVertex(*model, 0, 2, 1), IsNear(Vec3(0, 1, 1)));
+    EXPECT_THAT(PosedVertex(*model, 0, 1, 1), IsNear(Vec3(0, 0, -1)));
 }
 
 TEST(GLTF, AnimatedNodesMoveTheirOwnCopyOfASharedMesh) {
@@ -156,12 +185,77 @@ TEST(GLTF, AnimatedNodesMoveTheirOwnCopyOfASharedMesh) {
     const auto model = file.Load();
     EXPECT_EQ(model->FindAnimation("Move"), 0);
     EXPECT_TRUE(model->GetKids().empty());
-    EXPECT_THAT(PosedVertex(*model, 0, 1, 1), IsNear(Vec3(2, 0, 0)));
-    EXPECT_THAT(PosedVertex(*model, 1, 1, 1), IsNear(Vec3(3, 0, 0)));
+    EXPECT_THAT(PosedVertex(*model, 0, 1, 0.5), IsNear(Vec3(2, 0, 0)));
+    EXPECT_THAT(PosedVertex(*model, 1, 1, 0.5), IsNear(Vec3(3, 0, 0)));
+    EXPECT_EQ(model->skeleton->GetBone(1)->animations.at(0)->speed, 1) << "whatever the number of keys";
+}
 
-    const Sequence& track = *model->skeleton->GetBone(1)->animations.at(0);
-    EXPECT_EQ(track.keyframes.size(), 3u);
-    EXPECT_EQ(track.speed, 1) << "the pace must not depend on the number of keys";
+// A mirrored part moves and turns as in a mirror.
+TEST(GLTF, PartsBelowAMirroredNodeMoveTheRightWay) {
+    GLTFFile file;
+    file.Patch(R"({"nodes": [{"children": [1]}, {"scale": [-1, 1, 1], "children": [2]}, {"mesh": 0}]})");
+    file.Animate(2, "translation", Pack(Vec3(), Vec3(3, 0, 0)));
+    file.Animate(2, "rotation", Pack(Vec4(0, 0, 0, 1), Vec4(0, 0, 0.70710678f, 0.70710678f)));
+    const auto model = file.Load();
+    EXPECT_THAT(PosedVertex(*model, 0, 1, 0), IsNear(Vec3(-1, 0, 0)));
+    EXPECT_THAT(PosedVertex(*model, 0, 1, 1), IsNear(Vec3(-3, 1, 0)));
+    EXPECT_THAT(MeshOf(model).GetPolygonNormal(0), IsNear(Vec3(0, 0, 1)));
+}
+
+TEST(GLTF, ClipsPassThroughTheirKeys) {
+    const struct {
+        std::vector<float> times;
+        size_t mostFrames;
+        double tolerance;
+    } cases[] = {
+        {{0, 1, 2}, 3, 1e-6},           {{0.1f, 0.2f, 0.3f}, 4, 1e-5},
+        {{0, 0.5f, 0.6f, 2}, 21, 1e-5}, {{0, 0.37213f, 1.23391f, 2.71828f}, 1000, 0.03},
+        {{0, 1e-6f, 1000}, 5000, 3}, // no grid can pass a jump
+    };
+    for (const auto& [times, mostFrames, tolerance] : cases) {
+        GLTFFile file;
+        file.Patch(R"({"nodes": [{"children": [1]}, {"mesh": 0}]})");
+        file.Animate(1, "translation", "");
+        std::string values;
+        for (size_t i = 0; i < times.size(); ++i) values += Pack(Vec3(0, i % 2 ? 3 : 0, 0));
+        Json& sampler = file.json["animations"][0]["samplers"][0];
+        sampler["input"] = file.AddAccessor(std::string(reinterpret_cast<const char*>(times.data()), times.size() * 4),
+                                            int(times.size()), "SCALAR");
+        sampler["output"] = file.AddAccessor(values, int(times.size()), "VEC3");
+
+        const auto model = file.Load();
+        const Sequence& track = *model->skeleton->GetBone(1)->animations.at(0);
+        EXPECT_LE(track.keyframes.size(), mostFrames);
+        for (size_t i = 0; i + 1 < times.size(); ++i)
+            EXPECT_NEAR(track.SampleTime(1000.0 * times[i]).position.y, i % 2 ? 3 : 0, tolerance) << times[i];
+    }
+}
+
+TEST(GLTF, WhatIsNotLoadedIsNamedOnceForEachFile) {
+    const std::string file = GLTFFile()
+                                 .Patch(R"({"extensionsUsed": ["KHR_materials_clearcoat"], "cameras": [{}],
+                                            "materials": [{"normalTexture": {"index": 0, "texCoord": 1}}]})")
+                                 .ToGLB();
+    for (int load = 0; load < 2; ++load) {
+        const PrintCapture output;
+        const auto model = LoadModelBytes(file, "odd.glb");
+        EXPECT_EQ(output.Count("Warning: "), 1);
+        EXPECT_TRUE(output.Contains("\"odd.glb\": KHR_materials_clearcoat, cameras, textures on a second set"));
+        EXPECT_EQ(model->GetModelBase()->missing.size(), 3u);
+    }
+    const PrintCapture output;
+    EXPECT_TRUE(GLTFFile().Load());
+    EXPECT_FALSE(output.Contains("Warning"));
+}
+
+TEST(GLTF, FilesMayHavePercentEncodedNames) {
+    const TempFolder folder;
+    GLTFFile file;
+    for (const auto& [uri, name] : {std::pair("My%20Part.bin", "My Part.bin"), std::pair("100%25.bin", "100%25.bin")}) {
+        file.json["buffers"][0]["uri"] = uri;
+        folder.Write(name, file.binary);
+        EXPECT_TRUE(LoadModel(nullptr, folder.Write("part.gltf", file.json.dump()), LOAD_UNMANAGED)) << uri;
+    }
 }
 
 TEST(GLTF, AnAnimatedRootIsNotTransformedTwice) {
@@ -171,7 +265,7 @@ TEST(GLTF, AnAnimatedRootIsNotTransformedTwice) {
     file.Animate(0, "rotation", Pack(Vec4(0, 0, 0, 1), Vec4(0, 0, 0.70710678f, 0.70710678f)));
     const auto model = file.Load();
     EXPECT_THAT(PosedVertex(*model, 0, 2, 0), IsNear(Vec3(1, 2, 0)));
-    EXPECT_THAT(PosedVertex(*model, 0, 2, 2), IsNear(Vec3(-2, 5, 0)));
+    EXPECT_THAT(PosedVertex(*model, 0, 2, 1), IsNear(Vec3(-2, 5, 0)));
 }
 
 TEST(GLTF, VerticesOfNodesBeyondTheBoneLimitStayAtRest) {
@@ -181,7 +275,7 @@ TEST(GLTF, VerticesOfNodesBeyondTheBoneLimitStayAtRest) {
     file.json["nodes"][300] = {{"mesh", 0}, {"translation", {0, 0, 4}}};
     file.Animate(44, "translation", Pack(Vec3(), Vec3(9)));
     const PrintCapture output;
-    EXPECT_THAT(PosedVertex(*file.Load(), 0, 1, 2), IsNear(Vec3(1, 0, 4)));
+    EXPECT_THAT(PosedVertex(*file.Load(), 0, 1, 1), IsNear(Vec3(1, 0, 4)));
     EXPECT_EQ(output.Count("rest pose"), 1);
 }
 
@@ -208,9 +302,13 @@ TEST(GLTF, ASmallFileCannotAskForUnboundedMemory) {
     EXPECT_FALSE(doubling.Load());
 
     GLTFFile longTracks;
-    longTracks.Animate(0, "translation", Pack(Vec3(), Vec3()));
-    longTracks.json["animations"][0]["samplers"][0]["input"] =
-        longTracks.AddAccessor(std::string(400000, 0), 100000, "SCALAR");
+    constexpr int KEY_COUNT = 100000;
+    std::string times;
+    for (int i = 0; i < KEY_COUNT; ++i) times += Pack(float(i));
+    longTracks.Animate(0, "translation", "");
+    longTracks.json["animations"][0]["samplers"][0] = {
+        {"input", longTracks.AddAccessor(times, KEY_COUNT, "SCALAR")},
+        {"output", longTracks.AddAccessor(std::string(12 * KEY_COUNT, 0), KEY_COUNT, "VEC3")}};
     longTracks.json["nodes"] = {{{"children", std::vector(1000, 1)}}, Json::object()};
     EXPECT_FALSE(longTracks.Load());
 }
@@ -239,9 +337,31 @@ TEST(GLTF, IsDrawnNeitherMirroredNorInsideOutAndBendsTheRightWay) {
         scene.camera->SetPosition(0, 0, 4);
         EXPECT_THAT(CoveredArea(scene.Draw()), IsNear(iVec4(128, 48, 24, 48), 2));
 
-        model->skeleton->root->Animate(2, 1, 0, true);
+        model->skeleton->root->Animate(1, 1, 0, true);
         model->skeleton->UpdateBoneData();
         EXPECT_THAT(CoveredArea(scene.Draw()), IsNear(iVec4(104, 72, 48, 24), 3));
+    });
+}
+
+// The triangle starts behind the camera, and its clip takes it in front.
+TEST(GLTF, AnimatedPartsShowTheirColoursWhereverTheirClipTakesThem) {
+    RunInOwnProcess([] {
+        GLTFFile file;
+        file.Patch(R"({"materials": [{"pbrMetallicRoughness": {"baseColorFactor": [1, 0.2158, 1, 1]},
+                                      "extensions": {"KHR_materials_unlit": {}}}],
+                       "nodes": [{"children": [1]}, {"mesh": 0, "translation": [0, 0, 9]}]})");
+        constexpr std::array<uint8_t, 4> YELLOW{255, 255, 0, 255};
+        file.Primitive()["material"] = 0;
+        file.Primitive()["attributes"]["COLOR_0"] = file.AddAccessor(Pack(YELLOW, YELLOW, YELLOW), 3, "VEC4", 5121);
+        file.Animate(1, "translation", Pack(Vec3(0, 0, 9), Vec3(0, 0, -4)));
+        RenderScene scene;
+        const auto model = LoadModel(scene.world, MakeStream(file.ToGLB()));
+        scene.camera->SetRotation(0, 180, 0);
+        EXPECT_EQ(scene.Draw().At(134, 90), BLACK);
+
+        model->skeleton->root->Animate(1, 1, 0, true);
+        model->skeleton->UpdateBoneData();
+        EXPECT_THAT(scene.Draw().At(134, 90), IsColor(0xFF8000));
     });
 }
 

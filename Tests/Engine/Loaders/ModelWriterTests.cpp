@@ -1,5 +1,7 @@
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Loaders/SaveLosses.h"
 #include "Classes/Materials/Material.h"
+#include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Scene/Scene.h"
@@ -105,6 +107,93 @@ TEST_F(ModelWriter, EveryTextureArrivesAsItself) {
     EXPECT_EQ(document["extensionsUsed"], Json::array({"MSFT_texture_dds"}));
     EXPECT_EQ(document["images"][2]["uri"], "packed.png");
     EXPECT_EQ(document["images"][3]["uri"], "packed.dds");
+}
+
+TEST_F(ModelWriter, GLTFKeepsTheKindOfEachMaterial) {
+    Material& unlit = AddSurface("Unlit", TextureFile("a.png", MakeNoise(4, 4, TEXTURE_RGBA)));
+    unlit.SetShaderFamily(LoadShaderFamily("Shaders/Unlit.json"));
+    unlit.SetTextureMapping(TEXTURE_BASE, {2, 3}, {0.25f, 0.5f});
+    Material& glossy = AddSurface("Glossy", TextureFile("b.png", MakeNoise(4, 4, TEXTURE_RGBA, 2)));
+    glossy.SetShaderFamily(LoadShaderFamily("Shaders/SpecularGloss.json"));
+    glossy.SetTexture(TextureFile("c.png", MakeNoise(4, 4, TEXTURE_RGBA, 3)), TEXTURE_METALLIC_ROUGHNESS);
+    glossy.SetSpecularColor({0.25f, 0.5f, 0.75f});
+    glossy.SetGlossiness(0.75f);
+    Material& classic = AddSurface("Classic");
+    classic.SetShaderFamily(LoadShaderFamily("Shaders/Classic.json"));
+    classic.SetEmission(4, 2, 0);
+    classic.SetMissingTexture(folder / "lost/skin 1.png", TEXTURE_BASE);
+
+    for (const String name : {"car.gltf", "car.glb"}) {
+        ASSERT_TRUE(model->Save(folder / name));
+        const auto loaded = LoadModel(nullptr, folder / name);
+        const auto& meshes = loaded->lods[0]->meshes;
+        for (size_t i = 0; i < meshes.size(); ++i) {
+            const Material &twin = *meshes[i]->material, &source = *model->lods[0]->meshes[i]->material;
+            EXPECT_EQ(twin.GetShaderFamily(), source.GetShaderFamily()) << i;
+            EXPECT_EQ(twin.GetSpecularColor(), source.GetSpecularColor());
+            EXPECT_EQ(twin.GetRoughness(), source.GetRoughness());
+            EXPECT_EQ(twin.GetEmission(), source.GetEmission());
+            EXPECT_EQ(twin.GetTextureMapping(TEXTURE_BASE), source.GetTextureMapping(TEXTURE_BASE));
+            for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot)
+                EXPECT_EQ(twin.GetTexture(slot) != nullptr, source.GetTexture(slot) != nullptr) << i << " " << slot;
+            EXPECT_EQ(twin.GetMissingTexture(TEXTURE_BASE), source.GetMissingTexture(TEXTURE_BASE));
+        }
+    }
+}
+
+TEST_F(ModelWriter, AnEmbeddedTextureIsSavedAgain) {
+    const auto picture = MakeNoise(4, 4, TEXTURE_RGBA);
+    AddSurface("", TextureFile("skin.png", picture));
+    ASSERT_TRUE(model->Save(folder / "first.glb"));
+    for (const String name : {"second.glb", "second.gltf", "second.obj"}) {
+        ASSERT_TRUE(LoadModel(nullptr, folder / "first.glb")->Save(folder / name));
+        const auto loaded = LoadModel(nullptr, folder / name);
+        const auto texture = loaded->lods[0]->meshes.at(0)->material->GetTexture();
+        ASSERT_TRUE(texture) << name;
+        const auto file = texture->GetEmbeddedFile();
+        const auto saved = file ? LoadPixmap(CreateBufferStream(file)) : LoadPixmap(texture->GetPath(), LOAD_UNMANAGED);
+        EXPECT_EQ(LargestDifference(saved, picture), 0) << name;
+    }
+}
+
+TEST_F(ModelWriter, GLTFKeepsWhatTheEditorSetsOnAnEntity) {
+    model->name = "Car";
+    model->extras = std::make_shared<Json>(Json{{"mine", 1}});
+    model->SetColor(0.25f, 0.5f, 1);
+    model->SetFriction(0.2f, 0.3f);
+    model->SetDamping(0.4f, 0.5f);
+    model->SetPhysicsMode(PHYSICS_PLAYER);
+    ASSERT_TRUE(model->Save(folder / "car.glb"));
+    const auto loaded = LoadModel(nullptr, folder / "car.glb");
+    EXPECT_EQ(loaded->GetColor(), model->GetColor());
+    EXPECT_EQ(loaded->GetFriction(), model->GetFriction());
+    EXPECT_EQ(loaded->GetDamping(), model->GetDamping());
+    EXPECT_EQ(loaded->GetPhysicsMode(), PHYSICS_PLAYER);
+    EXPECT_EQ((*loaded->extras)["mine"], 1);
+}
+
+TEST_F(ModelWriter, AHierarchyTooDeepToLoadIsNotSaved) {
+    std::vector<std::shared_ptr<Model>> chain{model};
+    const auto grow = [&](int count) {
+        for (int i = 0; i < count; ++i) {
+            chain.push_back(CreateModel());
+            chain.back()->SetParent(chain[chain.size() - 2]);
+        }
+    };
+    grow(250);
+    ASSERT_TRUE(model->Save(folder / "deep.glb"));
+    EXPECT_TRUE(LoadModel(nullptr, folder / "deep.glb"));
+    grow(50);
+    const std::string before = ReadBytes(folder / "deep.glb");
+    EXPECT_FALSE(model->Save(folder / "deep.glb"));
+    EXPECT_EQ(ReadBytes(folder / "deep.glb"), before);
+}
+
+TEST_F(ModelWriter, LossesAreNamed) {
+    EXPECT_TRUE(Core::FindSaveLosses(*model, "glb").empty());
+    const auto skinned = MakeSkinnedFile().Patch(R"({"cameras": [{}]})").Load();
+    EXPECT_THAT(Core::FindSaveLosses(*skinned, "GLTF"),
+                testing::ElementsAre("animations", "cameras", "the binding to bones"));
 }
 
 TEST_F(ModelWriter, OBJMirrorsAndKeepsMaterialsApart) {

@@ -3,6 +3,7 @@
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Actors/Actor.h"
+#include "Classes/Scene/Actors/ActorFactory.h"
 #include "Classes/Scene/Actors/Mover.h"
 #include "Classes/Scene/Camera.h"
 #include "Classes/Scene/Pivot.h"
@@ -20,11 +21,16 @@
 #include "Tests/Support/PrintCapture.h"
 
 #include <csignal>
+#include <filesystem>
 #include <random>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <thread>
 
 namespace BrelkEngine::Testing {
 namespace {
+
+using testing::AnyOf;
 
 constexpr int FAST = 100'000;
 
@@ -149,6 +155,52 @@ TEST_F(SceneFile, ACopyOfAModelFileKeepsItsGeometry) {
     EXPECT_EQ(part->lods[0]->meshes.at(0)->CountVertices(), 3u);
 }
 
+TEST_F(SceneFile, PartsOfAModelFileStayAsTheGameLeftThem) {
+    GLTFFile file;
+    file.Patch(R"({"nodes": [{"children": [1, 2]}, {"name": "Arm", "mesh": 0, "children": [3]},
+                             {"name": "Leg", "mesh": 0}, {"name": "Hand", "mesh": 0}]})");
+    const auto robot = LoadModel(world, folder.Write("robot.glb", file.ToGLB()));
+    const auto arm = robot->FindChild("Arm"), leg = robot->FindChild("Leg"), spare = arm->Copy();
+    spare->name = "Spare";
+    spare->SetParent(robot, false);
+    robot->FindChild("Hand")->SetParent(leg, false);
+    arm->SetParent(nullptr);
+    original.entities = {robot};
+    ASSERT_TRUE(original.Save(path));
+
+    const auto copy = LoadScene(world, path)->entities.at(0);
+    std::vector<std::shared_ptr<Entity>> parts;
+    copy->FindChildren("*", parts);
+    std::vector<std::string> names;
+    for (const auto& part : parts) {
+        names.push_back(std::string(String(part->GetParent()->name + "/" + part->name)));
+        EXPECT_EQ(part->As<Model>()->lods[0]->meshes.size(), 1u) << names.back();
+    }
+    EXPECT_THAT(names, testing::ElementsAre("/Leg", "Leg/Hand", "/Spare", "Spare/Hand"));
+
+    robot->Collapse();
+    ASSERT_TRUE(original.Save(path));
+    const auto merged = LoadScene(world, path)->entities.at(0);
+    EXPECT_TRUE(merged->GetKids().empty());
+    EXPECT_EQ(merged->As<Model>()->lods[0]->meshes.at(0)->CountPrimitives(), 4u);
+}
+
+TEST_F(SceneFile, FilesOfTheGameAreNamedFromItsFolder) {
+    const WString outer = CurrentDir();
+    folder.Write("Game/Models/man.mdl", MakeLegacyModel());
+    folder.Write("Game/Models/man.phy", R"({"collider": {"subShapes": [{"shape": "BOX"}]}})");
+    folder.Write("Game/paint.json", "{}");
+    ChangeDir(folder / "Game");
+    const auto man = LoadModel(world, "Models/man.mdl");
+    const auto box = CreateBox(world);
+    box->SetMaterial(LoadMaterial("paint.json"));
+    original.entities = {man, box};
+    EXPECT_TRUE(original.Save(path));
+    ChangeDir(outer);
+    const std::string text = ReadBytes(path);
+    EXPECT_EQ(text.find(folder.Path()), std::string::npos) << text;
+}
+
 TEST_F(SceneFile, AnObjModelKeepsItsMaterialAndItsColliderFile) {
     folder.Write("tile.mtl", "newmtl clay\nKd 1 0.5 0\n");
     folder.Write("tile.phy", R"({"collider": {"subShapes": [{"shape": "BOX", "size": [1, 2, 3]}]}})");
@@ -169,31 +221,122 @@ TEST_F(SceneFile, AnObjModelKeepsItsMaterialAndItsColliderFile) {
     }
 }
 
-TEST_F(SceneFile, AFullDiskLeavesTheEarlierPair) {
-    const auto box = CreateBox(world);
-    original.entities = {box};
-    const struct {
-        String file;
-        std::function<bool(const String&)> save;
-    } writers[] = {{path, [&](const String& file) { return original.Save(file); }},
-                   {folder / "level.gltf", [&](const String& file) { return box->Save(file); }},
-                   {folder / "level.glb", [&](const String& file) { return box->Save(file); }},
-                   {folder / "level.obj", [&](const String& file) { return box->Save(file); }}};
-    const auto contents = [&] {
+/// Saves of one box in files of one name, which want the same names for what goes with them.
+class SameNames : public SceneFile {
+protected:
+    SameNames() { Shape(Vec3(1, 2, 3)); }
+
+    void Shape(const Vec3& size) {
+        box = CreateBox(world, size.x, size.y, size.z);
+        box->SetMaterial(CreateMaterial());
+        original.entities = {box};
+    }
+
+    bool Save(const String& file) { return file.EndsWith("json") ? original.Save(file) : box->Save(file); }
+
+    /// Empty when it does not load.
+    Vec3 LoadedSize(const String& file) const {
+        const auto scene = file.EndsWith("json") ? LoadScene(nullptr, file) : nullptr;
+        const auto model = scene ? Cast<Model>(scene->entities.at(0)) : LoadModel(nullptr, file, LOAD_UNMANAGED);
+        return model && model->lods[0]->meshes.size() == 1 ? model->GetBounds().size : Vec3();
+    }
+
+    std::map<WString, std::string> Contents() const {
         std::map<WString, std::string> files;
         for (const WString& name : LoadDir(folder.Path())) files[name] = ReadBytes(folder / name);
         return files;
-    };
-    for (const auto& [file, save] : writers) ASSERT_TRUE(save(file));
-    const auto before = contents();
+    }
+
+    std::shared_ptr<Model> box;
+    const std::vector<String> files = {path, folder / "level.gltf", folder / "level.glb", folder / "level.obj"};
+};
+
+TEST_F(SameNames, AFullDiskLeavesTheEarlierPair) {
+    for (const String& file : files) ASSERT_TRUE(Save(file));
+    const auto before = Contents();
+    for (const String& file : files) EXPECT_THAT(LoadedSize(file), IsNear(Vec3(1, 2, 3))) << file;
 
     box->AddMesh(CreateSphere(nullptr, 1, 64)->lods[0]->meshes[0]);
-    for (const auto& [file, save] : writers) {
+    for (const String& file : files) {
         const FileSizeLimit limit(100'000); // room for a document, not for its geometry
-        EXPECT_FALSE(save(file)) << file;
+        EXPECT_FALSE(Save(file)) << file;
     }
     EXPECT_FALSE(original.Save(sidePath)) << "a scene cannot be its own side file";
-    EXPECT_TRUE(contents() == before);
+    EXPECT_TRUE(Contents() == before);
+}
+
+TEST_F(SameNames, AnyOrderOfSavesLeavesTheOthersAsTheyWere) {
+    std::minstd_rand random(1);
+    for (int round = 0; round < 8; ++round) {
+        const TempFolder other;
+        std::map<String, Vec3> sizes;
+        for (int save = 0; save < 12; ++save) {
+            const String name = StripDir(files[random() % files.size()]), file = other / name;
+            const Vec3 size(1, 2, float(save + 1));
+            Shape(size);
+
+            // Only a scene cannot choose the name of its side file.
+            if (Save(file))
+                sizes[file] = size;
+            else
+                EXPECT_TRUE(file.EndsWith("json") && sizes.contains(other / "level.gltf"));
+            for (const auto& [saved, expected] : sizes) EXPECT_THAT(LoadedSize(saved), IsNear(expected)) << saved;
+        }
+        EXPECT_LE(LoadDir(other.Path()).size(), 8u);
+    }
+}
+
+TEST_F(SameNames, AKilledSaveLeavesTheOldVersionOrTheNew) {
+    const Vec3 sizes[] = {Vec3(1, 2, 3), Vec3(3, 2, 1)};
+    std::minstd_rand random(1);
+    for (const String& file : files) {
+        ASSERT_TRUE(Save(file));
+        for (int round = 0; round < 15; ++round) {
+            const pid_t saver = fork();
+            ASSERT_GE(saver, 0);
+            if (saver == 0) {
+                for (int i = 1;; ++i) {
+                    Shape(sizes[i % 2]);
+                    if (!Save(file)) _exit(EXIT_FAILURE);
+                }
+            }
+            std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
+            kill(saver, SIGKILL);
+            int status = 0;
+            waitpid(saver, &status, 0);
+            ASSERT_TRUE(WIFSIGNALED(status)) << "a save failed";
+            EXPECT_THAT(LoadedSize(file), AnyOf(IsNear(sizes[0]), IsNear(sizes[1]))) << file;
+        }
+    }
+}
+
+TEST_F(SameNames, ASceneNamesTheFileThatItWouldReplace) {
+    ASSERT_TRUE(box->Save(folder / "level.gltf"));
+    const auto before = Contents();
+    const PrintCapture printed;
+    EXPECT_FALSE(original.Save(path));
+    EXPECT_TRUE(printed.Contains("Error: Failed to save scene. The geometry of \"level.json\" would replace "
+                                 "\"level.bin\", which belongs to \"level.gltf\"."));
+    for (const char* legacy : {"level.map", "level.PFB"}) EXPECT_FALSE(original.Save(folder / legacy));
+    EXPECT_TRUE(Contents() == before);
+
+    original.entities = {CreatePivot(world)};
+    EXPECT_TRUE(original.Save(path));
+    EXPECT_THAT(LoadedSize(folder / "level.gltf"), IsNear(Vec3(1, 2, 3)));
+}
+
+TEST_F(SameNames, ALinkedDocumentTakesItsCompanionsAlong) {
+    const TempFolder links;
+    for (const String& file : files) {
+        const String link = links / StripDir(file);
+        Shape(Vec3(3, 2, 1));
+        ASSERT_TRUE(Save(file));
+        std::filesystem::create_symlink(file.c_str(), link.c_str());
+        Shape(Vec3(1, 2, 3));
+        ASSERT_TRUE(Save(link));
+        for (const String& way : {link, file}) EXPECT_THAT(LoadedSize(way), IsNear(Vec3(1, 2, 3))) << way;
+    }
+    EXPECT_EQ(LoadDir(links.Path()).size(), files.size());
 }
 
 TEST_F(SceneFile, ScriptsStartThenGetTheirFieldsThenLoad) {
@@ -227,6 +370,54 @@ TEST_F(SceneFile, ScriptsStartThenGetTheirFieldsThenLoad) {
         assert(scene.entities[1] == loaded and loaded._calls == "start load 7 load 7")
         near(loaded.button:GetPosition(), Vec3(0, 0, 0))
         assert(LoadScene(world, path .. ".missing") == nil))"));
+}
+
+TEST_F(SceneFile, InstancesAreToldApart) {
+    const auto orc = CreatePivot(world);
+    ASSERT_TRUE(orc->SaveBinary(folder / "orc.json"));
+    for (int i = 0; i < 3; ++i) original.entities.push_back(LoadPrefab(world, folder / "orc.json"));
+    const auto& orcs = original.entities;
+    const auto place = [&](float step) {
+        for (int i = 0; i < 3; ++i) orcs[i]->SetPosition(step * i, 0, 0);
+    };
+    orcs[0]->SetField("friend", orcs[2]);
+    place(10);
+    ASSERT_TRUE(original.Save(path));
+    const String uuid = orcs[0]->GetUuid();
+    place(-1);
+
+    // A file from before they were, too.
+    std::string old = ReadBytes(path);
+    for (const auto& other : {orcs[1], orcs[2]}) {
+        const std::string own = other->GetUuid();
+        for (size_t at = old.find(own); at != std::string::npos; at = old.find(own)) old.replace(at, own.size(), uuid);
+    }
+    const auto older = LoadScene(world, MakeStream(old), nullptr);
+    for (const auto& entity : older->entities) entity->SetPosition(1, 1, 1);
+    ASSERT_TRUE(older->Reload(MakeStream(old), nullptr));
+    ASSERT_TRUE(original.Reload(path));
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(orcs[i]->GetPosition(), Vec3(10 * i, 0, 0));
+        EXPECT_EQ(older->entities.at(i)->GetPosition(), Vec3(10 * i, 0, 0));
+    }
+    Lua::Global("first", LoadScene(world, path)->entities.at(0));
+    EXPECT_TRUE(RunLua("assert(first.friend:GetPosition().x == 20)"));
+}
+
+TEST_F(SceneFile, ScriptsAndActorsCanBeLeftOut) {
+    struct : Core::ActorFactory {
+        std::shared_ptr<ActorBase> Create() override { return nullptr; }
+    } none;
+    const auto outer = Core::GetActorFactory();
+    Core::SetActorFactory(&none);
+    const String script = folder.Write("Trap.lua", "trapped = true");
+    const std::string text =
+        R"({"scene": {"entities": [{"actor": {}, "luaState": {"hp": 3}, "scripts": [")" + script + R"("]}]}})";
+    const auto scene = LoadScene(world, MakeStream(text), nullptr, LOAD_SKIP_SCRIPTS);
+    Core::SetActorFactory(outer);
+    EXPECT_TRUE(RunLua("assert(trapped == nil)"));
+    ASSERT_TRUE(scene && scene->Save(path));
+    EXPECT_EQ(LoadJson(path)["scene"]["entities"][0]["scripts"].size(), 1u) << "the next save must keep them";
 }
 
 TEST_F(SceneFile, BadEntriesAreLeftOutWithoutShiftingTheRest) {

@@ -2,14 +2,19 @@
 #include "Classes/Files/Loader.h"
 #include "Classes/Files/Stream.h"
 #include "Classes/Materials/Material.h"
+#include "Classes/Math/Transform.h"
 #include "Classes/Models/ModelBase.h"
 #include "Classes/Models/Primitives.h"
+#include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Support/Skeletons.h"
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/IsNear.h"
 #include "Tests/Support/PrintCapture.h"
+#include "Tests/Support/Raises.h"
+
+#include <random>
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -92,6 +97,41 @@ TEST_F(ModelTest, PickedNormalsStaySquareToAStretchedSurface) {
     EXPECT_THAT(pick.normal, IsNear(Vec3(1, 2, 2) / 3));
 }
 
+TEST_F(ModelTest, PicksSeeAScaledModelAsIfItWereBuiltAtThatSize) {
+    std::mt19937 random(1);
+    const auto within = [&](float range) { return std::uniform_real_distribution(-range, range)(random); };
+    for (const Vec3& scale : {Vec3(10, 3, 0.2f), Vec3(0.1f), Vec3(-2, 1, 1), Vec3(-1, -3, -0.5f)}) {
+        const auto scaled = CreateBox(world, 1, 1, 1),
+                   real = CreateBox(world, Abs(scale.x), Abs(scale.y), Abs(scale.z));
+        scaled->SetPickBox(-0.5f, -0.5f, -0.5f, 0.5f, 0.5f, 0.5f);
+        scaled->SetScale(scale);
+        for (const auto& model : {scaled, real}) {
+            model->SetPosition(5, 6, 7);
+            model->SetRotation(20, 30, 40);
+        }
+        int hits = 0;
+        for (int trial = 0; trial < 300; ++trial) {
+            const Vec3 start = Vec3(5, 6, 7) + Vec3(within(1), within(1), within(1)).Normalize() * 20;
+            const Vec3 end = Vec3(10, 12, 14) - start + Vec3(within(4), within(4), within(4));
+            const float radius = trial % 3 * 0.5f;
+            for (const PickMode mode : {PICK_MESH, PICK_BOX}) {
+                SCOPED_TRACE(scale.ToString() + ", trial " + String(trial) + ", mode " + String(int(mode)));
+                scaled->SetPickMode(mode);
+                PickInfo pick, expected, any;
+                ASSERT_EQ(scaled->Pick(start, end, pick, radius, true), real->Pick(start, end, expected, radius, true));
+                ASSERT_EQ(scaled->Pick(start, end, any, radius), pick.entity != nullptr);
+                if (!pick.entity) continue;
+                EXPECT_THAT(pick.position, IsNear(expected.position, 0.01f));
+                EXPECT_THAT(pick.normal, IsNear(expected.normal, 0.05f));
+                EXPECT_NEAR(pick.distance, expected.distance, 0.01f);
+                EXPECT_NEAR(any.distance, any.position.DistanceToPoint(start), 1e-3f);
+                ++hits;
+            }
+        }
+        EXPECT_GT(hits, 20) << scale;
+    }
+}
+
 TEST_F(ModelTest, CollapseMergesByMaterialInTheModelsSpace) {
     const auto model = BoxAt({100, 0, 0});
     const auto pivot = CreatePivot(world);
@@ -107,6 +147,24 @@ TEST_F(ModelTest, CollapseMergesByMaterialInTheModelsSpace) {
     EXPECT_THAT(model->GetBounds().max, IsNear(Vec3(104.5f, 2.5f, 0.5f)));
     EXPECT_TRUE(model->GetKids().empty());
     EXPECT_THAT(painted->GetPosition(), IsNear(Vec3(100, 2, 0)));
+}
+
+TEST_F(ModelTest, CollapseKeepsTheFacingOfMirroredAndUnindexedMeshes) {
+    const auto model = CreateModel(world), mirrored = BoxAt({0, 5, 0}, model);
+    mirrored->SetScale(-1, 1, 1);
+    const auto corners = [](float y) {
+        return std::vector{Vertex({0, y, 0}, {0, 0, -1}, {}), Vertex({0, y + 1, 0}, {0, 0, -1}, {}),
+                           Vertex({1, y, 0}, {0, 0, -1}, {})};
+    };
+    model->AddMesh(CreateMesh(MESH_TRIANGLES, corners(0)));
+    model->AddMesh(CreateMesh(MESH_TRIANGLES, corners(10)));
+    model->Collapse();
+
+    const auto mesh = FirstMesh(model);
+    ASSERT_EQ(mesh->CountPrimitives(), 14u);
+    for (uint32_t polygon = 0; polygon < mesh->CountPrimitives(); ++polygon)
+        EXPECT_THAT(mesh->GetPolygonNormal(polygon), IsNear(mesh->GetVertexNormal(mesh->GetPolygonVertex(polygon, 0))));
+    EXPECT_THAT([&] { mesh->AddTo(nullptr); }, Raises("Mesh must not be NULL"));
 }
 
 TEST_F(ModelTest, ConvertingPolygonsLosesNoMeshOrMaterial) {
@@ -131,6 +189,37 @@ TEST_F(ModelTest, ReshapedMeshesAreFoundWhereTheyNowAre) {
     EXPECT_EQ(model->GetScale(), Vec3(1));
     EXPECT_EQ(model->GetBounds(), Aabb(19, -0.5f, -0.5f, 21, 0.5f, 0.5f));
     EXPECT_THAT(world->Pick(Vec3(30, 0, 0), Vec3(15, 0, 0), 0, true).position, IsNear(Vec3(21, 0, 0)));
+}
+
+TEST_F(ModelTest, ApplyScaleChangesNeitherTheLookNorTheColliders) {
+    const auto root = BoxAt({1, 2, 3});
+    const auto turned = BoxAt({2, 0, 0}, root);
+    const auto twin = turned->Instantiate()->Self<Model>(), outsider = turned->Instantiate()->Self<Model>();
+    twin->SetParent(turned, false);
+    for (const auto& box : {root, turned, twin}) box->SetCollider(CreateBoxCollider(Vec3(1), Vec3(0.5f, 0, 0)));
+    turned->SetRotation(0, 90, 0);
+    twin->SetScale(1, -1, 2);
+    root->SetScale(2, 3, 4);
+
+    const auto shapes = [&] {
+        std::vector<Aabb> boxes;
+        for (const auto& box : {root, turned, twin}) {
+            boxes.push_back(box->GetBounds());
+            const Mat4 placement(box->GetPosition(true), box->GetQuaternion(true));
+            boxes.push_back(
+                TransformAABB(box->GetCollider()->Scale(box->GetMatrix().GetSignedScale())->GetBounds(), placement));
+        }
+        return boxes;
+    };
+    const auto before = shapes();
+    root->ApplyScale();
+    const auto after = shapes();
+    for (size_t i = 0; i < before.size(); ++i) {
+        EXPECT_THAT(after[i].min, IsNear(before[i].min)) << i;
+        EXPECT_THAT(after[i].max, IsNear(before[i].max)) << i;
+    }
+    for (const auto& box : {root, turned, twin}) EXPECT_EQ(box->GetScale(), Vec3(1));
+    EXPECT_EQ(FirstMesh(outsider)->bounds.size, Vec3(1));
 }
 
 TEST_F(ModelTest, ANewSkeletonEndsTheOldAttachments) {

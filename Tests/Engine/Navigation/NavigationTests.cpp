@@ -7,6 +7,8 @@
 #include "Tests/Engine/Support/RenderTest.h"
 #include "Tests/Engine/Support/RunLua.h"
 
+#include <nlohmann/json.hpp>
+
 using namespace BrelkEngine;
 using namespace BrelkEngine::Testing;
 
@@ -78,6 +80,19 @@ TEST_F(Navigating, ObstaclesThatChangeRebuildTheirTiles) {
     const auto slab = CreateBoxBrush(world, 40, 1, 40);
     slab->SetPosition(0, -0.5f, 0);
     EXPECT_TRUE(becomes(STRAIGHT));
+}
+
+TEST_F(Navigating, AHullBlocksThePathAlsoOnceItWasStored) {
+    const auto hull = CreateConvexHullCollider(wall);
+    Json json;
+    ASSERT_TRUE(hull->WriteJson(json));
+    const auto stored = std::make_shared<Collider>();
+    ASSERT_TRUE(stored->ReadJson(json));
+    for (const auto& collider : {hull, stored}) {
+        wall->SetCollider(collider);
+        mesh->Build();
+        EXPECT_NEAR(Crossing(), AROUND, 1.5f);
+    }
 }
 
 TEST_F(Navigating, APathOverTerrainFollowsEdits) {

@@ -112,6 +112,27 @@ TEST_F(Network, AClosedPeerNeverReachesItsSuccessor) {
     EXPECT_FALSE(CreateServer(port));
 }
 
+TEST_F(Network, JunkDoesNotKeepMessagesBack) {
+    const auto client = CreateClient("127.0.0.1", port);
+    EXPECT_EQ(Next(*client).id, MESSAGE_CONNECT);
+    constexpr int MESSAGES_SENT = 60, JUNK = 5;
+    for (int i = 0; i < MESSAGES_SENT; ++i) {
+        for (int j = 0; j < JUNK; ++j) client->Send(j % 2 ? MESSAGE_NONE : MESSAGE_DISCONNECT);
+        client->Send(7);
+    }
+
+    // Like a game, each frame reads until nothing is left.
+    int received = 0, frames = 0;
+    EXPECT_TRUE(WaitUntil([&] {
+        client->Update();
+        const int before = received;
+        while (server->Update().id != MESSAGE_NONE) ++received;
+        frames += received > before;
+        return received == MESSAGES_SENT;
+    }));
+    EXPECT_LT(frames, MESSAGES_SENT / 2);
+}
+
 TEST_F(Network, ShortPacketsAndForgedEventsAreDropped) {
     const std::unique_ptr<ENetHost, decltype(&enet_host_destroy)> raw(enet_host_create(nullptr, 1, 1, 0, 0),
                                                                       enet_host_destroy);

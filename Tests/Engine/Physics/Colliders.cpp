@@ -83,6 +83,31 @@ TEST(Collider, FindsContactsWhereThePlacementsPutIt) {
     EXPECT_THAT(other, IsWithin(0.01f, Vec3(2, 0, 0)));
 }
 
+TEST(Collider, FindsTheDepthOfBoxesThatLineUp) {
+    const auto box = CreateBoxCollider(1, 1, 1), hull = MakeHull(Aabb(Vec3(-0.5f), Vec3(0.5f)));
+    for (const auto& collider : {box, hull}) {
+        for (int cell = 1; cell < 1000; ++cell) {
+            const Vec3 place = Vec3(cell % 10, cell / 10 % 10, cell / 100) * 0.1f;
+            std::vector<Collision> contacts(1);
+            ASSERT_EQ(collider->Collide(collider, Mat4(place, Quat()), {}, contacts), 1) << place;
+            const float depth = 1 - std::max({place.x, place.y, place.z});
+            ASSERT_NEAR(contacts[0].speed, depth, 2e-3f) << place << " of kind " << int(collider->GetKind());
+            ASSERT_GT(contacts[0].normal.Dot(place), 1 - depth - 2e-3f) << place;
+        }
+    }
+}
+
+TEST(Collider, RefusesNumbersThatNoSolverCanTake) {
+    const auto mesh =
+        CreateMesh(MESH_TRIANGLES, {{{}, {}, {}}, {{1, 0, 0}, {}, {}}, {{0, NAN, 0}, {}, {}}, {{0, 0, 1}, {}, {}}},
+                   {0, 1, 2, 0, 2, 3});
+    const PrintCapture printed;
+    EXPECT_FALSE(CreateConvexHullCollider(mesh));
+    EXPECT_TRUE(printed.Contains("Error: A collider holds a number that is out of range."));
+    EXPECT_FALSE(CreateMeshCollider(mesh) || CreateConvexHullCollider({{}, {1, 0, 0}, {0, 1, 0}, {0, 0, INFINITY}}) ||
+                 CreateBoxCollider(1, NAN, 1) || CreateSphereCollider(1e30f));
+}
+
 TEST(Collider, AMeshNamesItsTrianglesCountingThoseItSkips) {
     const auto mesh = MakeCollider(ShapeKind::Mesh, {0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 4, 4, 0, 0});
     PickInfo pick;

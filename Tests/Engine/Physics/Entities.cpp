@@ -4,6 +4,7 @@
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Physics/Laboratory.h"
 #include "Tests/Engine/Support/RunLua.h"
+#include "Tests/Support/PrintCapture.h"
 #include "Tests/Support/WaitUntil.h"
 
 namespace BrelkEngine::Testing {
@@ -97,6 +98,20 @@ TEST_F(PhysicsEntities, AreFreedAndStandStillInAWorldThatIsOnlyRendered) {
     EXPECT_EQ(box->GetPosition(), Vec3());
 }
 
+TEST_F(PhysicsEntities, KeepTheirValuesWhenGivenImpossibleOnes) {
+    PrintCapture printed;
+    const float inf = INFINITY;
+    for (const float mass : {1e-45f, 1e38f, inf, NAN}) box->SetMass(mass);
+    EXPECT_EQ(box->GetMass(), 1);
+    EXPECT_TRUE(printed.Contains("cannot be simulated"));
+    box->SetScale(inf, 1, 1);
+    EXPECT_EQ(box->GetScale(), Vec3(1));
+    EXPECT_TRUE(printed.Contains("Error: A scale must be finite."));
+    world->SetGravity(0, NAN, 0);
+    Update(3);
+    EXPECT_LT(box->GetPosition().y, 0);
+}
+
 TEST_F(PhysicsEntities, JointsTakeEverySettingAndReportTheirPose) {
     EXPECT_FALSE(CreateSliderJoint(0, 0, 0, 1, 0, 0, box, CreateBox(world)));
     box->SetMass(0.1f);
@@ -112,6 +127,27 @@ TEST_F(PhysicsEntities, JointsTakeEverySettingAndReportTheirPose) {
     joint->Break();
     Update(10);
     EXPECT_LT(box->GetPosition().y, 4.95f);
+}
+
+TEST_F(PhysicsEntities, JointsSurviveTheirBodies) {
+    const auto frame = CreateBox(world);
+    frame->SetCollider(CreateBoxCollider(0.1f, 1, 0.1f));
+    box->SetPosition(1, 0, 0);
+    const auto hinge = CreateHingeJoint(0, 0, 0, 0, 1, 0, frame, box);
+    hinge->SetMaxTorque(1000);
+    hinge->SetMotorSpeed(360);
+    hinge->SetPose(45);
+    Update(60);
+    for (const auto& entity : {box, frame}) {
+        entity->SetPhysicsMode(PHYSICS_DISABLED);
+        Update(1);
+        if (entity == frame) frame->SetPosition(0, 5, 0);
+        entity->SetPhysicsMode(PHYSICS_RIGIDBODY);
+    }
+    Update(90);
+    EXPECT_NEAR(hinge->GetPose(), 45, 0.5f);
+    EXPECT_NEAR(box->GetPosition().y, 5, 0.05f);
+    EXPECT_NEAR(box->GetPosition().xz().Length(), 1, 0.01f);
 }
 
 TEST(PhysicsThreads, BodiesJointsAndWorldsCanGoInMidStep) {

@@ -59,6 +59,67 @@ TEST_F(Flat, JointsHoldAndDriveTheirBodies) {
     EXPECT_LT(PositionOf(weight).y, 50);
 }
 
+TEST_F(Flat, AHingeTurnsAsFarAsItIsTold) {
+    const auto arm = AddDisc(1, {10, 100, 0});
+    world->SetGravity({});
+    const auto hinge = Join(JointKind::Hinge, {0, 100, 0}, {}, arm);
+    hinge->SetMaxTorque(1e5f);
+    for (const float angle : {200.0f, 500.0f, -90.0f}) {
+        hinge->SetTargetAngle(angle);
+        Run(8);
+        EXPECT_NEAR(hinge->GetPose(), angle, 2);
+    }
+}
+
+TEST_F(Flat, ANewKinematicJointHoldsItsBodyWhereItIs) {
+    for (const float mass : {0.1f, 1.0f, 50.0f}) {
+        const auto held = AddDisc(mass, {0, 100, 0}, 30);
+        const auto hand = Join(JointKind::Kinematic, {}, {}, held);
+        Run(3);
+        EXPECT_THAT(PositionOf(held), IsWithin(0.2f, Vec3(0, 100, 0))) << mass;
+        EXPECT_NEAR(held->GetMatrix().GetRotation().z, 30, 1) << mass;
+        held->DestroyBody();
+    }
+}
+
+TEST_F(Flat, APolygonKeepsAllItsCorners) {
+    for (const int count : {3, 8, 9, 16, 40}) {
+        std::vector<float> corners;
+        for (int i = 0; i < count; ++i) {
+            const float angle = 360.0f * i / count;
+            corners.insert(corners.end(), {10 * Sin(angle), 10 * Cos(angle)});
+        }
+        const auto polygon = MakeCollider(ShapeKind::Polygon2D, corners);
+        for (int i = 0; i < count; ++i) {
+            EXPECT_TRUE(polygon->IntersectsPoint(corners[2 * i] * 0.98f, corners[2 * i + 1] * 0.98f, 0)) << count;
+            EXPECT_FALSE(polygon->IntersectsPoint(corners[2 * i] * 1.02f, corners[2 * i + 1] * 1.02f, 0)) << count;
+        }
+        const auto wheel = Add(polygon, 1, {0, 11, 0}, {0, 0, 3});
+        Run(3);
+        EXPECT_GT(PositionOf(wheel).y, 10 * Cos(180.0f / count) - 0.1f) << count;
+        wheel->DestroyBody();
+    }
+}
+
+TEST_F(Flat, ParticlesRideARisingFloor) {
+    for (const bool bySpeed : {true, false}) {
+        const auto floor = Add(MakeCollider(ShapeKind::Rectangle2D, {}, {100, 2, 0}, {-50, -2, 0}), 0, {0, 20, 0});
+        if (bySpeed) floor->SetVelocity({0, 12, 0});
+        PhysicsParticleSystem system(1);
+        system.Initialize(world);
+        system.EmitParticle(0, 0, {0, 20.5f, 0}, {}, {});
+        for (int step = 1; step <= 120; ++step) {
+            if (!bySpeed) floor->SetMatrix(Mat4({0, 20 + step * 0.2f, 0}, Quat()));
+            Step();
+            ASSERT_GE(system.GetParticle(0)->position.y, PositionOf(floor).y - 0.25f)
+                << step << " by speed " << bySpeed;
+        }
+        EXPECT_NEAR(system.GetParticle(0)->position.y, 44, 0.5f);
+        system.DestroyBody();
+        floor->DestroyBody();
+    }
+}
+
 TEST_F(Flat, ParticlesKeepTheirSlotsLandAndDie) {
     PhysicsParticleSystem system(3);
     system.Initialize(world);

@@ -92,4 +92,17 @@ inline std::shared_ptr<Collider> MakeHull(const Aabb& box) {
     return CreateConvexHullCollider(corners);
 }
 
+/// Every shape that can have a mass, about `size` across.
+inline std::vector<std::shared_ptr<Collider>> MakeProps(float size) {
+    const float half = size / 2;
+    return {CreateBoxCollider(size, size, size),
+            CreateBoxCollider(size, size / 4, size),
+            CreateSphereCollider(half),
+            CreateCylinderCollider(half, size),
+            CreateConeCollider(half, size, 0, 0, 0, 180), // on its tip
+            CreateConvexHullCollider({{0, -half, 0}, {half, half, 0}, {-half, half, half}, {-half, half, -half}}),
+            CreateCompoundCollider(
+                {CreateSphereCollider(half / 2, -half / 2), CreateBoxCollider(half, half, half, half / 2)})};
+}
+
 } // namespace BrelkEngine::Testing

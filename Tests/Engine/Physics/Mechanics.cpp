@@ -170,15 +170,62 @@ TEST(Mechanics, ResponsesFilterPairsEvenWhileTheyRest) {
     }
 }
 
-TEST(Mechanics, ContinuousCollisionStopsABullet) {
-    for (const bool continuous : {false, true}) {
-        Laboratory lab;
-        lab.Add(CreateBoxCollider(0.1f, 9, 9), 0, {2.5f, 0, 0});
-        const auto bullet = lab.Add(CreateSphereCollider(0.1f), 1, {});
-        Set(bullet, &BodySettings::continuousCollision, continuous);
-        bullet->SetVelocity({300, 0, 0});
-        lab.Run(0.2f);
-        EXPECT_EQ(PositionOf(bullet).x < 2.5f, continuous);
+TEST(Mechanics, ContinuousCollisionStopsABulletOfAnyShape) {
+    for (const auto& shape : MakeProps(0.2f)) {
+        for (const bool continuous : {false, true}) {
+            for (const float wallMass : {0.0f, 500.0f}) {
+                Laboratory lab;
+                lab.world->SetGravity({});
+                const auto wall = lab.Add(CreateBoxCollider(0.1f, 9, 9), wallMass, {2.5f, 0, 0});
+                const auto bullet = lab.Add(shape, 1, {}, {10, 20, 30});
+                Set(bullet, &BodySettings::continuousCollision, continuous);
+                bullet->SetVelocity({300, 0, 0});
+                lab.Run(0.2f);
+                EXPECT_EQ(PositionOf(bullet).x < PositionOf(wall).x, continuous)
+                    << int(shape->GetKind()) << " against " << wallMass << " kg";
+            }
+        }
+    }
+}
+
+TEST(Mechanics, OnlyABodyAtRestFallsAsleep) {
+    Laboratory lab;
+    lab.world->SetGravity({});
+    const auto drifting = lab.AddCube(1, {}), turning = lab.AddCube(1, {5, 0, 0});
+    drifting->SetVelocity({0.01f, 0, 0});
+    turning->SetOmega({0, 0.01f, 0});
+    lab.Run(10);
+    EXPECT_NEAR(PositionOf(drifting).x, 0.1f, 1e-3f);
+    EXPECT_NEAR(turning->GetMatrix().GetRotation().y, Degrees(0.1f), 0.1f);
+
+    for (const float angle : {0.5f, 2.5f}) {
+        Laboratory swing;
+        const auto bob = swing.Add(CreateSphereCollider(0.05f), 1, Vec3(Sin(angle), -Cos(angle), 0));
+        const auto hinge = swing.Join(JointKind::Hinge, {}, {0, 0, 1}, bob);
+        float farthest = 0;
+        for (int step = 0; step < 1200; ++step) {
+            swing.Step();
+            if (step > 900) farthest = Max(farthest, Abs(PositionOf(bob).x));
+        }
+        EXPECT_NEAR(farthest, Sin(angle), 0.2f * Sin(angle)) << "still swinging after 15 s";
+        EXPECT_FALSE(swing.Step()->bodies.empty());
+    }
+}
+
+TEST(Mechanics, WhatHangsOnAHookFollowsItAlsoFromSleep) {
+    for (const Dimension dimension : {Dimension::Two, Dimension::Three}) {
+        Laboratory lab(dimension);
+        const auto shape = dimension == Dimension::Two
+                               ? MakeCollider(ShapeKind::Circle2D, {}, Vec3(1), {-0.5f, -0.5f, 0})
+                               : CreateSphereCollider(0.5f);
+        const auto hook = lab.Add(shape, 0, {}), lamp = lab.Add(shape, 1, {0, -3, 0});
+        Set(lamp, &BodySettings::damping, Vec2(1, 1));
+        const auto hinge = lab.Join(JointKind::Hinge, {}, {0, 0, 1}, lamp, hook);
+        lab.Run(8);
+        ASSERT_TRUE(lab.Step()->bodies.empty() || dimension == Dimension::Two);
+        hook->SetMatrix(Mat4({2, 1, 0}, Quat()));
+        lab.Run(10);
+        EXPECT_THAT(PositionOf(lamp), IsWithin(0.2f, Vec3(2, -2, 0))) << int(dimension);
     }
 }
 

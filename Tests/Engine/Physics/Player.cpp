@@ -110,6 +110,61 @@ TEST(Player, PushesWhatItHasTheStrengthFor) {
     }
 }
 
+TEST(Player, IsPushedByWhatHitsItAccordingToTheMasses) {
+    const struct {
+        float mass, speed, least, most;
+    } cases[] = {{0.01f, 20, 0, 0.01f}, {1, 20, 0, 0.05f}, {70, 5, 0.1f, 1}, {1000, 5, 1, 9}};
+    for (const auto& [mass, speed, least, most] : cases) {
+        Walker walker;
+        walker.Walk(0, 0, 0);
+        const auto ball = walker.Add(CreateSphereCollider(0.2f), mass, {-2, 1.2f, 0});
+        ball->SetVelocity({speed, 1, 0});
+        walker.Run(2);
+        EXPECT_GE(walker.Position().x, least) << mass << " kg";
+        EXPECT_LE(walker.Position().x, most) << mass << " kg";
+    }
+}
+
+TEST(Player, IsMovedByLiftsAndDoors) {
+    for (const float mass : {0.0f, 300.0f}) { // moved by the game, and by a motor
+        Walker walker;
+        walker.Walk(0, 0, 0);
+        const auto lift = walker.Add(CreateBoxCollider(9, 0.2f, 9, 0, -0.1f, 0), mass, {0, 0.01f, 0}),
+                   door = walker.Add(CreateBoxCollider(0.2f, 2, 2), mass, {-1, 4, 0});
+        const auto drive = [&](const std::shared_ptr<PhysicsNode>& body, const Vec3& way) {
+            const Vec3 start = PositionOf(body);
+            const auto slider = mass > 0 ? walker.Join(JointKind::Slider, start, way, body) : nullptr;
+            if (slider) {
+                slider->SetMaxForce(20000);
+                slider->SetPose(3);
+            }
+            for (int step = 1; step <= 240; ++step) {
+                if (!slider) body->SetMatrix(Mat4(start + way * Min(step / 60.0f, 3.0f), Quat()));
+                walker.Step();
+            }
+            if (slider) slider->SetMaxForce(0);
+            Set(body, &BodySettings::mass, 0);
+        };
+        Set(door, &BodySettings::gravityMode, false);
+        drive(lift, {0, 1, 0});
+        EXPECT_NEAR(walker.Position().y, 3.01f, 0.05f) << mass;
+        drive(door, {1, 0, 0});
+        EXPECT_GT(walker.Position().x, 2.4f) << mass;
+        EXPECT_LT(walker.Position().x, 3.5f) << mass;
+    }
+}
+
+TEST(Player, ReportsTheSpeedOfALandingOnce) {
+    Walker walker;
+    walker.player->SetMatrix(Mat4({0, 3, 0}, Quat()));
+    std::vector<float> speeds;
+    for (int step = 0; step < 90; ++step)
+        for (const auto& contact : walker.Step()->contacts)
+            if (contact.speed > 0) speeds.push_back(contact.speed);
+    ASSERT_EQ(speeds.size(), 1u);
+    EXPECT_NEAR(speeds[0], std::sqrt(2 * G * 3), 0.3f);
+}
+
 TEST(Player, RidesAPlatformAndReportsATriggerWithoutStopping) {
     Walker walker;
     walker.nodes.front()->SetVelocity({1, 0, 0});

@@ -4,6 +4,8 @@
 #include "Tests/Engine/Scene/SceneTest.h"
 #include "Tests/GUI/Support/TestDesktop.h"
 
+#include <nlohmann/json.hpp>
+
 namespace BrelkEngine::Testing {
 namespace {
 
@@ -29,6 +31,21 @@ TEST_F(FreeLook, FollowsTheMouseAndKeysOfTheActiveWindow) {
     const Vec3 before = window->GetMouseAxis();
     Xdotool("keyup w keyup shift mousemove_relative 100 50");
     ASSERT_TRUE(PumpUntil([&] { return window->GetMouseAxis() != before; }));
+    world->Update(FAST);
+    EXPECT_THAT(camera->GetRotation(), IsNear(Vec3(5, 100, 0), 1e-3));
+
+    // Neither a load nor another window takes the mouse's way so far for a new motion.
+    Json saved;
+    ASSERT_TRUE(actor->Save(saved));
+    const Vec3 turned = window->GetMouseAxis();
+    Xdotool("mousemove_relative 100 50");
+    ASSERT_TRUE(PumpUntil([&] { return window->GetMouseAxis() != turned; }));
+    ASSERT_TRUE(actor->Load(saved));
+    world->Update(FAST);
+    EXPECT_THAT(camera->GetRotation(), IsNear(Vec3(5, 100, 0), 1e-3));
+    const auto other = CreateWindow("Other", 0, 0, 200, 200, GetDisplays().at(0));
+    other->Activate();
+    ASSERT_TRUE(PumpUntil([&] { return ActiveWindow() == other; }));
     world->Update(FAST);
     EXPECT_THAT(camera->GetRotation(), IsNear(Vec3(5, 100, 0), 1e-3));
 }

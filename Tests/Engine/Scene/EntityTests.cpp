@@ -2,6 +2,7 @@
 #include "Classes/Models/Mesh.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Models/Primitives.h"
+#include "Classes/Physics/Collider.h"
 #include "Tests/Engine/Scene/SceneTest.h"
 
 namespace BrelkEngine::Testing {
@@ -51,6 +52,18 @@ TEST_F(Hierarchy, AChildThatOnlyItsParentOwnsCanMoveUnderASibling) {
     EXPECT_EQ(sibling->GetKids().size(), 1u);
 }
 
+TEST_F(Hierarchy, ARemovedTreeIsNoObstacle) {
+    const auto root = At({}), wall = CubeAt({0, 1, 0}, 0.5f, root);
+    wall->SetCollider(CreateBoxCollider(1, 1, 1));
+    const auto ball = At({0, 3, 0});
+    ball->SetCollider(CreateSphereCollider(0.2f));
+    ball->SetMass(1);
+    ball->SetVelocity(0, -60, 0);
+    root->Remove();
+    for (int i = 0; i < 8; ++i) world->Update();
+    EXPECT_LT(ball->GetPosition().y, 0);
+}
+
 TEST_F(Hierarchy, OrphansBecomeRootsThatQueriesFind) {
     auto parent = At({50, 0, 0});
     const auto child = At({1, 0, 0}, parent);
@@ -96,6 +109,18 @@ TEST_F(Copies, CarryStateAndChildrenButNotTags) {
         EXPECT_TRUE(kid->GetHidden());
         EXPECT_EQ(kid->GetColor(), Vec4(0.5f, 0.5f, 0.5f, 1));
         EXPECT_EQ(kid->GetBounds(), Aabb(4, 2, -1, 6, 4, 1));
+    }
+}
+
+TEST_F(Copies, ABodyBelowAPivotStaysInItsPlace) {
+    const auto root = At({100, 0, 0}), pivot = At({0, 5, 0}, root), body = At({0, 0, 2}, pivot);
+    body->SetMass(1);
+    for (const auto& copy : {root->Copy(), root->Instantiate()}) {
+        const auto twin = copy->GetKids().at(0)->GetKids().at(0);
+        EXPECT_EQ(twin->GetPosition(true), Vec3(100, 5, 2));
+        copy->SetPosition(0, 0, 0);
+        twin->Translate(0, 1, 0);
+        EXPECT_EQ(twin->GetPosition(true), Vec3(100, 6, 2)) << "it does not follow, nor does it jump later";
     }
 }
 

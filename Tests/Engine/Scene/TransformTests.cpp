@@ -106,6 +106,47 @@ TEST_F(Transform, StaticAndHeavyEntitiesStayPut) {
     EXPECT_EQ(light->GetMatrix(), Mat4(Vec3(5, 0, 0), Quat()));
 }
 
+TEST_F(Transform, ReparentingKeepsTheGlobalTransformMirroredOrNot) {
+    const struct {
+        Vec3 angles, scale, parentAngles, parentScale;
+    } cases[] = {
+        {{0, 30, 0}, {-1, 1, 1}, {}, {1, 1, 1}},
+        {{10, 30, 50}, {1, -2, 1}, {0, 70, 20}, {3, 3, 3}},
+        {{10, 30, 50}, {1, 2, 3}, {0, 70, 20}, {2, 2, -2}},
+        {{10, 30, 50}, {-1, -2, -1}, {0, 70, 20}, {-2, 2, 2}},
+        {{0, 90, 0}, {1, 1, 1}, {}, {4, 1, 1}},
+    };
+    for (const auto& [angles, scale, parentAngles, parentScale] : cases) {
+        const auto parent = At({5, 6, 7}), entity = At({1, 2, 3});
+        parent->SetRotation(parentAngles);
+        parent->SetScale(parentScale);
+        entity->SetRotation(angles);
+        entity->SetScale(scale);
+        const Mat4 before = entity->GetMatrix();
+        for (const auto& target : {parent, std::shared_ptr<Entity>()}) {
+            entity->SetParent(target, true);
+            entity->SetScale(entity->GetScale()); // rebuilds the matrix from the local values
+            EXPECT_THAT(entity->GetMatrix(), IsNear(before, 1e-4)) << angles << scale << parentScale;
+        }
+        EXPECT_THAT(entity->GetScale(), IsNear(scale, 1e-4));
+    }
+}
+
+TEST_F(Transform, GlobalTurnsHoldInAMirroredSpace) {
+    const auto mirror = At({}), entity = At({1, 2, 3}, mirror);
+    mirror->SetRotation(0, 70, 20);
+    mirror->SetScale(1, 1, -1);
+    entity->SetRotation(10, 30, 50, true);
+    EXPECT_THAT(entity->GetRotation(true), IsNear(Vec3(10, 30, 50), 1e-3));
+
+    const Vec3 before = entity->GetMatrix().k.xyz();
+    entity->Turn(0, 90, 0, true);
+    EXPECT_THAT(entity->GetMatrix().k.xyz(), IsNear(Vec3(before.z, before.y, -before.x)));
+    entity->AlignToVector(0, 1, 0);
+    EXPECT_THAT(entity->GetMatrix().k.xyz(), IsNear(Vec3(0, 1, 0)));
+    EXPECT_LT(entity->GetMatrix().GetDeterminant(), 0);
+}
+
 TEST_F(Transform, ApplyScaleLeavesDescendantsWhereTheyAre) {
     const auto parent = At({});
     const auto child = At({1, 0, 0}, parent), grandchild = At({0, 1, 0}, child);

@@ -48,22 +48,29 @@ TEST(Dialogs, CompleteTheExtensionOfTheNameOnly) {
         const char* result;
     } cases[] = {{"/v1.2/scene", 0, "/v1.2/scene.png"},
                  {"/a/scene.jpg", 0, "/a/scene.jpg"},
+                 {"/a/scene.PNG", 0, "/a/scene.PNG"},
+                 {"/a/brick.001", 0, "/a/brick.001.png"},
+                 {"/a/brick.001", 3, "/a/brick.001.gltf"},
+                 {"/a/brick.001", 1, "/a/brick.001"},
                  {"/a/scene", 1, "/a/scene"},
                  {"/a/scene", 2, "/a/scene"},
                  {"/a/scene", -1, "/a/scene"}};
     Answers answers;
     for (const auto& [typed, filter, result] : cases) {
         answers.choice = {typed, filter};
-        EXPECT_EQ(RequestFile("Save", "/start/name", "Images:png,jpg;All Files:*;Odd", 0, true), result);
+        EXPECT_EQ(RequestFile("Save", "/start/name", "Images:png,jpg;All Files:*;Odd;Models:glTF", 0, true), result);
     }
     EXPECT_THAT(answers.asked.filters.at(0).extensions, ElementsAre("png", "jpg"));
     EXPECT_EQ(answers.asked.folder, "/start");
     EXPECT_EQ(answers.asked.name, "name");
 
     const TempFolder folder;
+    SetFileMode(folder.Write("locked.png", ""), 0444);
     folder.Write("scene.png", "precious");
-    answers.choice = {folder / "scene", 0};
-    EXPECT_EQ(RequestFile("Save", "", "Images:png", 0, true), "");
+    for (const char* name : {"scene", "locked.png"}) {
+        answers.choice = {folder / name, 0};
+        EXPECT_EQ(RequestFile("Save", "", "Images:png", 0, true), "") << name;
+    }
 }
 
 TEST(Dialogs, CancelWhenNobodyCanAnswer) {

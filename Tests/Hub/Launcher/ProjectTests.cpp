@@ -7,6 +7,8 @@
 #include "Hub/Projects/SyncPanel.h"
 #include "Tests/Hub/Support/LauncherTest.h"
 
+#include <filesystem>
+
 using namespace BrelkEngine;
 using namespace BrelkEngine::Hub;
 using namespace BrelkEngine::Testing;
@@ -60,6 +62,27 @@ TEST_F(ProjectTest, CreationFillsInNamesAndTextsAndIsUpToDate) {
     EXPECT_EQ(Json::parse(Read("Brelk.json")), Json::parse(R"({"project": {"name": [71, 114, 246, 223, 101],
         "templates": ["C++", "Common"], "validationLayers": {"debug": ["VK_LAYER_KHRONOS_validation"], "release": []}}})"));
     EXPECT_FALSE(IsProjectOutdated(project, common));
+}
+
+TEST_F(ProjectTest, CreationBacksUpWhatItReplaces) {
+    for (const String name : {"Common/README.txt", "C++/README.txt", "C++/Source/main.cpp"})
+        WriteTemplate(name, "template");
+    const String notes = location.Write("notes", "precious");
+    for (const String name : {"README.txt", "Source/main.cpp"}) location.Write("Game/" + name, "mine");
+    const String readme = project.path + "/README.txt";
+    DeleteFile(readme);
+    std::filesystem::create_symlink(notes.c_str(), readme.c_str());
+    ASSERT_TRUE(CreateProject(project, "C++"));
+    EXPECT_EQ(Read("README.txt") + Read("Source/main.cpp"), "templatetemplate");
+    EXPECT_EQ(Read("backup/README.txt.bak1") + Read("backup/Source/main.cpp.bak1"), "preciousmine");
+    EXPECT_EQ(Read("backup/README.txt.bak2") + ReadBytes(notes), "precious");
+}
+
+TEST_F(ProjectTest, ATitleCannotLeadOutOfTheLocation) {
+    WriteTemplate("Common/$PROJECTNAME.txt", "");
+    for (const char* title : {"../Escaped", "a/b", "..\\Escaped", ".."})
+        EXPECT_FALSE(CreateProject({title, location / "Game"}, "C++")) << title;
+    EXPECT_THAT(LoadDir(location.Path()), IsEmpty());
 }
 
 TEST_F(ProjectTest, CreationReportsEveryFileThatItCannotWrite) {

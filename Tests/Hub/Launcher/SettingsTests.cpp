@@ -39,7 +39,7 @@ TEST_F(SettingsTest, ADamagedFileGivesTheDefaults) {
         Quit();
         const Json saved = Json::parse(ReadBytes(dataFolder / file));
         EXPECT_EQ(saved["textFileExtensions"].size(), 23u) << text;
-        EXPECT_EQ(saved["neverCopyFiles"].size(), 7u) << text;
+        EXPECT_EQ(saved["neverCopyFiles"].size(), 8u) << text;
     }
 }
 

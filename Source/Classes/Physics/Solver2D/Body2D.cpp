@@ -13,10 +13,21 @@ Body2D::Body2D(b2World& world, PhysicsNode& node) : node(node) {
     body = world.CreateBody(&definition);
     MatrixChanged();
     ShapeChanged();
+    NotePose();
 }
 
 Body2D::~Body2D() {
     body->GetWorld()->DestroyBody(body);
+}
+
+Body2D& Body2D::Of(b2Body& body) {
+    return static_cast<Body2D&>(*NodeOf(body)->GetBody());
+}
+
+b2Transform Body2D::PredictPose(float seconds) const {
+    const b2Rot turn(body->GetAngle() + body->GetAngularVelocity() * seconds);
+    const b2Vec2 center = body->GetWorldCenter() + seconds * body->GetLinearVelocity();
+    return {center - b2Mul(turn, body->GetLocalCenter()), turn};
 }
 
 void Body2D::ShapeChanged() {
@@ -24,7 +35,7 @@ void Body2D::ShapeChanged() {
     while (b2Fixture* fixture = body->GetFixtureList()) body->DestroyFixture(fixture);
     if (const auto& shape = node.GetShape())
         for (const auto& member : shape->kind == ShapeKind::Compound ? shape->subShapes : std::vector{shape})
-            if (const auto outline = GetShape2D(*member)) body->CreateFixture(outline.get(), 1);
+            for (const auto& part : GetShapes2D(*member)) body->CreateFixture(part.get(), 1);
     SettingsChanged();
 }
 

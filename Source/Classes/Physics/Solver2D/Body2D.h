@@ -15,6 +15,9 @@ public:
     /// Null for the ground.
     static PhysicsNode* NodeOf(b2Body& body) { return reinterpret_cast<PhysicsNode*>(body.GetUserData().pointer); }
 
+    /// Not for the ground.
+    static Body2D& Of(b2Body& body);
+
     void SettingsChanged() override;
     void ShapeChanged() override;
     void MatrixChanged() override;
@@ -31,11 +34,19 @@ public:
 
     b2Body& GetBody() const { return *body; }
 
+    /// Where the body was at the end of the last step.
+    const b2Transform& GetLastPose() const { return lastPose; }
+    void NotePose() { lastPose = body->GetTransform(); }
+
+    /// Where it will be after so long, if nothing gets in its way.
+    b2Transform PredictPose(float seconds) const;
+
 private:
     void ApplyMass();
 
     PhysicsNode& node;
     b2Body* body; ///< Belongs to its Box2D world.
+    b2Transform lastPose;
 };
 
 } // namespace BrelkEngine::Physics

@@ -77,7 +77,7 @@ void Constraint2D::ApplyMotor() {
     motor->SetMaxForce(settings.kind == JointKind::Hinge ? 0 : settings.maxForce * UNITS_2D);
     motor->SetMaxTorque(settings.kind == JointKind::Slider ? 0 : Radians(settings.maxTorque));
     motor->SetLinearOffset(ToBox2D(settings.targetPosition.xy()));
-    motor->SetAngularOffset(Radians(settings.targetRotation.ToEuler().z));
+    motor->SetAngularOffset(Radians(settings.targetAngle));
 }
 
 float Constraint2D::GetPose() const {

@@ -5,6 +5,7 @@
 #include <box2d/b2_shape.h>
 
 #include <memory>
+#include <vector>
 
 namespace BrelkEngine::Physics {
 
@@ -21,8 +22,8 @@ inline Vec2 FromBox2D(const b2Vec2& v) {
     return Vec2(v.x, v.y) / UNITS_2D;
 }
 
-/// A new shape on every call. Null for a 3-D kind, and for a shape without area.
-std::unique_ptr<b2Shape> GetShape2D(const PhysicsShape& shape);
+/// New shapes on every call, which together cover the given one. None for a 3-D kind, and for a shape without area.
+std::vector<std::unique_ptr<b2Shape>> GetShapes2D(const PhysicsShape& shape);
 
 // The queries of 2-D colliders.
 Aabb GetBounds2D(const PhysicsShape& shape);

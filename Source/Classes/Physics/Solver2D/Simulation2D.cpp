@@ -19,6 +19,19 @@ struct NearestHit : b2RayCastCallback {
     std::optional<Simulation2D::RayHit> hit;
 };
 
+/// The fixtures near a point, by the places that they have now.
+struct FixtureCollector : b2QueryCallback {
+    bool ReportFixture(b2Fixture* fixture) override {
+        fixtures.push_back(fixture);
+        return true;
+    }
+
+    std::vector<b2Fixture*> fixtures;
+};
+
+/// A body that goes farther in one step has been put elsewhere, and hits nothing on its way. In Box2D's units.
+constexpr float MAX_TRAVEL = 1;
+
 } // namespace
 
 std::unique_ptr<Simulation> CreateSimulation2D(PhysicsWorld& world) {
@@ -56,7 +69,9 @@ void Simulation2D::Step(const StepSettings& step) {
 
     for (b2Body* body = dynamics.GetBodyList(); body; body = body->GetNext()) {
         PhysicsNode* node = Body2D::NodeOf(*body);
-        if (!node || !body->IsAwake()) continue;
+        if (!node) continue;
+        Body2D::Of(*body).NotePose();
+        if (!body->IsAwake()) continue;
         node->OnMoved(Mat4(Vec3(FromBox2D(body->GetPosition()), 0), Quat(Vec3(0, 0, Degrees(body->GetAngle())))));
     }
     for (b2Contact* contact = dynamics.GetContactList(); contact; contact = contact->GetNext())
@@ -67,6 +82,31 @@ std::optional<Simulation2D::RayHit> Simulation2D::CastRay(const Vec2& start, con
     NearestHit nearest;
     if (b2DistanceSquared(ToBox2D(start), ToBox2D(end)) > 0) dynamics.RayCast(&nearest, ToBox2D(start), ToBox2D(end));
     return nearest.hit;
+}
+
+std::optional<Simulation2D::Impact> Simulation2D::FindImpact(const Vec2& point, float seconds) const {
+    const b2Vec2 place = ToBox2D(point), reach(MAX_TRAVEL, MAX_TRAVEL);
+    FixtureCollector near;
+    dynamics.QueryAABB(&near, {place - reach, place + reach});
+
+    std::optional<Impact> first;
+    b2RayCastInput ray{.p1 = {}, .p2 = {}, .maxFraction = 1};
+    for (b2Fixture* fixture : near.fixtures) {
+        const Body2D& body = Body2D::Of(*fixture->GetBody());
+        const b2Transform before = body.GetLastPose(), after = body.PredictPose(seconds);
+        if (b2Distance(before.p, after.p) > MAX_TRAVEL) continue;
+
+        // For the body it is the point that moves.
+        ray.p1 = b2MulT(before, place);
+        ray.p2 = b2MulT(after, place);
+        b2RayCastOutput hit;
+        if (ray.p1 == ray.p2 || !fixture->GetShape()->RayCast(&hit, ray, b2Transform({0, 0}, b2Rot(0)), 0)) continue;
+        ray.maxFraction = hit.fraction;
+        const b2Vec2 normal = b2Mul(after.q, hit.normal);
+        first = {FromBox2D(b2Mul(after, ray.p1 + hit.fraction * (ray.p2 - ray.p1))), Vec2(normal.x, normal.y),
+                 body.GetPointVelocity(Vec3(point, 0)).xy()};
+    }
+    return first;
 }
 
 int Simulation2D::GetResponse(b2Fixture& a, b2Fixture& b) const {

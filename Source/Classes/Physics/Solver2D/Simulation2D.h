@@ -26,6 +26,16 @@ public:
     /// The first fixture that the segment enters.
     std::optional<RayHit> CastRay(const Vec2& start, const Vec2& end) const;
 
+    /// A point that a moving body has run into.
+    struct Impact {
+        Vec2 position; ///< Where the body takes the point until the end of the coming step.
+        Vec2 normal;
+        Vec2 velocity; ///< The body's.
+    };
+
+    /// Between the end of the last step and that of the coming one, which is `seconds` long.
+    std::optional<Impact> FindImpact(const Vec2& point, float seconds) const;
+
 private:
     bool ShouldCollide(b2Fixture* a, b2Fixture* b) override;
     void BeginContact(b2Contact* contact) override;

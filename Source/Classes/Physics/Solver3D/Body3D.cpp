@@ -1,27 +1,33 @@
 #include "Classes/Physics/Solver3D/Body3D.h"
 
+#include "Classes/Math/Transform.h"
 #include "Classes/Physics/PhysicsNode.h"
 #include "Classes/Physics/PhysicsShape.h"
+#include "Classes/Physics/Solver3D/Proximity.h"
 #include "Classes/Physics/Solver3D/Simulation3D.h"
+
+#include <LinearMath/btTransformUtil.h>
 
 #include <utility>
 
 namespace BrelkEngine::Physics {
 namespace {
 
-/// A body falls asleep after two seconds below this speed and within this range, in metres and in radians. The speed
-/// allows for the trembling of a tall stack, while the range keeps a slow drift going.
-constexpr float SLEEP_SPEED = 0.4f;
-constexpr float SLEEP_RANGE = 0.1f;
+/// A body falls asleep once it has kept within this range for two seconds, in metres and in radians. Its speed says
+/// less: a pendulum is slow where it turns back.
+constexpr float REST_RANGE = 0.005f;
 
-bool HasStrayed(const btTransform& pose, const btTransform& anchor) {
-    const btMatrix3x3 turn = pose.getBasis() - anchor.getBasis();
-    return std::max({pose.getOrigin().distance2(anchor.getOrigin()), turn[0].length2(), turn[1].length2()}) >
-           SLEEP_RANGE * SLEEP_RANGE;
+/// The same for bodies that lean on each other, since a tall stack never stops swaying.
+constexpr float CROWDED_REST_RANGE = 0.1f;
+
+bool IsWithin(float range, const btTransform& pose, const btTransform& other) {
+    const btMatrix3x3 turn = pose.getBasis() - other.getBasis();
+    return std::max({pose.getOrigin().distance2(other.getOrigin()), turn[0].length2(), turn[1].length2()}) <=
+           range * range;
 }
 
-/// The sphere that continuous collision sweeps, as a share of the shape's least extent. It must fit inside.
-constexpr float SWEPT_RADIUS_SHARE = 0.4f;
+/// Scenery that the game moves farther than this in one step has been put elsewhere, and carries nothing along.
+constexpr float MAX_SCENERY_TRAVEL = 1;
 
 /// Bullet wants the share that is lost in a second.
 float ToBulletDamping(float rate) {
@@ -33,8 +39,9 @@ float ToBulletDamping(float rate) {
 Body3D::Body3D(Simulation3D& simulation, PhysicsNode& node)
     : simulation(simulation), node(node), isPlayer(node.MovesItself()), rigid(0, nullptr, nullptr) {
     rigid.setUserPointer(this);
-    rigid.setSleepingThresholds(SLEEP_SPEED, SLEEP_SPEED);
+    rigid.setSleepingThresholds(SIMD_INFINITY, SIMD_INFINITY);
     rigid.setFlags(rigid.getFlags() | BT_DISABLE_WORLD_GRAVITY);
+    if (isPlayer) rigid.setAngularFactor(0);
     ShapeChanged();
 }
 
@@ -43,7 +50,7 @@ Body3D::~Body3D() {
 }
 
 float Body3D::GetMass() const {
-    return isPlayer || collision->GetSamples() ? 0 : node.GetSettings().mass;
+    return collision->GetSamples() ? 0 : node.GetSettings().mass;
 }
 
 void Body3D::ShapeChanged() {
@@ -75,14 +82,10 @@ void Body3D::ApplyMass() {
 void Body3D::SettingsChanged() {
     const BodySettings& settings = node.GetSettings();
     ApplyMass();
-    rigid.setDamping(ToBulletDamping(settings.damping.x), ToBulletDamping(settings.damping.y));
-    rigid.setGravity(ToBullet(settings.gravityMode ? simulation.GetGravity() : Vec3()));
-
-    const Vec3& size = collision->GetBounds().size;
-    const float sweptRadius =
-        settings.continuousCollision ? std::min({size.x, size.y, size.z}) * SWEPT_RADIUS_SHARE : 0;
-    rigid.setCcdSweptSphereRadius(sweptRadius);
-    rigid.setCcdMotionThreshold(sweptRadius);
+    if (!isPlayer) {
+        rigid.setDamping(ToBulletDamping(settings.damping.x), ToBulletDamping(settings.damping.y));
+        rigid.setGravity(ToBullet(settings.gravityMode ? simulation.GetGravity() : Vec3()));
+    }
 
     if (collisionType != settings.collisionType) simulation.WakeAround(*this);
     collisionType = settings.collisionType;
@@ -91,7 +94,10 @@ void Body3D::SettingsChanged() {
 
 void Body3D::MatrixChanged() {
     simulation.WakeAround(*this);
+    if (const unsigned substep = simulation.GetSubstepCount(); std::exchange(placedIn, substep) != substep)
+        lastPose = rigid.getWorldTransform();
     rigid.setCenterOfMassTransform(ToBullet(node.GetMatrix()) * collision->GetMassFrame());
+    if (MovesFreely() || !rigid.isInWorld()) FinishMove();
     simulation.UpdateBounds(*this);
     simulation.WakeAround(*this);
     Wake();
@@ -132,10 +138,65 @@ void Body3D::Wake() {
     if (IsDynamic()) rigid.activate(true);
 }
 
+/// Where the body was before this substep. Scenery comes from where the game has taken it.
+const btTransform& Body3D::GetStart() const {
+    const btTransform& end = rigid.getInterpolationWorldTransform();
+    const bool isCarrier =
+        placedIn == simulation.GetSubstepCount() && end.getOrigin().distance(lastPose.getOrigin()) < MAX_SCENERY_TRAVEL;
+    return MovesFreely() || isCarrier ? lastPose : end;
+}
+
+/// The way through this substep, if nothing stops the body.
+PlacedShape Body3D::GetPath() const {
+    const btTransform frame = collision->GetMassFrame().inverse();
+    const btTransform start = GetStart() * frame, end = rigid.getInterpolationWorldTransform() * frame;
+    btVector3 axis;
+    float angle;
+    btTransformUtil::calculateDiffAxisAngle(start, end, axis, angle);
+    return {*collision, start, FromBullet(end.getOrigin() - start.getOrigin()), FromBullet(axis * angle)};
+}
+
+/// Meshes and height fields have no inside, so a body that has sunk too far into one is pushed out at the back. The
+/// core of a body therefore never enters them, and with continuous collision nothing else that is solid either. Once it
+/// has met something, the body goes along with that.
+btTransform Body3D::FindEnd() const {
+    const btTransform &start = GetStart(), &end = rigid.getInterpolationWorldTransform();
+    const bool continuous = node.GetSettings().continuousCollision;
+    if (!continuous && !simulation.HasSurfaces()) return end;
+
+    const PlacedShape path = GetPath();
+    Aabb area = TransformAABB(collision->GetBounds(), FromBullet(path.pose));
+    area.Expand(Aabb(area.min + path.travel, area.max + path.travel));
+    float fraction = 1;
+    btVector3 carried(0, 0, 0);
+    for (const Body3D* other : simulation.FindBodies(area)) {
+        if (!(continuous || other->collision->HasSurface()) || !simulation.AreSolid(*this, *other)) continue;
+        const PlacedShape obstacle = other->GetPath();
+        const float free = CastCores(path, obstacle);
+        if (free >= fraction) continue;
+        fraction = free;
+        carried = ToBullet(obstacle.travel);
+    }
+    if (fraction == 1) return end;
+    return btTransform(start.getRotation().slerp(end.getRotation(), fraction),
+                       start.getOrigin().lerp(end.getOrigin(), fraction) + carried * (1 - fraction));
+}
+
+void Body3D::PlanMove(float seconds) {
+    btTransform& next = rigid.getInterpolationWorldTransform();
+    next = rigid.getWorldTransform();
+    if (!isPlayer) rigid.predictIntegratedTransform(seconds, next);
+}
+
+void Body3D::Move() {
+    rigid.proceedToTransform(FindEnd());
+}
+
 void Body3D::ReportMotion() {
     const bool awake = rigid.isActive();
-    if (awake && HasStrayed(rigid.getWorldTransform(), sleepAnchor)) Wake();
-    if (rigid.getDeactivationTime() == 0) sleepAnchor = rigid.getWorldTransform();
+    const float range = std::exchange(isCrowded, false) ? CROWDED_REST_RANGE : REST_RANGE;
+    if (awake && !IsWithin(range, rigid.getWorldTransform(), restPose)) Wake();
+    if (rigid.getDeactivationTime() == 0) restPose = rigid.getWorldTransform();
     if (std::exchange(wasAwake, awake) || awake) node.OnMoved(FromBullet(GetPose()));
 }
 

@@ -8,6 +8,7 @@
 namespace BrelkEngine::Physics {
 
 class Simulation3D;
+struct PlacedShape;
 
 /// A Bullet body. Bullet places it by its centre of mass, the node by the entity's origin.
 class Body3D : public Body {
@@ -33,19 +34,35 @@ public:
 
     PhysicsNode& GetNode() const { return node; }
     btRigidBody& GetRigidBody() { return rigid; }
+    const btRigidBody& GetRigidBody() const { return rigid; }
     const CollisionShape& GetCollision() const { return *collision; }
     bool IsDynamic() const { return rigid.getInvMass() > 0; }
     bool IsPlayer() const { return isPlayer; }
 
+    /// False for scenery and for players, which only the game and their own rules move.
+    bool MovesFreely() const { return IsDynamic() && !isPlayer; }
+
     /// Where the entity's origin is.
     btTransform GetPose() const { return rigid.getWorldTransform() * collision->GetMassFrame().inverse(); }
 
-    /// After a step: tells the node where a body is that is awake or has just fallen asleep.
+    // Each substep moves all awake bodies by these, one after the other.
+    void PlanMove(float seconds);
+    void Move();
+    void FinishMove() { lastPose = rigid.getWorldTransform(); }
+
+    /// In each substep in which the body leans on another loose one.
+    void NoteNeighbour() { isCrowded = true; }
+
+    /// After a step: decides whether the body has come to rest, and tells the node where one is that is awake or has
+    /// just fallen asleep.
     void ReportMotion();
 
 private:
     void ApplyMass();
     float GetMass() const;
+    const btTransform& GetStart() const;
+    PlacedShape GetPath() const;
+    btTransform FindEnd() const;
 
     Simulation3D& simulation;
     PhysicsNode& node;
@@ -54,7 +71,10 @@ private:
     btRigidBody rigid;
     int collisionType = 0;
     bool wasAwake = false;
-    btTransform sleepAnchor = btTransform::getIdentity(); ///< Where the body began to keep still.
+    bool isCrowded = false;
+    btTransform restPose = btTransform::getIdentity(); ///< Where the body began to keep still.
+    btTransform lastPose = btTransform::getIdentity(); ///< At the end of the last substep.
+    unsigned placedIn = 0;                             ///< The substep before which the game has last moved the body.
 };
 
 } // namespace BrelkEngine::Physics

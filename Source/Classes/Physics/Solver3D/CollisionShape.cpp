@@ -1,5 +1,6 @@
 #include "Classes/Physics/Solver3D/CollisionShape.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/Physics/HeightSamples.h"
 #include "Classes/Physics/PhysicsShape.h"
 
@@ -42,6 +43,16 @@ bool IsUsableTriangle(const btVector3& a, const btVector3& b, const btVector3& c
            (b - a).cross(c - a).length() / 2 >= MIN_TRIANGLE_AREA;
 }
 
+float FindInnerRadius(const btConvexShape& shape) {
+    constexpr float SHARE = 0.6f; // since only a few directions are tried
+    float least = SIMD_INFINITY;
+    for (int direction = 0; direction < 27; ++direction) {
+        const btVector3 axis(direction % 3 - 1, direction / 3 % 3 - 1, direction / 9 - 1);
+        if (!axis.isZero()) least = Min(least, shape.localGetSupportingVertex(axis).dot(axis.normalized()));
+    }
+    return least * SHARE;
+}
+
 /// Reads the shared samples under their lock, and leaves out the holes. Cells are split from (x, y) to
 /// (x + 1, y + 1), as a terrain draws them.
 class HeightfieldShape : public btHeightfieldTerrainShape {
@@ -77,6 +88,21 @@ private:
 
 } // namespace
 
+HullSurface::HullSurface(const std::vector<btVector3>& points) {
+    if (points.size() < 4) return;
+    btConvexHullComputer hull;
+    hull.compute(points.front().m_floats, sizeof(btVector3), points.size(), 0, 0);
+
+    // The hull's own vertices are rounded to a grid.
+    for (int i = 0; i < hull.vertices.size(); ++i) corners.push_back(points[hull.original_vertex_index[i]]);
+    for (int face = 0; face < hull.faces.size(); ++face) {
+        const auto* first = &hull.edges[hull.faces[face]];
+        for (auto* edge = first->getNextEdgeOfFace(); edge != first; edge = edge->getNextEdgeOfFace())
+            if (edge->getTargetVertex() != first->getSourceVertex())
+                triangles.push_back({first->getSourceVertex(), edge->getSourceVertex(), edge->getTargetVertex()});
+    }
+}
+
 /// Solids of one density, merged one by one.
 struct CollisionShape::MassSum {
     /// `solidSpread` is the mean of p * p^T over the solid, with p measured from its own centre.
@@ -111,6 +137,10 @@ CollisionShape::CollisionShape(PhysicsShape& source, const Vec3& scale, float ma
 
 CollisionShape::~CollisionShape() = default;
 
+bool CollisionShape::HasSurface() const {
+    return std::ranges::any_of(parts, [](const Part& part) { return part.shape->isConcave(); });
+}
+
 void CollisionShape::Add(PhysicsShape& source, const Vec3& scale, MassSum& mass) {
     switch (source.kind) {
     case ShapeKind::Box:
@@ -131,6 +161,7 @@ CollisionShape::Part& CollisionShape::AddPart(std::unique_ptr<btCollisionShape> 
     Part& part = parts.emplace_back();
     part.shape = std::move(shape);
     part.placement = placement;
+    if (part.shape->isConvex()) part.innerRadius = FindInnerRadius(static_cast<btConvexShape&>(*part.shape));
     return part;
 }
 
@@ -160,25 +191,16 @@ void CollisionShape::AddPrimitive(const PhysicsShape& source, const Vec3& scale,
 }
 
 void CollisionShape::AddHull(const PhysicsShape& source, const Vec3& scale, MassSum& mass) {
-    const auto points = ScaledPoints(source, scale);
-    if (points.size() < 4) return;
-    btConvexHullComputer hull;
-    hull.compute(points.front().m_floats, sizeof(btVector3), points.size(), 0, 0);
-    if (hull.vertices.size() == 0) return;
-
-    // The hull's own vertices are rounded to a grid.
-    const auto corner = [&](int index) { return points[hull.original_vertex_index[index]]; };
+    const HullSurface surface(ScaledPoints(source, scale));
+    const auto& corners = surface.corners;
+    if (corners.empty()) return;
     MassSum own;
-    for (int face = 0; face < hull.faces.size(); ++face) {
-        const auto* first = &hull.edges[hull.faces[face]];
-        for (auto* edge = first->getNextEdgeOfFace(); edge != first; edge = edge->getNextEdgeOfFace())
-            own.AddTetrahedron({corner(0), corner(first->getSourceVertex()), corner(edge->getSourceVertex()),
-                                corner(edge->getTargetVertex())});
-    }
+    for (const auto& [a, b, c] : surface.triangles)
+        own.AddTetrahedron({corners.front(), corners[a], corners[b], corners[c]});
     mass.Add(own.volume, own.center, own.spread);
 
     auto shape = std::make_unique<btConvexHullShape>();
-    for (int i = 0; i < hull.vertices.size(); ++i) shape->addPoint(corner(i) - own.center, false);
+    for (const btVector3& corner : corners) shape->addPoint(corner - own.center, false);
     shape->setMargin(margin);
     shape->recalcLocalAabb();
     AddPart(std::move(shape), Translation(FromBullet(own.center)));
@@ -195,7 +217,7 @@ void CollisionShape::AddMesh(const PhysicsShape& source, const Vec3& scale) {
         triangles->addTriangle(a, b, c);
         faces.push_back(source.faceAttributes.size() == count ? source.faceAttributes[i] : int(i));
     }
-    if (faces.empty()) return;
+    if (faces.empty()) return Warn("Warning: A mesh collider is empty, since its triangles are all too small.");
 
     const bool compressed = faces.size() < MAX_COMPRESSED_TRIANGLES;
     Part& part =

@@ -3,6 +3,7 @@
 #include "Classes/Math/Aabb.h"
 #include "Classes/Physics/Solver3D/Conversions.h"
 
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -14,6 +15,14 @@ namespace BrelkEngine::Physics {
 class PhysicsShape;
 struct HeightSamples;
 
+/// Those of the given points that are corners of their convex hull, and its surface, as triangles that face outwards.
+struct HullSurface {
+    explicit HullSurface(const std::vector<btVector3>& points);
+
+    std::vector<btVector3> corners;
+    std::vector<std::array<int, 3>> triangles;
+};
+
 /// A PhysicsShape at one scale, as Bullet needs it. It never changes, so several worlds can use it at once.
 class CollisionShape {
 public:
@@ -23,6 +32,7 @@ public:
         std::unique_ptr<btCollisionShape> shape;
         btTransform placement;  ///< In the entity's space.
         std::vector<int> faces; ///< The attribute of each triangle of a mesh.
+        float innerRadius = 0;  ///< Of a sphere around the middle of a convex shape that fits well inside.
 
         /// Gives 0 for anything but a triangle of a mesh.
         int GetFace(int triangle) const { return triangle >= 0 && triangle < std::ssize(faces) ? faces[triangle] : 0; }
@@ -36,6 +46,9 @@ public:
 
     /// Empty for a shape that collides with nothing.
     const std::vector<Part>& GetParts() const { return parts; }
+
+    /// Whether a part is a mesh or a height field. These have no inside.
+    bool HasSurface() const;
 
     /// All parts as one shape, in the space of GetMassFrame().
     btCollisionShape& GetRoot() const { return combined ? *combined : *parts.front().shape; }

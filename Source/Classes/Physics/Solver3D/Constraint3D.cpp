@@ -15,7 +15,7 @@ constexpr int MIN_ITERATIONS = 50;
 /// The share of the way that a servo tries to cover in one step.
 constexpr float SERVO_GAIN = 0.5f;
 
-/// A servo that is slower than this lets its bodies fall asleep.
+/// A servo that is faster than this keeps its child awake, however slowly that moves.
 constexpr float IDLE_SPEED = 1e-3f;
 
 constexpr float UNLIMITED = SIMD_INFINITY;
@@ -237,7 +237,7 @@ void Constraint3D::Servo(const Freedom& freedom, float error, float topSpeed, fl
     const float speed =
         std::min({Abs(error) * SERVO_GAIN / seconds, std::sqrt(strength * mobility * Abs(error)), topSpeed});
     AddRow(freedom, -Sign(error) * speed, -strength * seconds, strength * seconds);
-    if (speed > IDLE_SPEED) m_rbA.setDeactivationTime(0);
+    if (speed > IDLE_SPEED) child.Wake();
 }
 
 } // namespace BrelkEngine::Physics

@@ -2,8 +2,10 @@
 
 #include "Classes/Math/Transform.h"
 #include "Classes/Physics/PhysicsShape.h"
+#include "Classes/Physics/Sweep.h"
 
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
+#include <BulletCollision/CollisionShapes/btUniformScalingShape.h>
 #include <BulletCollision/NarrowPhaseCollision/btGjkEpaPenetrationDepthSolver.h>
 #include <BulletCollision/NarrowPhaseCollision/btGjkPairDetector.h>
 #include <BulletCollision/NarrowPhaseCollision/btPointCollector.h>
@@ -21,10 +23,22 @@ constexpr float ANY_DISTANCE = 1e15f;
 /// The direction between shapes that are nearer than this is mostly rounding.
 constexpr float MIN_NORMAL_DISTANCE = 1e-3f;
 
+/// How far the two ways to find a depth may differ. Without more depth than this there is no direction to judge.
+constexpr float DEPTH_TOLERANCE = 1e-3f;
+
+constexpr float HAIR = 1e-3f; // radians
+
+constexpr float CORE_SHARE = 0.8f;
+
+/// How far from an obstacle a core is held, so that there still is a direction between them.
+constexpr float CORE_CLEARANCE = 0.002f;
+
 struct Piece {
     const btConvexShape& shape;
     btTransform placement; ///< In the space of the whole.
     int face = 0;
+    const btVector3* corners = nullptr; ///< Of a triangle.
+    float innerRadius = 0;
 };
 
 using PieceVisitor = std::function<void(const Piece&)>;
@@ -35,7 +49,7 @@ struct TriangleVisitor : btTriangleCallback {
     void processTriangle(btVector3* corners, int, int index) override {
         btTriangleShape triangle(corners[0], corners[1], corners[2]);
         triangle.setMargin(0);
-        visit({triangle, part.placement, part.GetFace(index)});
+        visit({triangle, part.placement, part.GetFace(index), corners});
     }
 
     const CollisionShape::Part& part;
@@ -84,9 +98,14 @@ void ForEachPiece(const PlacedShape& placed, const Aabb& area, const PieceVisito
         const btTransform pose = placed.pose * part.placement;
         if (!BoundsOf(*part.shape, pose).IntersectsAabb(area)) continue;
         if (part.shape->isConvex()) {
-            visit({static_cast<const btConvexShape&>(*part.shape), part.placement});
+            auto& convex = static_cast<btConvexShape&>(*part.shape);
+            if (placed.core == 1)
+                visit({convex, part.placement});
+            else
+                visit({btUniformScalingShape(&convex, placed.core), part.placement, 0, nullptr, part.innerRadius});
             continue;
         }
+        if (placed.core != 1) continue; // a surface has no middle
 
         Aabb local = TransformAABB(area, FromBullet(pose.inverse()));
         const Aabb whole = BoundsOf(*part.shape, btTransform::getIdentity());
@@ -113,18 +132,50 @@ void ForEachPair(const PlacedShape& a, const PlacedShape& b, float range, Visit 
 }
 
 /// Nothing when the pieces touch so exactly that there is no direction between them.
-std::optional<Touch> Measure(const Piece& a, const btTransform& poseA, const Piece& b, const btTransform& poseB) {
+std::optional<Touch> RunGJK(const Piece& a, const btTransform& placeA, const Piece& b, const btTransform& placeB) {
     btVoronoiSimplexSolver simplex;
     simplex.setEqualVertexThreshold(TOUCH_DISTANCE * TOUCH_DISTANCE);
     btGjkEpaPenetrationDepthSolver depthSolver;
     btGjkPairDetector::ClosestPointInput input;
-    input.m_transformA = poseA * a.placement;
-    input.m_transformB = poseB * b.placement;
+    input.m_transformA = placeA;
+    input.m_transformB = placeB;
     btPointCollector found;
     btGjkPairDetector(&a.shape, &b.shape, &simplex, &depthSolver).getClosestPoints(input, found, nullptr);
     if (!found.m_hasResult) return std::nullopt;
     return Touch{
         FromBullet(found.m_pointInWorld), FromBullet(found.m_normalOnBInWorld), found.m_distance, 0, {a.face, b.face}};
+}
+
+/// The way that `a` would have to go along the normal to come free, as a negative distance.
+float MeasureAlong(const btVector3& normal, const Piece& a, const btTransform& placeA, const Piece& b,
+                   const btTransform& placeB) {
+    const btVector3 low = placeA * a.shape.localGetSupportingVertex(-normal * placeA.getBasis());
+    const btVector3 high = placeB * b.shape.localGetSupportingVertex(normal * placeB.getBasis());
+    return normal.dot(low - high);
+}
+
+std::optional<Touch> Measure(const Piece& a, const btTransform& poseA, const Piece& b, const btTransform& poseB) {
+    const btTransform placeA = poseA * a.placement, placeB = poseB * b.placement;
+    auto touch = RunGJK(a, placeA, b, placeB);
+    if (!touch || touch->distance >= -DEPTH_TOLERANCE) return touch;
+
+    // Faces that line up exactly can send Bullet astray. Its depth then doesn't fit its normal, and the same shapes,
+    // turned by a hair, give the right answer.
+    const auto correct = [&](Touch& found) {
+        const float claimed = std::exchange(found.distance, MeasureAlong(ToBullet(found.normal), a, placeA, b, placeB));
+        return Abs(found.distance - claimed) <= DEPTH_TOLERANCE;
+    };
+    bool plausible = correct(*touch);
+    for (const Vec3& axis : {Vec3(0.48f, 0.6f, 0.64f), Vec3(-0.64f, 0.48f, 0.6f), Vec3(0.6f, -0.64f, 0.48f)}) {
+        if (plausible) break;
+        btTransform turned = placeA;
+        turned.setBasis(btMatrix3x3(btQuaternion(ToBullet(axis), HAIR)) * placeA.getBasis());
+        auto retry = RunGJK(a, turned, b, placeB);
+        if (!retry || retry->distance >= -DEPTH_TOLERANCE) continue;
+        plausible = correct(*retry);
+        if (retry->distance > touch->distance) touch = retry;
+    }
+    return touch;
 }
 
 /// Conservative advancement: moves on, again and again, by as much as cannot close the gap.
@@ -147,6 +198,45 @@ std::optional<Touch> FindImpact(const PlacedShape& a, const Piece& first, const 
         touch = next;
     }
     return touch;
+}
+
+/// Nothing for a path that leads away.
+std::optional<float> HoldBack(float fraction, float closing) {
+    if (closing <= 0) return std::nullopt;
+    return Max(fraction - CORE_CLEARANCE / closing, 0.0f);
+}
+
+/// Bullet loses small shapes on large triangles. So a core is tried by the point of it that comes first, and by its
+/// middle and that of the whole body for the triangles that this point misses.
+float CastCoreAtTriangle(const PlacedShape& a, const Piece& core, const PlacedShape& b, const Piece& triangle) {
+    const btTransform start = a.pose * core.placement, end = PoseAt(a, 1) * core.placement;
+    const btTransform placeB = b.pose * triangle.placement;
+    Vec3 corners[] = {FromBullet(placeB * triangle.corners[0]), FromBullet(placeB * triangle.corners[1]),
+                      FromBullet(placeB * triangle.corners[2])};
+    const btVector3 normal = ToBullet((corners[1] - corners[0]).Cross(corners[2] - corners[0]));
+    const bool fromBehind = normal.dot(start.getOrigin() - ToBullet(corners[0])) < 0;
+    if (fromBehind) std::swap(corners[1], corners[2]);
+
+    float fraction = 1;
+    const auto probe = [&](const btVector3& point, float radius) {
+        const Sweep sweep{FromBullet(start * point), FromBullet(end * point - start * point) - b.travel};
+        SweepHit hit;
+        if (!SweepTriangle(hit, sweep, radius, corners[0], corners[1], corners[2])) return;
+        fraction = Min(fraction, HoldBack(hit.t, -hit.normal.Dot(sweep.direction)).value_or(1));
+    };
+    const btVector3 down = (fromBehind ? normal : -normal) * end.getBasis();
+    probe(core.shape.localGetSupportingVertex(down), 0);
+    probe({0, 0, 0}, core.innerRadius);
+    probe(core.placement.invXform(a.shape.GetMassFrame().getOrigin()), 0);
+    return fraction;
+}
+
+float CastCoreAtConvex(const PlacedShape& a, const Piece& core, const PlacedShape& b, const Piece& obstacle) {
+    PlacedShape straight = a;
+    straight.turn = {};
+    const auto touch = FindImpact(straight, core, b, obstacle);
+    if (!touch || (touch->fraction == 0 && touch->distance < -CORE_CLEARANCE)) return 1;
+    return HoldBack(touch->fraction, touch->normal.Dot(b.travel - a.travel)).value_or(1);
 }
 
 const CollisionShape& GetPointShape() {
@@ -174,6 +264,16 @@ std::vector<Touch> ConvexCast(const PlacedShape& a, const PlacedShape& b) {
         if (const auto touch = FindImpact(a, first, b, second)) touches.push_back(*touch);
     });
     return touches;
+}
+
+float CastCores(PlacedShape body, const PlacedShape& obstacle) {
+    body.core = CORE_SHARE;
+    float fraction = 1;
+    ForEachPair(body, obstacle, 0, [&](const Piece& core, const Piece& other) {
+        fraction = Min(fraction, other.corners ? CastCoreAtTriangle(body, core, obstacle, other)
+                                               : CastCoreAtConvex(body, core, obstacle, other));
+    });
+    return fraction;
 }
 
 std::optional<Touch> FindNearest(const PlacedShape& a, const PlacedShape& b) {

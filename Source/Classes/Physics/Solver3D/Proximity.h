@@ -18,6 +18,7 @@ struct PlacedShape {
     btTransform pose;
     Vec3 travel = {}; ///< How far it moves during a sweep.
     Vec3 turn = {};   ///< How far it turns about its origin meanwhile: the axis times the radians.
+    float core = 1;   ///< The share of each convex piece that counts, around the middle of that piece.
 };
 
 struct Touch {
@@ -32,6 +33,10 @@ std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b);
 
 /// Where each pair of pieces first touches; at fraction 0 for those that do so from the start.
 std::vector<Touch> ConvexCast(const PlacedShape& a, const PlacedShape& b);
+
+/// The share of its travel and turn that a body gets to make before the core of one of its pieces meets the obstacle.
+/// The cores of surfaces are empty, and one that is inside the obstacle already is not held.
+float CastCores(PlacedShape body, const PlacedShape& obstacle);
 
 /// Nothing when a shape is empty.
 std::optional<Touch> FindNearest(const PlacedShape& a, const PlacedShape& b);

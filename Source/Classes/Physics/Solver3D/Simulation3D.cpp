@@ -23,11 +23,20 @@ constexpr float MIN_BOUNCE_SPEED = 1;
 /// Bullet keeps points that are farther apart than this, but they are not reported.
 constexpr float CONTACT_DISTANCE = 0.005f;
 
+/// Beyond its bounds, a body matters to what is as near as this. A player's body floats a little above the ground.
+constexpr float REACH = 0.1f;
+
+Aabb GetReach(const Body3D& body) {
+    btVector3 low, high;
+    body.GetRigidBody().getAabb(low, high);
+    return {FromBullet(low) - REACH, FromBullet(high) + REACH};
+}
+
 Body3D& BodyOf(const btBroadphaseProxy& proxy) {
     return Body3D::Of(*static_cast<const btCollisionObject*>(proxy.m_clientObject));
 }
 
-bool AreSolid(const PhysicsWorld& world, const btCollisionObject& a, const btCollisionObject& b) {
+bool RespondSolidly(const PhysicsWorld& world, const btCollisionObject& a, const btCollisionObject& b) {
     const int response = world.GetCollisionResponse(Body3D::Of(a).GetNode(), Body3D::Of(b).GetNode());
     return response != RESPONSE_NONE && response != RESPONSE_OVERLAP;
 }
@@ -54,14 +63,20 @@ public:
     explicit Dispatcher(Simulation3D& owner) : btCollisionDispatcher(&owner.configuration), world(owner.world) {}
 
     bool needsCollision(const btCollisionObject* a, const btCollisionObject* b) override {
-        return btCollisionDispatcher::needsCollision(a, b) && AreSolid(world, *a, *b);
+        return btCollisionDispatcher::needsCollision(a, b) && RespondSolidly(world, *a, *b) &&
+               !AvoidsByItself(Body3D::Of(*a), Body3D::Of(*b)) && !AvoidsByItself(Body3D::Of(*b), Body3D::Of(*a));
     }
 
     bool needsResponse(const btCollisionObject* a, const btCollisionObject* b) override {
-        return btCollisionDispatcher::needsResponse(a, b) && AreSolid(world, *a, *b);
+        return btCollisionDispatcher::needsResponse(a, b) && RespondSolidly(world, *a, *b);
     }
 
 private:
+    /// Players keep out of the scenery by their own rules.
+    static bool AvoidsByItself(const Body3D& player, const Body3D& other) {
+        return player.IsPlayer() && !other.IsDynamic();
+    }
+
     const PhysicsWorld& world;
 };
 
@@ -84,6 +99,20 @@ public:
         btDiscreteDynamicsWorld::solveConstraints(info);
     }
 
+    /// Bullet's own continuous collision sweeps a sphere, and leaves out bodies of several parts.
+    void integrateTransforms(btScalar seconds) override {
+        std::vector<Body3D*> moving;
+        ForEachDynamicBody([&](Body3D& body) {
+            if (!body.GetRigidBody().isActive()) return;
+            body.PlanMove(seconds);
+            if (body.MovesFreely()) moving.push_back(&body);
+        });
+        for (Body3D* body : moving) body->Move();
+        for (Body3D* body : moving) body->FinishMove();
+        ++owner.substepCount;
+    }
+    void createPredictiveContacts(btScalar) override {}
+
     template <class Visit>
     void ForEachDynamicBody(Visit visit) {
         for (int i = 0; i < m_nonStaticRigidBodies.size(); ++i) visit(Body3D::Of(*m_nonStaticRigidBodies[i]));
@@ -100,9 +129,6 @@ public:
         }
         m_nonStaticRigidBodies.clear();
     }
-
-    /// These contacts last from one step into the next, and must not outlive their bodies.
-    using btDiscreteDynamicsWorld::releasePredictiveContacts;
 
 private:
     Simulation3D& owner;
@@ -160,7 +186,8 @@ void Simulation3D::Remove(Body3D& body) {
     WakeAround(body);
     dynamics->removeRigidBody(&body.GetRigidBody());
     heightfields.erase(&body);
-    if (body.IsPlayer()) --playerCount;
+    players.erase(&body);
+    if (body.GetCollision().HasSurface()) --surfaceCount;
 }
 
 void Simulation3D::AdmitBodies() {
@@ -174,7 +201,8 @@ void Simulation3D::AdmitBodies() {
         body->Wake();
         if (!body->IsDynamic()) WakeAround(*body);
         if (const auto& samples = body->GetCollision().GetSamples()) heightfields[body] = samples->revision;
-        if (body->IsPlayer()) ++playerCount;
+        if (body->IsPlayer()) players.insert(body);
+        if (body->GetCollision().HasSurface()) ++surfaceCount;
     }
 }
 
@@ -183,19 +211,26 @@ void Simulation3D::UpdateBounds(Body3D& body) {
 }
 
 void Simulation3D::WakeAround(Body3D& body) {
-    const btBroadphaseProxy* proxy = body.GetRigidBody().getBroadphaseHandle();
-    if (!proxy || ending || (!dynamics->HasDynamicBodies() && playerCount == 0)) return;
-    BodyCollector around;
-    broadphase.aabbTest(proxy->m_aabbMin, proxy->m_aabbMax, around);
-    for (Body3D* other : around.bodies)
+    if (ending) return;
+    for (PhysicsJoint* joint : body.GetNode().GetJoints()) joint->Wake();
+    if (!body.GetRigidBody().isInWorld() || (!dynamics->HasDynamicBodies() && players.empty())) return;
+    for (Body3D* other : Search(GetReach(body)))
         if (other != &body) other->GetNode().Wake();
 }
 
 std::vector<Body3D*> Simulation3D::FindBodies(const Aabb& area) {
     AdmitBodies();
+    return Search(area);
+}
+
+std::vector<Body3D*> Simulation3D::Search(const Aabb& area) {
     BodyCollector found;
     broadphase.aabbTest(ToBullet(area.min), ToBullet(area.max), found);
     return std::move(found.bodies);
+}
+
+bool Simulation3D::AreSolid(const Body3D& a, const Body3D& b) const {
+    return &a != &b && dispatcher->needsCollision(&a.GetRigidBody(), &b.GetRigidBody());
 }
 
 void Simulation3D::Step(const StepSettings& step) {
@@ -204,9 +239,11 @@ void Simulation3D::Step(const StepSettings& step) {
     substep = step.GetDuration() / step.substeps;
     dynamics->getSolverInfo().m_numIterations = Max(step.iterations, MIN_ITERATIONS);
     dynamics->Advance(step.substeps);
-    dynamics->releasePredictiveContacts();
-    VisitPairs();
-    dynamics->ForEachDynamicBody([](Body3D& body) { body.ReportMotion(); });
+    ReportOverlaps();
+    WakePlayers();
+    dynamics->ForEachDynamicBody([](Body3D& body) {
+        if (body.MovesFreely()) body.ReportMotion();
+    });
 }
 
 void Simulation3D::WakeOnChangedHeightfields() {
@@ -222,11 +259,15 @@ void Simulation3D::WakeOnChangedHeightfields() {
 void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
     const btCollisionObject &objectA = *manifold.getBody0(), &objectB = *manifold.getBody1();
     if (manifold.getNumContacts() == 0) return;
-    if (!AreSolid(world, objectA, objectB)) return manifold.clearManifold();
+    if (!RespondSolidly(world, objectA, objectB)) return manifold.clearManifold();
     if (!objectA.isActive() && !objectB.isActive()) return;
     RemoveSeamContacts(manifold);
 
-    const Body3D &a = Body3D::Of(objectA), &b = Body3D::Of(objectB);
+    Body3D &a = Body3D::Of(objectA), &b = Body3D::Of(objectB);
+    if (a.MovesFreely() && b.MovesFreely()) {
+        a.NoteNeighbour();
+        b.NoteNeighbour();
+    }
     const BodySettings &first = a.GetNode().GetSettings(), &second = b.GetNode().GetSettings();
     for (int i = 0; i < manifold.getNumContacts(); ++i) {
         btManifoldPoint& contact = manifold.getContactPoint(i);
@@ -252,23 +293,24 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
     }
 }
 
-/// Reports the pairs that only overlap, and wakes the players that something is coming near.
-void Simulation3D::VisitPairs() {
-    if (playerCount == 0 && !world.GetCollisionResponses().Uses(RESPONSE_OVERLAP)) return;
+void Simulation3D::ReportOverlaps() {
+    if (!world.GetCollisionResponses().Uses(RESPONSE_OVERLAP)) return;
     const btBroadphasePairArray& pairs = dynamics->getPairCache()->getOverlappingPairArray();
     for (int i = 0; i < pairs.size(); ++i) {
         const btBroadphaseProxy &first = *pairs[i].m_pProxy0, &second = *pairs[i].m_pProxy1;
         if (!TestAabbAgainstAabb2(first.m_aabbMin, first.m_aabbMax, second.m_aabbMin, second.m_aabbMax)) continue;
-
-        Body3D &a = BodyOf(first), &b = BodyOf(second);
-        const int response = world.GetCollisionResponse(a.GetNode(), b.GetNode());
-        if (response == RESPONSE_OVERLAP) {
-            world.AddContact(a.GetNode(), b.GetNode());
-        } else if (response != RESPONSE_NONE) {
-            if (a.IsPlayer() && b.GetRigidBody().isActive()) a.GetNode().Wake();
-            if (b.IsPlayer() && a.GetRigidBody().isActive()) b.GetNode().Wake();
-        }
+        const PhysicsNode &a = BodyOf(first).GetNode(), &b = BodyOf(second).GetNode();
+        if (world.GetCollisionResponse(a, b) == RESPONSE_OVERLAP) world.AddContact(a, b);
     }
+}
+
+/// A player that rests sees to itself again as soon as something moves beside it.
+void Simulation3D::WakePlayers() {
+    for (Body3D* player : players)
+        for (const Body3D* other : Search(GetReach(*player)))
+            if (other->MovesFreely() && other->GetRigidBody().isActive() &&
+                world.GetCollisionResponse(player->GetNode(), other->GetNode()) != RESPONSE_NONE)
+                player->GetNode().Wake();
 }
 
 } // namespace BrelkEngine::Physics

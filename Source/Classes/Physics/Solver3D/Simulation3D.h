@@ -6,6 +6,7 @@
 #include <btBulletDynamicsCommon.h>
 
 #include <map>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -31,17 +32,26 @@ public:
     void Remove(Body3D& body);
     void UpdateBounds(Body3D& body);
 
-    /// Wakes what may rest on the body or be in its way.
+    /// Wakes what may rest on the body or be in its way, and what is joined to it.
     void WakeAround(Body3D& body);
 
     /// The bodies whose bounds meet the area.
     std::vector<Body3D*> FindBodies(const Aabb& area);
+
+    /// Whether the two push each other away.
+    bool AreSolid(const Body3D& a, const Body3D& b) const;
+
+    /// Whether the world holds a mesh or a height field.
+    bool HasSurfaces() const { return surfaceCount > 0; }
 
     const Vec3& GetGravity() const;
     btDynamicsWorld& GetDynamics();
 
     /// The length of the substep that is under way, in seconds.
     float GetSubstep() const { return substep; }
+
+    /// How many substeps are over.
+    unsigned GetSubstepCount() const { return substepCount; }
 
     /// What a joint without a parent holds on to.
     btRigidBody& GetGround() { return ground; }
@@ -51,9 +61,11 @@ private:
     class Dynamics;
 
     void AdmitBodies();
+    std::vector<Body3D*> Search(const Aabb& area);
     void WakeOnChangedHeightfields();
     void PrepareContacts(btPersistentManifold& manifold);
-    void VisitPairs();
+    void ReportOverlaps();
+    void WakePlayers();
 
     PhysicsWorld& world;
     btDefaultCollisionConfiguration configuration;
@@ -63,9 +75,11 @@ private:
     std::unique_ptr<Dynamics> dynamics;
     btRigidBody ground;
     float substep = 0;
-    int playerCount = 0;
+    unsigned substepCount = 0;
+    int surfaceCount = 0;
     bool ending = false;
 
+    std::set<Body3D*> players;
     std::unordered_map<Body3D*, uint64_t> waiting; ///< With their place in the queue, so that runs repeat exactly.
     uint64_t nextPlace = 0;
     std::map<Body3D*, unsigned> heightfields; ///< With the revision last seen.

@@ -29,12 +29,11 @@ constexpr std::array COMPONENT_CLASSES = {
     Describe<Mover>("Mover"),
 };
 
-/// A new component of the class that a saved component names, or null.
-std::shared_ptr<Component> CreateComponent(const Json& saved) {
-    const auto name = saved.find("class");
-    for (const auto& kind : COMPONENT_CLASSES)
-        if (name != saved.end() && *name == kind.name) return kind.create();
-    return nullptr;
+/// The index of the class that a saved component names, or the number of classes.
+size_t FindClass(const Json& saved) {
+    const Json& name = Member(saved, "class");
+    return std::ranges::find_if(COMPONENT_CLASSES, [&](const auto& kind) { return name == kind.name; }) -
+           COMPONENT_CLASSES.begin();
 }
 
 } // namespace
@@ -66,11 +65,14 @@ bool Actor::Load(const Json& json) {
     const auto list = json.find("components");
     if (list == json.end() || !list->is_array()) return true;
 
+    auto present = active; // each takes one record, since the game may hold it
     for (const Json& saved : *list) {
-        const auto component = CreateComponent(saved);
-        if (!component) continue;
+        const size_t kind = FindClass(saved);
+        if (kind == active.size()) continue;
+        const auto existing = std::exchange(present[kind], nullptr);
+        const auto component = existing ? existing : COMPONENT_CLASSES[kind].create();
         if (!component->Load(saved)) return false;
-        AddComponent(component);
+        if (!existing) AddComponent(component);
     }
     return true;
 }

@@ -26,6 +26,7 @@ public:
     }
 
     bool Update() override;
+    /// Loads into the components in use, and makes those that are missing.
     bool Load(const Json& json) override;
     bool Save(Json& json) override;
 

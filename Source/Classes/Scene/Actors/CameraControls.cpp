@@ -16,9 +16,20 @@ constexpr float SLOW_FACTOR = 0.25f;
 
 void CameraControls::Update() {
     const auto window = ActiveWindow();
+    const bool isNew = mouseWindow.lock() != window;
+    mouseWindow = window;
     if (!window) return;
-    Look(window->GetMouseAxis(MOUSE_DIVISOR).xy());
+
+    // Each window counts the mouse's motion from its own start.
+    const Vec2 mouse = window->GetMouseAxis(MOUSE_DIVISOR).xy();
+    if (isNew) freelookmousepos = mouse;
+    Look(mouse);
     Fly(*window);
+}
+
+bool CameraControls::Load(const Json& json) {
+    mouseWindow.reset(); // the mouse has moved since the save, or this is another run
+    return Component::Load(json);
 }
 
 void CameraControls::Look(const Vec2& mouse) {

@@ -11,6 +11,7 @@ class Window;
 class CameraControls : public Component {
 public:
     void Update() override;
+    bool Load(const Json& json) override;
     std::shared_ptr<Component> Copy() const override { return std::make_shared<CameraControls>(*this); }
 
     float mousesmoothing = 0; ///< Weight of the previous look change, 0 to 1.
@@ -28,6 +29,8 @@ protected:
 private:
     void Look(const Vec2& mouse);
     void Fly(Window& window);
+
+    std::weak_ptr<Window> mouseWindow; ///< The one that `freelookmousepos` was read from.
 };
 
 } // namespace BrelkEngine

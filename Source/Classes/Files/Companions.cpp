@@ -1,0 +1,171 @@
+#include "Classes/Files/Companions.h"
+
+#include "Classes/Files/Buffer.h"
+#include "Classes/Files/DiskPath.h"
+#include "Classes/Files/FileSet.h"
+#include "Classes/Files/FileStream.h"
+#include "Classes/Files/FileSystem.h"
+
+#include <algorithm>
+#include <cctype>
+#include <charconv>
+#include <cstring>
+#include <filesystem>
+
+namespace BrelkEngine {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+/// The text of a file or of a GLB's document; empty for other binary files.
+std::string ReadText(const WString& path) {
+    constexpr std::string_view GLB_SIGNATURE = "glTF";
+    constexpr size_t GLB_HEADER_SIZE = 20, GLB_TEXT_SIZE_OFFSET = 12, PROBE_SIZE = 4096;
+
+    const auto stream = FileStream::Open(DiskPath(path), Platform::FileAccess::Read, path);
+    if (!stream) return {};
+    const auto read = [&](uint64_t size) {
+        std::string bytes(std::min(size, stream->GetRemaining()), 0);
+        bytes.resize(stream->Read(bytes.data(), bytes.size()));
+        return bytes;
+    };
+    std::string start = read(PROBE_SIZE);
+    if (start.starts_with(GLB_SIGNATURE) && start.size() > GLB_HEADER_SIZE) {
+        uint32_t size;
+        std::memcpy(&size, start.data() + GLB_TEXT_SIZE_OFFSET, sizeof size);
+        stream->Seek(GLB_HEADER_SIZE);
+        return read(size);
+    }
+    return start.find('\0') == start.npos ? start + read(stream->GetRemaining()) : std::string();
+}
+
+/// The value of the hexadecimal digits after an escape sequence's `mark`, which leave the text with it; or nothing.
+std::optional<uint16_t> TakeEscape(std::string_view& text, std::string_view mark, size_t digits) {
+    if (!text.starts_with(mark) || text.size() < mark.size() + digits) return std::nullopt;
+    uint16_t value = 0;
+    const char* end = text.data() + mark.size() + digits;
+    if (std::from_chars(text.data() + mark.size(), end, value, 16).ptr != end) return std::nullopt;
+    text.remove_prefix(mark.size() + digits);
+    return value;
+}
+
+/// Resolves the escape sequences of URIs and JSON, so that a file's name is found however it is written.
+std::string Unescape(std::string_view text) {
+    std::string plain;
+    while (!text.empty()) {
+        const size_t escape = std::min(text.find_first_of("%\\"), text.size());
+        plain += text.substr(0, escape);
+        text.remove_prefix(escape);
+
+        WString units; // a character may take two
+        while (const auto unit = TakeEscape(text, "\\u", 4)) units.push_back(*unit);
+        plain += String(units);
+        if (const auto byte = TakeEscape(text, "%", 2)) {
+            plain += char(*byte);
+        } else if (units.empty() && !text.empty()) {
+            plain += text[0];
+            text.remove_prefix(1);
+        }
+    }
+    return plain;
+}
+
+bool IsNameCharacter(char c) {
+    return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '-' || c == '.' || c < 0;
+}
+
+/// In any letter case.
+bool Mentions(const std::string& text, const std::string& name) {
+    const char* start = text.c_str();
+    for (const char* at = start; (at = strcasestr(at, name.c_str())); ++at)
+        if ((at == start || !IsNameCharacter(at[-1])) && !IsNameCharacter(at[name.size()])) return true;
+    return false;
+}
+
+/// By name or, in a scene with geometry, as its side file.
+bool Uses(const WString& document, const WString& file) {
+    const std::string text = Unescape(ReadText(document));
+    const bool hasSideFile = StripExt(document).Lower() == StripExt(file).Lower() && ExtractExt(file).Lower() == "bin";
+    return Mentions(text, String(StripDir(file))) || (hasSideFile && text.find("\"vertexCount\"") != text.npos);
+}
+
+/// Of the file itself and not of what it may link to.
+WString WithRealFolder(const WString& file) {
+    const WString path = AbsolutePath(file);
+    return JoinPath(RealPath(ExtractDir(path)), StripDir(path));
+}
+
+WString NumberedName(const WString& name, int number) {
+    if (number == 1) return name;
+    const WString extension = ExtractExt(name);
+    return StripExt(name) + "_" + WString(number) + (extension.empty() ? extension : "." + extension);
+}
+
+} // namespace
+
+Companions::Companions(const WString& path) : document(RealPath(AbsolutePath(path))), folder(ExtractDir(document)) {
+    for (const WString& name : LoadDir(folder, false)) occupants.try_emplace(name.Lower(), Occupant{name});
+
+    // A loader that follows the link looks there first.
+    const WString linkFolder = ExtractDir(AbsolutePath(path));
+    if (RealPath(linkFolder) == folder) return;
+    for (const WString& name : LoadDir(linkFolder, false))
+        occupants.try_emplace(name.Lower(), Occupant{name}).first->second.shadowed = true;
+}
+
+WString Companions::GetPath(const WString& name) const {
+    return JoinPath(folder, name);
+}
+
+const Companions::Occupant* Companions::FindOccupant(const WString& name) const {
+    const auto entry = occupants.find(name.Lower());
+    return entry == occupants.end() ? nullptr : &entry->second;
+}
+
+WString Companions::ChoosePart(const WString& extension) const {
+    for (int number = 1;; ++number) {
+        const WString name = NumberedName(StripAll(document) + "." + extension, number);
+        const Occupant* occupant = FindOccupant(name);
+        if (!occupant) return name;
+        if (!occupant->pending && !occupant->shadowed && BelongsTo(GetPath(occupant->name), document))
+            return occupant->name;
+    }
+}
+
+bool Companions::Holds(const Occupant& occupant, const Buffer& bytes) const {
+    if (occupant.shadowed) return false;
+    const WString path = GetPath(occupant.name);
+    if (!occupant.pending && FileSize(path, false) != int64_t(bytes.GetSize())) return false;
+    const auto present = occupant.pending ? occupant.pending : LoadBuffer(path, LOAD_SKIP_PACKAGES);
+    return present && std::ranges::equal(present->Bytes(), bytes.Bytes());
+}
+
+WString Companions::AddPicture(FileSet& files, const WString& wanted, const std::shared_ptr<Buffer>& bytes) {
+    for (int number = 1;; ++number) {
+        const WString name = NumberedName(StripDir(CleanPath(wanted)), number);
+        const Occupant* occupant = FindOccupant(name);
+        if (occupant && Holds(*occupant, *bytes)) return occupant->name;
+        if (occupant) continue;
+        occupants[name.Lower()] = {name, bytes};
+        return files.Add(GetPath(name), bytes->Bytes(), SAVE_IN_FOLDER) ? name : WString();
+    }
+}
+
+bool BelongsTo(const WString& file, const WString& document) {
+    const WString owner = RealPath(AbsolutePath(document)), path = WithRealFolder(file);
+    std::error_code error;
+    if (path == owner || !fs::is_regular_file(fs::symlink_status(DiskPath(path), error))) return false;
+    return (FileSize(path, false) == 0 || Uses(owner, path)) && FindOtherUser(path, owner).empty();
+}
+
+WString FindOtherUser(const WString& file, const WString& document) {
+    const WString owner = RealPath(AbsolutePath(document)), path = WithRealFolder(file);
+    for (const WString& name : LoadDir(ExtractDir(path), false)) {
+        const WString other = JoinPath(ExtractDir(path), name);
+        if (other != path && RealPath(other) != owner && !IsTemporarySaveFile(other) && Uses(other, path)) return other;
+    }
+    return {};
+}
+
+} // namespace BrelkEngine

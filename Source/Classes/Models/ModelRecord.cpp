@@ -1,0 +1,137 @@
+// The model's part of an entity's record in a scene file. Docs/SceneFiles.md gives the format.
+
+#include "Classes/Models/Model.h"
+
+#include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
+#include "Classes/Models/ModelBase.h"
+#include "Classes/Scene/Scene.h"
+
+#include <nlohmann/json.hpp>
+
+#include <set>
+
+namespace BrelkEngine {
+namespace {
+
+/// Whether the model still shows what that part of a file does.
+bool HasMeshesOf(const Model& model, const Model& part) {
+    return std::ranges::equal(model.lods[0]->meshes, part.lods[0]->meshes);
+}
+
+/// Whether a scene file could not hold what the model shows: a skeleton, or a texture without a file.
+bool NeedsItsFile(const Model& model) {
+    const auto isEmbedded = [](const auto& texture) { return texture && texture->GetPath().empty(); };
+    return model.skeleton || std::ranges::any_of(model.lods[0]->meshes, [&](const auto& mesh) {
+               return mesh->material && std::ranges::any_of(mesh->material->GetTextures(), isEmbedded);
+           });
+}
+
+/// Whether to save the model by the path of its file.
+bool IsInstance(const Model& model) {
+    const auto& file = model.GetModelBase();
+    if (!file || file->GetPath().empty() || file->GetParts().empty()) return false;
+    return HasMeshesOf(model, *file->GetParts()[0]) || NeedsItsFile(model);
+}
+
+/// The instance whose loading brings this model along, or null. A copy is no part of any.
+std::shared_ptr<Model> FindInstance(Model& model) {
+    const auto root = model.isPartOfAsset && model.partNumber > 0 ? Cast<Model>(model.GetAssetRoot()) : nullptr;
+    if (!root || !IsInstance(*root)) return nullptr;
+    const auto& parts = root->GetModelBase()->GetParts();
+    if (model.partNumber >= std::ssize(parts)) return nullptr;
+    const bool belongs = HasMeshesOf(model, *parts[model.partNumber]) || NeedsItsFile(model);
+    return belongs || !HasMeshesOf(*root, *parts[0]) ? root : nullptr;
+}
+
+void FindParts(const Entity& entity, const std::shared_ptr<Model>& root, std::set<int>& found) {
+    for (const auto& kid : entity.GetKids()) {
+        if (const auto model = Cast<Model>(kid); model && FindInstance(*model) == root) found.insert(model->partNumber);
+        FindParts(*kid, root, found);
+    }
+}
+
+/// Describes the parts that the game has taken away, as the records of the others do.
+Json DescribeMissingParts(const std::shared_ptr<Model>& root) {
+    Json missing = Json::array();
+    const auto& parts = root->GetModelBase()->GetParts();
+    if (!HasMeshesOf(*root, *parts[0])) return missing; // they may have been merged into it
+    std::set<int> found;
+    FindParts(*root, root, found);
+    for (int part = 1; part < std::ssize(parts); ++part)
+        if (!found.contains(part))
+            missing.push_back(
+                {{"name", WStringToJson(parts[part]->name)}, {"model", {{"isLimb", true}, {"part", part}}}});
+    return missing;
+}
+
+/// What a new instance has brought, by part number.
+void CollectParts(const Entity& entity, std::vector<std::shared_ptr<Model>>& parts) {
+    for (const auto& kid : entity.GetKids()) {
+        const auto model = Cast<Model>(kid);
+        if (model && model->partNumber >= 0 && model->partNumber < std::ssize(parts)) parts[model->partNumber] = model;
+        CollectParts(*kid, parts);
+    }
+}
+
+} // namespace
+
+bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
+    Json& settings = record["model"];
+    const bool instance = IsInstance(*this);
+    if (instance) {
+        settings["path"] = Core::ScenePathToJson(modelBase->GetPath());
+        if (Json missing = DescribeMissingParts(Self<Model>()); !missing.empty())
+            settings["missing"] = std::move(missing);
+    }
+    const auto root = FindInstance(*this);
+    const bool limb = root && scene.ClaimPart(*root, partNumber);
+    settings["isLimb"] = limb;
+    if (limb) settings["part"] = partNumber;
+
+    const bool materialsOnly = instance || limb || (flags & SAVE_SKIP_MESHES);
+    for (const auto& lod : lods) {
+        Json& level = settings["lods"].emplace_back(Json::object());
+        for (const auto& mesh : lod->meshes) {
+            if (materialsOnly)
+                level["meshes"].push_back({{"material", mesh->material ? scene.ReferTo(mesh->material) : Json()}});
+            else if (const int position = scene.AddMesh(mesh, side, flags))
+                level["meshes"].push_back(position);
+            else
+                return false;
+        }
+    }
+    return Entity::Save(record, side, scene, flags);
+}
+
+bool Model::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
+    const Json& settings = Member(record, "model");
+    if (!settings.is_object()) return false;
+
+    const Json& list = Member(settings, "lods");
+    for (size_t lod = 0; list.is_array() && !(flags & LOAD_REUSE_ENTITIES) && lod < list.size(); ++lod) {
+        if (lod == lods.size()) AddLod();
+        const Json& entries = Member(list[lod], "meshes");
+        for (size_t i = 0; entries.is_array() && i < entries.size(); ++i) {
+            if (auto mesh = scene.GetMeshes().Get(ValueOr(entries[i], 0))) AddMesh(std::move(mesh), int(lod));
+
+            // A material without a file of its own is taken to be the one that the model file supplies.
+            const Json& material = Member(entries[i], "material");
+            if (material.is_number() || i >= lods[lod]->meshes.size()) continue;
+            if (auto found = scene.ResolveMaterial(material)) lods[lod]->meshes[i]->SetMaterial(std::move(found));
+        }
+    }
+    if (!modelBase || (flags & LOAD_REUSE_ENTITIES)) return Entity::Load(record, side, scene, flags);
+
+    // The records of the file's parts take them out of this list, wherever they stand now.
+    std::vector<std::shared_ptr<Model>> parts(modelBase->GetParts().size());
+    CollectParts(*this, parts);
+    const auto outer = scene.OfferParts(std::move(parts));
+    for (const Json& missing : Member(settings, "missing"))
+        if (const auto part = scene.TakePart(missing, Self<Entity>())) part->SetParent(nullptr);
+    const bool loaded = Entity::Load(record, side, scene, flags);
+    scene.OfferParts(outer);
+    return loaded;
+}
+
+} // namespace BrelkEngine

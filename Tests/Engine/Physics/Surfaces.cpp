@@ -1,0 +1,116 @@
+#include "Classes/Physics/PhysicsPlayer.h"
+#include "Tests/Engine/Physics/Laboratory.h"
+
+#include <random>
+
+namespace BrelkEngine::Testing {
+namespace {
+
+constexpr int CELLS = 40;
+
+/// Hills between 0 and 4 metres, over CELLS by CELLS metres around the origin.
+float HillHeight(float x, float z) {
+    return 2 + std::sin(x * 0.55f) + std::sin(z * 0.4f + 1);
+}
+
+std::shared_ptr<Collider> MakeHillyField() {
+    const auto field = CreateHeightfieldCollider(nullptr, {CELLS, 4, CELLS});
+    std::vector<uint16_t> samples;
+    for (int z = 0; z < CELLS; ++z)
+        for (int x = 0; x < CELLS; ++x)
+            samples.push_back(Round(HillHeight(x - CELLS / 2, z - CELLS / 2) / 4 * UINT16_MAX));
+    field->GetShape()->SetElevations(0, 0, CELLS, CELLS, std::make_shared<std::vector<uint16_t>>(std::move(samples)));
+    return field;
+}
+
+/// The same hills as triangles.
+std::shared_ptr<Collider> MakeHillyMesh() {
+    std::vector<float> floats;
+    for (int z = 0; z + 1 < CELLS; ++z)
+        for (int x = 0; x + 1 < CELLS; ++x)
+            for (const auto& [i, j] : {std::pair(0, 0), {0, 1}, {1, 1}, {1, 1}, {1, 0}, {0, 0}}) {
+                const float px = x + i - CELLS / 2, pz = z + j - CELLS / 2;
+                floats.insert(floats.end(), {px, HillHeight(px, pz), pz});
+            }
+    return MakeCollider(ShapeKind::Mesh, std::move(floats));
+}
+
+TEST(Surfaces, HoldSmallPropsFromAnyHeight) {
+    const struct {
+        const char* name;
+        std::shared_ptr<Collider> collider;
+        Mat4 placement;
+    } floors[] = {
+        {"mesh", MakeMeshFloor(20), {}},
+        {"scaled mesh", MakeMeshFloor(2), Mat4({}, Quat(), Vec3(10, 1, 10))},
+        {"terrain", CreateHeightfieldCollider(nullptr, {CELLS, 1, CELLS}), {}},
+    };
+    for (const auto& [name, collider, placement] : floors) {
+        Laboratory lab;
+        const auto floor = lab.Add(collider, 0, {});
+        floor->SetMatrix(placement);
+        std::vector<std::pair<std::shared_ptr<PhysicsNode>, std::string>> props;
+        for (const float size : {0.05f, 0.1f, 0.2f})
+            for (const float height : {1.0f, 3.0f, 10.0f, 20.0f})
+                for (const auto& shape : MakeProps(size)) {
+                    const int place = props.size();
+                    props.emplace_back(
+                        lab.Add(shape, size * size * size * 500,
+                                Vec3(place % 10 - 5.13f, height, place / 10 - 5.37f) * Vec3(1.3f, 1, 1.3f),
+                                Vec3(place * 7, place * 13, 0)),
+                        String(size) + " m from " + String(height) + " m, kind " + String(int(shape->GetKind())));
+                }
+        lab.Run(4);
+        for (const auto& [prop, what] : props) EXPECT_GT(PositionOf(prop).y, 0) << what << " on " << name;
+    }
+}
+
+TEST(Surfaces, LiftSmallPropsWhenTheGameRaisesThem) {
+    Laboratory lab;
+    const auto lift = lab.Add(MakeMeshFloor(5), 0, {});
+    const auto ball = lab.Add(CreateSphereCollider(0.04f), 0.1f, {0.3f, 0.1f, 0.2f});
+    lab.Run(1);
+    for (int i = 1; i <= 60; ++i) {
+        lift->SetMatrix(Mat4({0, i * 0.1f, 0}, Quat()));
+        lab.Step();
+    }
+    lab.Run(1);
+    EXPECT_NEAR(PositionOf(ball).y, 6.04f, 0.02f);
+}
+
+TEST(Surfaces, HoldFiveHundredPropsWhileAPlayerWalksThroughThem) {
+    for (const auto& ground : {MakeHillyField(), MakeHillyMesh()}) {
+        SCOPED_TRACE(int(ground->GetKind()));
+        Laboratory lab;
+        lab.Add(ground, 0, {});
+        std::mt19937 random(1);
+        const auto between = [&](float low, float high) { return std::uniform_real_distribution(low, high)(random); };
+        for (int i = 0; i < 500; ++i) {
+            const float size = between(0.05f, 0.6f);
+            const auto props = MakeProps(size);
+            lab.Add(props[i % props.size()], size * size * size * between(50, 1000),
+                    {between(-5, 5), 5 + i * 0.04f, between(-5, 5)}, {between(0, 360), between(0, 360), 0});
+        }
+        const auto player = std::make_shared<PhysicsPlayer>(lab.world, std::weak_ptr<Entity>(),
+                                                            BodySettings{.mass = 70, .collisionType = COLLISION_PROP},
+                                                            Mat4({-9, 5, 0}, Quat()));
+        player->Build();
+        lab.Run(4);
+        player->SetInput({.angle = 90, .move = 3, .maxaccel = 24, .maxdecel = 60});
+        for (int step = 0; PositionOf(player).x < 5; ++step) {
+            ASSERT_LT(step, 900) << PositionOf(player);
+            lab.Step();
+            ASSERT_GT(PositionOf(player).y, HillHeight(PositionOf(player).x, PositionOf(player).z) - 0.3f) << step;
+        }
+        int lost = 0;
+        for (const auto& node : lab.nodes) {
+            const Vec3 place = PositionOf(node);
+            const bool overGround = Max(Abs(place.x), Abs(place.z)) < CELLS / 2 - 2;
+            lost += node != lab.nodes.front() && overGround && place.y < HillHeight(place.x, place.z) - 0.1f;
+        }
+        EXPECT_EQ(lost, 0);
+    }
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing
