@@ -124,3 +124,5 @@
 #include "Classes/Scripting/LuaJson.h"
 #include "Classes/Scripting/ScriptFields.h"
 #include "Classes/Terrain/Terrain.h"
+
+#include <nlohmann/json.hpp> // the other headers only declare Json

@@ -337,6 +337,10 @@ bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, con
     return true;
 }
 
+bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity) {
+    return JsonToLuaTable(data, entity, findEntity, {});
+}
+
 bool LuaTableToJson(Json& out, const Lua::Reference& table, int depth) {
     const Lua::StackGuard guard;
     table.Push();

@@ -20,7 +20,8 @@ using EntityNamer = std::function<std::string(const std::shared_ptr<Entity>& ent
 /// that `findEntity` (which may be empty) cannot resolve, and values that a property of the same name refuses. False
 /// when `data` is no object.
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity,
-                    const Json& types = {});
+                    const Json& types);
+bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity);
 
 /// Replaces `out` by the table as an array or object, `depth` levels deep. Keys that begin with "_" are left out.
 bool LuaTableToJson(Json& out, const Lua::Reference& table, int depth);

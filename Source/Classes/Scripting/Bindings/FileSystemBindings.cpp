@@ -24,7 +24,8 @@ void BindFileSystem() {
     Function("DeleteDir", [](const WString& path) { DeleteDir(path, false); });
     Function("DeleteFile", [](const WString& path) { DeleteFile(path); });
     Function("CreateFile", &CreateFile);
-    Function("CopyFile", &CopyFile);
+    Function("CopyFile",
+             [](const WString& source, const WString& destination) { return CopyFile(source, destination); });
     Function("CopyDir", &CopyDir, true);
 
     Function("ReadFile", &ReadFile, LOAD_DEFAULT);
