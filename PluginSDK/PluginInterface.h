@@ -65,6 +65,9 @@ const void* LoadTexture(void* context, const void* data, uint64_t size, const ch
 const void* LoadMaterial(void* context, const void* data, uint64_t size, const char* path, uint64_t* resultSize);
 const void* LoadModel(void* context, const void* data, uint64_t size, const char* path, uint64_t* resultSize);
 
+/// Gives the size in pixels that the texture of a file would have, without decoding it.
+int32_t MeasureTexture(const void* data, uint64_t size, const char* path, int32_t* width, int32_t* height);
+
 /// Gives the encoded file. `extension` is in lower case, without the dot.
 const void* SaveTexture(void* context, const char* extension, const BrelkEngine::PluginTextureSource* source,
                         uint64_t* resultSize, int32_t flags);

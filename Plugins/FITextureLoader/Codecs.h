@@ -9,7 +9,8 @@
 #include <memory>
 #include <span>
 
-/// Decoders throw FormatError for a damaged file. None allocates more than the file's bytes could describe.
+/// Decoders throw FormatError for a damaged file, and for one that is too small for what it would expand to. From the
+/// header they take only the size.
 namespace BrelkEngine::FITextureLoader {
 
 using Bytes = std::span<const uint8_t>;
@@ -34,16 +35,24 @@ inline void CheckPlausibleSize(uint64_t claimed, Bytes file, uint64_t density) {
     if (claimed / density > file.size()) throw FormatError("the file is too short for its image");
 }
 
+/// Of the decoded image. A blank one of a usual size may come from next to nothing, a huge one may not.
+inline void CheckDecodedSize(uint64_t bytes, Bytes file) {
+    constexpr uint64_t USUAL_BYTES = 256 << 20, MAX_EXPANSION = 1032;
+    if (bytes > USUAL_BYTES) CheckPlausibleSize(bytes, file, MAX_EXPANSION);
+}
+
+enum class Extent { Header, WholeImage };
+
 bool IsPng(Bytes file);
-Image DecodePng(Bytes file);
+Image DecodePng(Bytes file, Extent extent);
 void EncodePng(const PluginTextureSource& source, MemWriter& file);
 
 bool IsJpeg(Bytes file);
-Image DecodeJpeg(Bytes file);
+Image DecodeJpeg(Bytes file, Extent extent);
 void EncodeJpeg(const PluginTextureSource& source, MemWriter& file);
 
 /// BMP, GIF (its first frame), Radiance HDR and, since nothing marks such a file, TGA only when `mayBeTga`.
-Image DecodeWithStb(Bytes file, bool mayBeTga);
+Image DecodeWithStb(Bytes file, bool mayBeTga, Extent extent);
 
 /// From RGBA pixels to rows of 16-byte blocks.
 void EncodeBC7(uint8_t* blocks, const uint8_t* pixels, int width, int height);

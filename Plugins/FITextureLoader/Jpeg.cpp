@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <jpeglib.h>
+#include <vector>
 
 // Needs the settings that jpeglib.h brings.
 #include <jerror.h>
@@ -10,6 +11,9 @@ namespace BrelkEngine::FITextureLoader {
 namespace {
 
 constexpr int QUALITY = 92;
+
+constexpr int RGB_BYTES = 3;
+constexpr int CMYK_BYTES = 4;
 
 /// Every block of 8 x 8 pixels takes at least one bit.
 constexpr int MAX_PIXELS_PER_BYTE = 8 * 64;
@@ -65,6 +69,14 @@ struct Encoder : jpeg_compress_struct {
     uint8_t buffer[4096];
 };
 
+/// From cyan, magenta, yellow and black to RGB. Adobe's programs store how much light each ink lets through.
+void MixInks(std::span<const uint8_t> inks, bool storesLight, uint8_t* pixels) {
+    const auto light = [&](size_t at) { return storesLight ? inks[at] : 255 - inks[at]; };
+    for (size_t at = 0; at < inks.size(); at += CMYK_BYTES)
+        for (int channel = 0; channel < RGB_BYTES; ++channel)
+            *pixels++ = uint8_t((light(at + channel) * light(at + RGB_BYTES) + 127) / 255);
+}
+
 /// The colour space and its number of channels.
 std::pair<J_COLOR_SPACE, int> GetInputLayout(int format) {
     switch (format) {
@@ -83,20 +95,26 @@ bool IsJpeg(Bytes file) {
     return file.size() >= 2 && file[0] == 0xFF && file[1] == 0xD8;
 }
 
-Image DecodeJpeg(Bytes file) {
+Image DecodeJpeg(Bytes file, Extent extent) {
     Decoder decoder;
     jpeg_mem_src(&decoder, file.data(), file.size());
     jpeg_read_header(&decoder, true);
     CheckPlausibleSize(uint64_t(decoder.image_width) * decoder.image_height, file, MAX_PIXELS_PER_BYTE);
-    decoder.out_color_space = JCS_RGB;
-    jpeg_start_decompress(&decoder);
+    Image image{.width = int(decoder.image_width), .height = int(decoder.image_height), .format = TEXTURE_RGB};
+    if (extent == Extent::Header) return image;
 
-    Image image{.width = int(decoder.output_width), .height = int(decoder.output_height), .format = TEXTURE_RGB};
-    const size_t rowBytes = size_t(image.width) * decoder.output_components;
+    const bool isCmyk = decoder.jpeg_color_space == JCS_CMYK || decoder.jpeg_color_space == JCS_YCCK;
+    decoder.out_color_space = isCmyk ? JCS_CMYK : JCS_RGB;
+    const size_t rowBytes = size_t(image.width) * RGB_BYTES;
+    CheckDecodedSize(rowBytes * image.height, file);
+    jpeg_start_decompress(&decoder);
     image.Allocate(rowBytes);
+    std::vector<uint8_t> inks(isCmyk ? size_t(image.width) * CMYK_BYTES : 0);
     while (decoder.output_scanline < decoder.output_height) {
-        uint8_t* row = image.pixels.get() + decoder.output_scanline * rowBytes;
+        uint8_t* pixels = image.pixels.get() + decoder.output_scanline * rowBytes;
+        uint8_t* row = isCmyk ? inks.data() : pixels;
         jpeg_read_scanlines(&decoder, &row, 1);
+        if (isCmyk) MixInks(inks, decoder.saw_Adobe_marker, pixels);
     }
     return image;
 }

@@ -48,11 +48,11 @@ const void* Answer(void* opaque, uint64_t* resultSize, Job job) {
     return context.answer.Data();
 }
 
-Image Decode(Bytes file, const char* path) {
-    if (IsPng(file)) return DecodePng(file);
-    if (IsJpeg(file)) return DecodeJpeg(file);
+Image Decode(Bytes file, const char* path, Extent extent) {
+    if (IsPng(file)) return DecodePng(file, extent);
+    if (IsJpeg(file)) return DecodeJpeg(file, extent);
     const std::filesystem::path extension = std::filesystem::path(path ? path : "").extension();
-    return DecodeWithStb(file, extension.empty() || strcasecmp(extension.c_str(), ".tga") == 0);
+    return DecodeWithStb(file, extension.empty() || strcasecmp(extension.c_str(), ".tga") == 0, extent);
 }
 
 void WriteRecord(const Image& image, MemWriter& record) {
@@ -85,9 +85,20 @@ void FreeContext(void* context) {
 
 const void* LoadTexture(void* opaque, const void* data, uint64_t size, const char* path, uint64_t* resultSize) {
     return Answer(opaque, resultSize, [&](Context& context) {
-        context.image = Decode({static_cast<const uint8_t*>(data), size}, path);
+        context.image = Decode({static_cast<const uint8_t*>(data), size}, path, Extent::WholeImage);
         WriteRecord(context.image, context.answer);
     });
+}
+
+int32_t MeasureTexture(const void* data, uint64_t size, const char* path, int32_t* width, int32_t* height) {
+    try {
+        const Image image = Decode({static_cast<const uint8_t*>(data), size}, path, Extent::Header);
+        *width = image.width;
+        *height = image.height;
+        return true;
+    } catch (const std::exception&) {
+        return false;
+    }
 }
 
 const void* SaveTexture(void* opaque, const char* extension, const PluginTextureSource* source, uint64_t* resultSize,

@@ -62,7 +62,7 @@ bool IsPng(Bytes file) {
     return file.size() >= SIGNATURE_BYTES && png_sig_cmp(file.data(), 0, SIGNATURE_BYTES) == 0;
 }
 
-Image DecodePng(Bytes file) {
+Image DecodePng(Bytes file, Extent extent) {
     MemReader in(file);
     Reader reader;
     const auto [png, info] = std::pair(reader.png, reader.info);
@@ -75,6 +75,7 @@ Image DecodePng(Bytes file) {
 
     Image image{.width = int(png_get_image_width(png, info)), .height = int(png_get_image_height(png, info))};
     CheckPlausibleSize(png_get_rowbytes(png, info) * image.height, file, MAX_DEFLATE_RATIO);
+    if (extent == Extent::Header) return image;
     ChooseTransforms(png, info);
     const int passes = png_set_interlace_handling(png);
     png_read_update_info(png, info);
@@ -83,6 +84,7 @@ Image DecodePng(Bytes file) {
     image.format =
         FindLayout([&](const Layout& row) { return row.colorType == colorType && row.bitDepth == bitDepth; }).format;
     const size_t rowBytes = png_get_rowbytes(png, info);
+    CheckDecodedSize(uint64_t(rowBytes) * image.height, file);
     image.Allocate(rowBytes);
     for (int pass = 0; pass < passes; ++pass)
         for (int y = 0; y < image.height; ++y) png_read_row(png, image.pixels.get() + y * rowBytes, nullptr);

@@ -90,9 +90,23 @@ struct Input {
 
 constexpr stbi_io_callbacks CALLBACKS = {Input::Read, Input::Skip, Input::Eof};
 
+/// Of a Targa file's rows. The library only heeds whether they run upwards.
+bool StartsAtRight(Bytes file) {
+    constexpr size_t DESCRIPTOR_OFFSET = 17;
+    constexpr uint8_t RIGHT_TO_LEFT = 0x10;
+    return file[DESCRIPTOR_OFFSET] & RIGHT_TO_LEFT;
+}
+
+void MirrorRows(Image& image, int pixelBytes) {
+    const size_t rowBytes = size_t(image.width) * pixelBytes;
+    for (uint8_t* row = image.pixels.get(); row < image.pixels.get() + image.size; row += rowBytes)
+        for (size_t left = 0, right = rowBytes - pixelBytes; left < right; left += pixelBytes, right -= pixelBytes)
+            std::swap_ranges(row + left, row + left + pixelBytes, row + right);
+}
+
 } // namespace
 
-Image DecodeWithStb(Bytes file, bool mayBeTga) {
+Image DecodeWithStb(Bytes file, bool mayBeTga, Extent extent) {
     const Kind& kind = Identify(file, mayBeTga);
     Allocations allocations;
     Image image;
@@ -102,19 +116,25 @@ Image DecodeWithStb(Bytes file, bool mayBeTga) {
         image.width < 1)
         throw FormatError("invalid image header");
     // A bitmap whose rows run downwards states a negative height.
-    CheckPlausibleSize(std::abs(int64_t(image.width) * image.height), file, kind.maxPixelsPerByte);
+    const uint64_t pixelCount = std::abs(int64_t(image.width) * image.height);
+    CheckPlausibleSize(pixelCount, file, kind.maxPixelsPerByte);
+    image.height = std::abs(image.height);
+    if (extent == Extent::Header) return image;
 
     Input input{MemReader(file)};
     const bool isHdr = &kind == &HDR;
     const int wanted = channels == STBI_grey_alpha || channels == STBI_rgb_alpha ? STBI_rgb_alpha : STBI_rgb;
+    const int pixelBytes = wanted * (isHdr ? sizeof(float) : 1);
+    CheckDecodedSize(pixelCount * pixelBytes, file);
     void* pixels = isHdr ? static_cast<void*>(stbi_loadf_from_callbacks(&CALLBACKS, &input, &image.width, &image.height,
                                                                         &channels, wanted))
                          : stbi_load_from_callbacks(&CALLBACKS, &input, &image.width, &image.height, &channels, wanted);
     if (!pixels || image.width < 1 || image.height < 1) throw FormatError("invalid image data");
 
     image.format = isHdr ? TEXTURE_RGB32_SFLOAT : wanted == STBI_rgb ? TEXTURE_RGB : TEXTURE_RGBA;
-    image.size = uint64_t(image.width) * image.height * wanted * (isHdr ? sizeof(float) : 1);
+    image.size = uint64_t(image.width) * image.height * pixelBytes;
     image.pixels.reset(static_cast<uint8_t*>(Allocations::Release(pixels)));
+    if (&kind == &TGA && StartsAtRight(file)) MirrorRows(image, pixelBytes);
     return image;
 }
 

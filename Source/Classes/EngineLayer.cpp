@@ -1,4 +1,4 @@
-// Plugs the engine into the layers below it. Runs before main, so it only stores pointers and callbacks.
+// Plugs the engine into the layers below it. Runs before main, so it mostly stores pointers and callbacks.
 
 #include "Classes/Materials/Texture.h"
 
@@ -11,6 +11,7 @@
 #include "Classes/Loaders/PluginModelLoader.h"
 #include "Classes/Loaders/TEXTextureLoader.h"
 #include "Classes/Loaders/WAVSoundLoader.h"
+#include "Classes/Rendering/Vulkan/SoftwareDriver.h"
 #include "Classes/Terrain/PatchMesh.h"
 
 namespace BrelkEngine {
@@ -29,6 +30,7 @@ bool ReadLegacyPixmap(const std::shared_ptr<Stream>& stream, const std::shared_p
 }
 
 [[maybe_unused]] const bool installed = [] {
+    Render::OfferSoftwareDriver();
     SetTextureFactory(MakeTexture);
     SetLegacyPixmapReader(ReadLegacyPixmap);
     AddPatchFiles();

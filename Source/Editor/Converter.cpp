@@ -1,9 +1,13 @@
 #include "Editor/Converter.h"
 
 #include "Classes/Files/AssetLoading.h"
+#include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Process.h"
 #include "Editor/Project.h"
+#include "Platform/System/Disk.h"
+
+#include <filesystem>
 
 namespace BrelkEngine::Editor {
 namespace {
@@ -47,8 +51,9 @@ bool ReportMissingProgram(const Converter& converter) {
 
 bool Converter::IsDue(const WString& source) const {
     if (!extensions.contains(ExtractExt(source).Lower()) || FileType(source) != FILE_FILE) return false;
+    if (Platform::IsBeingWritten(DiskPath(source))) return false; // its last change is yet to come
     const WString destination = GetDestination(source);
-    return !IsOnDisk(destination) || FileTime(destination) < FileTime(source);
+    return !IsOnDisk(destination) || ExactFileTime(destination) < ExactFileTime(source);
 }
 
 WString Converter::GetDestination(const WString& source) const {
@@ -81,12 +86,18 @@ bool RunConverter(const Converter& converter, const WString& sourcePath, Project
         return false;
     }
 
+    std::error_code ignored;
+    const auto sourceTime = std::filesystem::last_write_time(DiskPath(source), ignored);
     const auto process = CreateProcess(programPath, MakeArguments(converter, source));
     if (!process) return ReportMissingProgram(converter);
     process->Wait();
     for (const auto& output : {process->outputStream, process->errorStream})
         while (!output->Eof()) Print(output->ReadLine());
-    if (IsOnDisk(destination)) return true;
+    if (IsOnDisk(destination)) {
+        // What the source becomes meanwhile is newer than the result.
+        std::filesystem::last_write_time(DiskPath(destination), sourceTime, ignored);
+        return true;
+    }
 
     Print("Error: Failed to convert " + route);
     project.RecordFailedConversion(source);

@@ -12,7 +12,8 @@ class Project;
 /// An outside program that turns a project's source files into files that the engine reads, beside them.
 class Converter : public Object {
 public:
-    /// True when it takes this kind of file and its result is missing or older than the file.
+    /// True when it takes this kind of file and its result is missing or older than the file, unless another program is
+    /// still writing that.
     bool IsDue(const WString& source) const;
     WString GetDestination(const WString& source) const;
 

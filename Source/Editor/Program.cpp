@@ -23,7 +23,7 @@
 namespace BrelkEngine::Editor {
 namespace {
 
-constexpr const char* MENU_FILE = "UI/Menus/AssetExplorer.json";
+constexpr const char* MENU_FILE = "/UI/Menus/AssetExplorer.json";
 constexpr int MAIN_PANEL_MARGIN = 4;
 constexpr int CONSOLE_HEIGHT = 116;
 
@@ -35,7 +35,7 @@ constexpr std::pair<const char*, const char*> PANEL_COMMANDS[] = {
 
 Json LoadConfiguration() {
     const Json& option = Member(commandLineOptions, "config");
-    return LoadJson(option.is_string() ? JsonToWString(option) : FindProgramData("config.json"));
+    return LoadJson(option.is_string() ? JsonToWString(option) : AppDir() + "/config.json");
 }
 
 void HideWithKids(const std::shared_ptr<Window>& window) {
@@ -106,9 +106,9 @@ bool Program::CreateMainWindow() {
     window->SetMinSize(minWindowSize.x, minWindowSize.y);
     window->SetDarkTitleBar(true);
     ui = CreateInterface(window);
-    menu = LoadMenu(MENU_FILE, ui->GetRoot());
+    menu = LoadMenu(AppDir() + MENU_FILE, ui->GetRoot());
     if (!menu) {
-        Print(String("Error: Failed to load menu \"") + MENU_FILE + "\".");
+        Print("Error: Failed to load menu \"" + AppDir() + MENU_FILE + "\".");
         return false;
     }
     menu->SetColor(0, 0, 0, 0);

@@ -24,6 +24,10 @@ class Widget;
 class Window;
 class World;
 
+namespace Platform {
+class HttpBlock;
+}
+
 namespace Editor {
 
 class AboutWindow;
@@ -247,6 +251,7 @@ private:
     void UpdateStatus();
 
     bool sandboxed = false;
+    std::shared_ptr<Platform::HttpBlock> networkBlock; // in the sandbox, since reading a URL can also send
 };
 
 /// The one program object; null in batch mode.

@@ -80,8 +80,9 @@ void Program::ReloadChangedAsset(const WString& path) {
     for (const auto& editor : assetEditors)
         if (editor->Shows(path)) AddOnce(assets, editor->asset);
 
+    const int64_t time = ExactFileTime(path);
     for (const auto& asset : assets) {
-        if (!asset || FileTime(path) <= asset->GetFileTime()) continue;
+        if (!asset || time == 0 || time == asset->GetExactFileTime()) continue;
         const auto keepsEdits = [&](const auto& editor) { return !editor->YieldsToFile(asset); };
         if (std::ranges::any_of(std::vector(assetEditors), keepsEdits)) continue;
         asset->Reload(LOAD_KEEP_PIXMAPS);

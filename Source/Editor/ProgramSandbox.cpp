@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Scripting/Lua.h"
 #include "Classes/Scripting/Sandbox.h"
+#include "Platform/System/Http.h"
 
 namespace BrelkEngine::Editor {
 namespace {
@@ -30,6 +31,7 @@ void Program::SetSandboxed(bool on) {
         return;
     }
     sandboxed = on;
+    networkBlock = on ? std::make_shared<Platform::HttpBlock>() : nullptr;
     settings["sanboxLua"] = on;
     SetMenuChecked("Enable Sandboxing", on);
 }

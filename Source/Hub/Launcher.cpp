@@ -19,6 +19,7 @@
 #include "Hub/Style.h"
 #include "Hub/UserData.h"
 #include "Hub/WebClient.h"
+#include "Platform/System/Http.h"
 
 #include <nlohmann/json.hpp>
 
@@ -59,7 +60,7 @@ void BuildPages(const std::shared_ptr<Widget>& root) {
     const iVec2 size = root->ClientSize();
     LoginPage->BuildUI(0, 0, LOGIN_WIDTH, size.y, root);
     BackgroundPanel = CreatePage(LOGIN_WIDTH, 0, size.x - LOGIN_WIDTH, size.y, root, Vec4(0, 0, 0, 1));
-    BackgroundPanel->SetPixmap(LoadPixmap(FindProgramData("background.jpg"), LOAD_QUIET), PIXMAP_COVER);
+    BackgroundPanel->SetPixmap(LoadPixmap(AppDir() + "/background.jpg", LOAD_QUIET), PIXMAP_COVER);
 
     SideColumn->BuildUI(0, 0, COLUMN_WIDTH, size.y, root);
     const int width = size.x - CONTENT_LEFT;
@@ -108,7 +109,7 @@ int RunLauncher() {
     }
     if (ActivateWindowByText(ClientName)) return EXIT_ALREADY_RUNNING;
 
-    const auto texturePlugin = LoadPlugin("Plugins/FITextureLoader", LOAD_QUIET);
+    const auto texturePlugin = LoadPlugin(AppDir() + "/Plugins/FITextureLoader", LOAD_QUIET);
     LoadClientSettings();
     if (!LoadUserData()) Print("Error: Failed to load user data.");
 
@@ -161,6 +162,9 @@ bool HandleLauncherEvent(const Event& event) {
 }
 
 void CloseLauncher() {
+    // The pages wait for their threads, and a server may keep those waiting.
+    const Platform::HttpBlock hangUp;
+
     // A settings field reports its text when it loses the focus.
     ContentPanel->GetInterface()->SetFocus(nullptr);
     MainWindow->Hide();

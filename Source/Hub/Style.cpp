@@ -36,7 +36,7 @@ std::shared_ptr<Label> CreatePageTitle(const WString& text, const std::shared_pt
 }
 
 std::shared_ptr<Icon> LoadUIIcon(const WString& name) {
-    return LoadIcon(FindProgramData("UI/Icons/" + name + ".svg"), LOAD_QUIET);
+    return LoadIcon(AppDir() + "/UI/Icons/" + name + ".svg", LOAD_QUIET);
 }
 
 std::shared_ptr<Panel> CreateIconPanel(const WString& name, float scale, int x, int y, int width, int height,

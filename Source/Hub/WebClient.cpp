@@ -39,7 +39,7 @@ Platform::HttpResponse Send(Platform::HttpRequest request) {
 } // namespace
 
 WebService LoadWebService() {
-    const Json settings = LoadJson(FindProgramData("service.json"));
+    const Json settings = LoadJson(AppDir() + "/service.json");
     return {ReadServiceSetting(settings, "address", "BRELK_SERVICE_URL"),
             ReadServiceSetting(settings, "clientId", "BRELK_CLIENT_ID")};
 }

@@ -1,6 +1,8 @@
+#include "Classes/Core/Event.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Plugin.h"
+#include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Scripting/Lua.h"
 
 #include <cstdlib>
@@ -23,12 +25,16 @@ int main(int argc, char** argv) {
         Print("Usage: RunScript FILE.lua");
         return EXIT_FAILURE;
     }
-    bool succeeded = false;
+    bool succeeded = false, drawable = true;
+    ListenEvent(EVENT_STARTRENDERER, nullptr, [&](const Event& event) {
+        if (event.data == 0) drawable = false;
+        return true;
+    });
     Core::ReportExceptions([&] {
         const auto plugins = LoadPlugins(AppDir() + "/Plugins");
         RunScript(AppDir() + "/Scripts/Start/AttachScript.lua"); // the others in that folder extend the editor
         succeeded = RunScript(argv[1]);
         Lua::Shutdown(); // closes the files that the script has left open
     });
-    return succeeded ? EXIT_SUCCESS : EXIT_FAILURE;
+    return succeeded && drawable ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -13,9 +13,10 @@ struct Corner {
     vec3 normal;
     vec2 texCoords;
     vec4 color;
-    float displacement; // the vertex's weight times the entity's scale
+    vec3 displacement; // for a height of 1
     int material;
     int node;
+    int primitives; // the first of the draw's primitive records, or 0
 };
 
 // `face` is the view of a cube that is being drawn, else 0.
@@ -23,6 +24,14 @@ vec4 ToClipSpace(vec3 position, int face) {
     vec4 clip = CameraProjectionView(draw.camera, face) * vec4(position, 1);
     clip.z = (clip.z + clip.w) * 0.5;
     return clip;
+}
+
+// The inverse of FoldDirection() in MeshUpload.cpp.
+vec3 UnfoldDirection(vec2 folded) {
+    vec3 direction = vec3(folded, 1.0 - abs(folded.x) - abs(folded.y));
+    float lower = max(-direction.z, 0.0);
+    direction.xy += mix(vec2(lower), vec2(-lower), greaterThanEqual(folded, vec2(0)));
+    return normalize(direction);
 }
 
 // The engine's quaternions are the conjugates of the textbook ones.

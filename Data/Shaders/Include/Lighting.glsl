@@ -159,8 +159,13 @@ Radiance Illuminate(Surface surface, vec3 toEye) {
 vec4 DescribeRefraction(Surface surface, int material) {
     float bend = materials[material].refractionStrength * (1.0 - 1.0 / max(materials[material].refractionIndex, 0.1));
     vec3 seen = mat3(CameraView(draw.camera)) * surface.normal;
+    vec2 shift = vec2(-seen.x, seen.y) * bend;
     float presence = smoothstep(0.0, 0.1, surface.alpha); // texels that are cut out bend nothing
-    return vec4(vec2(-seen.x, seen.y) * bend, bend == 0.0 ? 0.0 : surface.roughness, presence);
+
+    // What stands in front of the surface is not seen through it.
+    ivec2 target = clamp(ivec2(gl_FragCoord.xy + shift * draw.targetSize.y), ivec2(0), draw.targetSize - 1);
+    if (draw.depthTexture >= 0 && texelFetch(textures[draw.depthTexture], target, 0).r < gl_FragCoord.z) shift = vec2(0);
+    return vec4(shift, bend == 0.0 ? 0.0 : surface.roughness, presence);
 }
 
 // Lights the surface and fills every output.

@@ -1,4 +1,5 @@
 // Places the vertices of a split patch of CORNERS corners and lifts them by the material's displacement map.
+#extension GL_EXT_multiview : require
 #include "Geometry.glsl"
 
 #if CORNERS == 3
@@ -17,6 +18,30 @@ layout(location = 0) in Corner corners[];
 #include "Varyings.glsl"
 invariant gl_Position;
 
+// How steeply the displacement grows from a seam, in polygons.
+const float SEAM_SLOPE = 8.0;
+
+float Grow(float distance) { return clamp(distance * SEAM_SLOPE, 0.0, 1.0); }
+
+// 0 on seams, so that polygons which are displaced differently stay joined there. Along an edge it depends on that edge
+// alone, which its two polygons therefore agree about.
+float LeaveSeams() {
+    if (corners[0].primitives == 0) return 1.0;
+    uint seams = primitives[corners[0].primitives + gl_PrimitiveID].z;
+    float share = 1.0;
+    for (int i = 0; i < CORNERS; ++i) {
+#if CORNERS == 3
+        float fromCorner = 1.0 - gl_TessCoord[i], fromEdge = gl_TessCoord[(i + 2) % 3];
+#else
+        vec2 away = abs(gl_TessCoord.xy - vec2(i == 1 || i == 2, i >= 2));
+        float fromCorner = max(away.x, away.y), fromEdge = i % 2 == 0 ? away.y : away.x;
+#endif
+        if ((seams & (1u << i)) != 0u) share = min(share, Grow(fromCorner));
+        if ((seams & (16u << i)) != 0u) share = min(share, Grow(fromEdge));
+    }
+    return share;
+}
+
 void main() {
     int material = corners[0].material;
     vec3 position = BLEND(position);
@@ -27,10 +52,10 @@ void main() {
     if (map >= 0) {
         float height = textureLod(textures[map], MapTexCoords(material, TEXTURE_DISPLACEMENT, texCoords), 0.0).r;
         vec2 displacement = materials[material].displacement;
-        position += normal * (height * displacement.x + displacement.y) * BLEND(displacement);
+        position += BLEND(displacement) * (height * displacement.x + displacement.y) * LeaveSeams();
     }
 
-    gl_Position = ToClipSpace(position, 0);
+    gl_Position = ToClipSpace(position, MULTIVIEW ? gl_ViewIndex : 0);
     fragment.position = position;
     fragment.normal = normal;
     fragment.texCoords = texCoords;

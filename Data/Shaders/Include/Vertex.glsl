@@ -58,8 +58,18 @@ Corner ReadCorner() {
     vec3 x = matrix[0].xyz, y = matrix[1].xyz, z = matrix[2].xyz;
     mat3 cofactors = mat3(cross(y, z), cross(z, x), cross(x, y));
     result.position = (matrix * vec4(position, 1)).xyz;
-    result.normal = normalize(cofactors * normal) * (dot(cofactors[2], z) < 0.0 ? -1.0 : 1.0);
-    result.displacement = inWeights.w * length(mat3(matrix) * normal);
+    float handedness = dot(cofactors[2], z) < 0.0 ? -1.0 : 1.0;
+    result.normal = normalize(cofactors * normal) * handedness;
+
+#if defined(PATCH)
+#ifdef SKINNED
+    vec3 axis = normal;
+#else
+    vec3 axis = UnfoldDirection(inTexCoords.zw);
+#endif
+    result.displacement = normalize(cofactors * axis) * handedness * inWeights.w * length(mat3(matrix) * axis);
+    result.primitives = int(DrawFirstPrimitive(gl_BaseInstance));
+#endif
 
     vec4 mapping = NodeTextureMapping(result.node);
     result.texCoords = inTexCoords.xy * mapping.xy + mapping.zw;

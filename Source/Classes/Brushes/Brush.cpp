@@ -24,21 +24,6 @@ std::shared_ptr<Mesh> CreateMeshOf(const std::shared_ptr<Material>& material) {
     return mesh;
 }
 
-/// The planes whose distances from a point in world space are its texture coordinates.
-Face::TextureAxes GetMapping(const Face& face, const Vec3& worldNormal) {
-    // Once a face has derived its mapping, its current axes hold the rotation, scale and offset already.
-    Face::TextureAxes axes = face.axesInitialized ? face.baseAxes : face.textureAxes;
-    if (axes == Face::TextureAxes{}) axes = Face::ChooseTextureAxes(worldNormal);
-    axes = Face::RotateTextureAxes(axes, face.GetTextureRotation().x);
-
-    const Vec2 repeat = face.GetTextureScale() * Face::GetSizeFactor(face.GetMaterial());
-    for (int axis = 0; axis < 2; ++axis) {
-        for (int i = 0; i < 4 && repeat[axis] != 0; ++i) axes[axis][i] /= repeat[axis];
-        axes[axis].w += face.GetTextureOffset()[axis];
-    }
-    return axes;
-}
-
 } // namespace
 
 Brush::Brush() {
@@ -82,7 +67,7 @@ void Brush::AddMesh(std::shared_ptr<Mesh> mesh) {
 
 void Brush::AddFaceTo(const Face& face, Mesh& mesh, bool global) const {
     const Vec3 worldNormal = TransformPlane(face.plane, matrix, Mat4()).GetNormal();
-    const auto [u, v] = GetMapping(face, worldNormal);
+    const auto [u, v] = face.GetMapping(matrix);
     const uint32_t first = mesh.CountVertices();
     for (const int index : face.GetIndices()) {
         const Vec3 local = hull->GetVertex(index), point = matrix * local;

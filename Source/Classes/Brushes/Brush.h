@@ -95,7 +95,7 @@ public:
     void CenterPivot();
     void BakeTransform();
 
-    /// These, and LockTextures(), work on the axes that UpdateTexCoords() derived.
+    /// These, and LockTextures(), work on the faces' axes, and fix those that would follow the normal.
     void BakeTextureRotation();
     void TransformTextureAxes(const Mat4& from, const Mat4& to);
 

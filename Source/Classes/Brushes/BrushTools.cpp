@@ -171,25 +171,26 @@ void Brush::BakeTransform() {
 
 void Brush::BakeTextureRotation() {
     for (const auto& face : hull->faces) {
-        if (!face->axesInitialized) continue;
-        face->baseAxes = face->rotatedAxes = Face::RotateTextureAxes(face->baseAxes, face->GetTextureRotation().x);
+        face->FixTextureAxes(matrix);
+        face->textureAxes = Face::RotateTextureAxes(face->textureAxes, face->GetTextureRotation().x);
         face->SetTextureRotation(0);
     }
 }
 
 void Brush::TransformTextureAxes(const Mat4& from, const Mat4& to) {
     for (const auto& face : hull->faces) {
-        if (!face->axesInitialized) continue;
-        for (Plane& axis : face->baseAxes) axis = TransformPlane(axis, from, to);
+        face->FixTextureAxes(matrix);
+        for (Plane& axis : face->textureAxes) axis = TransformPlane(axis, from, to);
     }
 }
 
 void Brush::LockTextures(float x, float y, float z, TextureLockMode mode, bool usePivot, float px, float py, float pz) {
     if (mode == TEXTURELOCK_TRANSLATION) {
         for (const auto& face : hull->faces) {
-            const auto shift = [&](int axis) { return face->scaledAxes[axis].GetNormal().Dot(Vec3(x, y, z)); };
+            const auto [u, v] = face->GetMapping(matrix);
             const Vec2 offset = face->GetTextureOffset();
-            face->SetTextureOffset(offset.x - shift(0), offset.y - shift(1));
+            face->SetTextureOffset(offset.x - u.GetNormal().Dot(Vec3(x, y, z)),
+                                   offset.y - v.GetNormal().Dot(Vec3(x, y, z)));
         }
         return;
     }

@@ -84,11 +84,7 @@ void Face::SetTextureAxis(const Plane& axis, int index) {
 
 void Face::CopyAppearance(const Face& source) {
     SetMaterial(source.material);
-    baseAxes = source.baseAxes;
-    rotatedAxes = source.rotatedAxes;
-    scaledAxes = source.scaledAxes;
     textureAxes = source.textureAxes;
-    axesInitialized = source.axesInitialized;
     textureOffset = source.textureOffset;
     textureScale = source.textureScale;
     textureRotation = source.textureRotation;
@@ -127,32 +123,40 @@ void Face::BuildMesh(const Mat4& matrix) {
     UpdateTexCoords(matrix);
 }
 
-void Face::UpdateTextureAxes(const Mat4& matrix) {
-    if (!axesInitialized) baseAxes = ChooseTextureAxes(TransformPlane(plane, matrix, Mat4()).GetNormal());
-    axesInitialized = true;
-    rotatedAxes = RotateTextureAxes(baseAxes, textureRotation);
+Face::TextureAxes Face::GetUnrotatedAxes(const Mat4& matrix) const {
+    TextureAxes axes = ChooseTextureAxes(TransformPlane(plane, matrix, Mat4()).GetNormal());
+    for (int axis = 0; axis < 2; ++axis)
+        if (textureAxes[axis] != Plane()) axes[axis] = textureAxes[axis];
+    return axes;
+}
 
-    Vec2 repeat = textureScale * GetSizeFactor(material);
-    if (material) repeat *= material->GetMappingScale().xy();
+void Face::FixTextureAxes(const Mat4& matrix) {
+    textureAxes = GetUnrotatedAxes(matrix);
+}
+
+Face::TextureAxes Face::GetMapping(const Mat4& matrix) const {
+    TextureAxes axes = RotateTextureAxes(GetUnrotatedAxes(matrix), textureRotation);
+    const Vec2 repeat = textureScale * GetSizeFactor(material);
     for (int axis = 0; axis < 2; ++axis) {
-        for (int i = 0; i < 4; ++i) scaledAxes[axis][i] = rotatedAxes[axis][i] / repeat[axis];
-        textureAxes[axis] = scaledAxes[axis];
-        textureAxes[axis].w += textureOffset[axis];
+        for (int i = 0; i < 4 && repeat[axis] != 0; ++i) axes[axis][i] /= repeat[axis];
+        axes[axis].w += textureOffset[axis];
     }
+    return axes;
 }
 
 void Face::UpdateTexCoords(const Mat4& matrix) {
-    UpdateTextureAxes(matrix);
+    FixTextureAxes(matrix);
     if (!mesh) return;
 
+    const auto [u, v] = GetMapping(matrix);
     const auto surface = GetSurface();
     for (uint32_t i = 0; i < mesh->CountVertices(); ++i) {
         const Vec3 point = matrix * mesh->GetVertexPosition(i);
-        const Vec2 texcoords(textureAxes[0].DistanceToPoint(point), textureAxes[1].DistanceToPoint(point));
+        const Vec2 texcoords(u.DistanceToPoint(point), v.DistanceToPoint(point));
         mesh->SetVertexTexCoords(i, texcoords);
         if (!surface) continue;
         surface->SetVertexTexCoords(surfaceBase + i, texcoords);
-        surface->EditVertices()[surfaceBase + i].tangent = scaledAxes[0].GetNormal();
+        surface->EditVertices()[surfaceBase + i].tangent = u.GetNormal();
     }
     mesh->UpdateTangents();
 }
@@ -195,7 +199,6 @@ void Face::SetVertexNormal(int position, float x, float y, float z) {
 std::shared_ptr<Face> Face::Copy() const {
     auto copy = std::make_shared<Face>(*this);
     if (mesh) copy->mesh = mesh->Copy();
-    copy->rotatedAxes = copy->scaledAxes = {};
     copy->legacyTexCoords.clear();
     copy->flagged = false;
     return copy;

@@ -27,13 +27,8 @@ public:
     /// Through the first three vertices; stale after they move, until UpdatePlane().
     Plane plane;
 
-    /// The mapping, in the stages by which UpdateTexCoords() derives it.
-    TextureAxes baseAxes;
-    TextureAxes rotatedAxes;
-    TextureAxes scaledAxes;
+    /// In world space, before rotation, scale and offset. A zero axis is chosen from the normal.
     TextureAxes textureAxes;
-    /// While false, the next UpdateTexCoords() chooses the base axes from the normal.
-    bool axesInitialized = false;
     /// One pair per vertex, as old map files store them.
     std::vector<Vec2> legacyTexCoords;
 
@@ -79,6 +74,11 @@ public:
     /// Takes over another face's material, mapping and smoothing groups.
     void CopyAppearance(const Face& source);
 
+    /// The planes whose distances from a point in world space are its texture coordinates. `matrix` is the owner's.
+    TextureAxes GetMapping(const Mat4& matrix) const;
+    /// Settles the axes that are still to be chosen, which then no longer follow the normal.
+    void FixTextureAxes(const Mat4& matrix);
+
     /// The units of length that a material's first texture covers at scale 1; (1, 1) for null.
     static Vec2 GetSizeFactor(const std::shared_ptr<Material>& material);
     /// The axes that project a texture along the dominant component of a normal.
@@ -90,7 +90,7 @@ public:
     void BuildMesh(const Mat4& matrix);
     /// Null until BuildMesh().
     const std::shared_ptr<Mesh>& GetMesh() const { return mesh; }
-    /// Derives the mapping and applies it to the mesh, if there is one.
+    /// Fixes the texture axes and applies the mapping to the mesh, if there is one.
     void UpdateTexCoords(const Mat4& matrix);
     /// The hull surface that holds this face, or -1.
     int GetSurfaceIndex() const { return surfaceIndex; }
@@ -110,7 +110,7 @@ private:
     template <class Edit>
     void EditCorner(int position, Edit edit);
     void SetCornerPosition(int position, const Vec3& point);
-    void UpdateTextureAxes(const Mat4& matrix);
+    TextureAxes GetUnrotatedAxes(const Mat4& matrix) const;
     std::shared_ptr<Mesh> GetSurface() const;
 
     std::weak_ptr<Core::ConvexHull> hull;

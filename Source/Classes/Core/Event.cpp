@@ -47,6 +47,9 @@ struct Events {
     size_t untilSweep = MIN_SWEEP_INTERVAL;
     std::deque<Event> queue;
 
+    /// The queued events that were there when the pump last ran.
+    size_t untilPump = 0;
+
     std::mutex threadMutex;
     std::deque<ThreadEvent> threadEvents;
     Semaphore threadEventArrived;
@@ -114,10 +117,30 @@ void HandToMainThread(Events& events, const Event& event, bool queue) {
     if (auto* pump = eventPump.load()) pump->Wake();
 }
 
+/// One at a time, because a listener may throw or run a message loop of its own.
+std::optional<ThreadEvent> TakeThreadEvent(Events& events) {
+    std::scoped_lock lock(events.threadMutex);
+    if (events.threadEvents.empty()) return std::nullopt;
+    ThreadEvent arrived = std::move(events.threadEvents.front());
+    events.threadEvents.pop_front();
+    return arrived;
+}
+
 Event TakeOldest(Events& events) {
     Event event = std::move(events.queue.front());
     events.queue.pop_front();
+    if (events.untilPump > 0) --events.untilPump;
     return event;
+}
+
+void Pump(Events& events, bool wait) {
+    if (auto* pump = eventPump.load()) {
+        wait ? pump->Wait() : pump->Poll();
+    } else {
+        if (wait) events.threadEventArrived.Wait();
+        Core::DispatchThreadEvents();
+    }
+    events.untilPump = events.queue.size();
 }
 
 } // namespace
@@ -166,19 +189,16 @@ void ListenEvent(int id, const std::shared_ptr<Object>& source, const std::share
 }
 
 bool PeekEvent() {
-    if (auto* pump = eventPump.load()) pump->Poll();
-    Core::DispatchThreadEvents();
-    return !Core::Global<Events>().queue.empty();
+    auto& events = Core::Global<Events>();
+    Pump(events, false);
+    return !events.queue.empty();
 }
 
 Event WaitEvent() {
     auto& events = Core::Global<Events>();
-    for (Core::DispatchThreadEvents(); events.queue.empty(); Core::DispatchThreadEvents()) {
-        if (auto* pump = eventPump.load())
-            pump->Wait();
-        else
-            events.threadEventArrived.Wait();
-    }
+    // Even a program that emits an event for each one that it takes must get its input.
+    if (events.untilPump == 0) Pump(events, false);
+    while (events.queue.empty()) Pump(events, true);
     return TakeOldest(events);
 }
 
@@ -191,10 +211,12 @@ void SetEventPump(EventPump* pump) {
 void DispatchThreadEvents() {
     auto& events = Global<Events>();
     std::unique_lock lock(events.threadMutex);
-    if (events.threadEvents.empty()) return;
-    const auto arrived = std::exchange(events.threadEvents, {});
+    size_t count = events.threadEvents.size();
     lock.unlock();
-    for (const auto& [event, queue] : arrived) EmitEvent(event, queue);
+
+    // Those that arrive meanwhile wait for the next call.
+    for (; count > 0; --count)
+        if (const auto arrived = TakeThreadEvent(events)) EmitEvent(arrived->event, arrived->queue);
 }
 
 bool IsDeliveringPrint() {
@@ -209,6 +231,7 @@ void ClearEvents() {
     auto& events = Global<Events>();
     const auto listeners = std::exchange(events.listeners, {});
     const auto queue = std::exchange(events.queue, {});
+    events.untilPump = 0;
     std::unique_lock lock(events.threadMutex);
     const auto threadEvents = std::exchange(events.threadEvents, {});
     lock.unlock();

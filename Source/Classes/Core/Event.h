@@ -71,7 +71,7 @@ using EventCallback = std::function<bool(const Event&, std::shared_ptr<Object> e
 
 /// Calls the listeners in the order of their registration, then queues the event unless it was consumed or `queue` is
 /// false. The queue keeps the latest 1000 events. Any thread may emit, but listeners only run on the main thread: an
-/// event from another thread reaches them in the next PeekEvent or WaitEvent.
+/// event from another thread reaches them when the main thread next handles its messages.
 void EmitEvent(const Event& event, bool queue = true);
 void EmitEvent(int id, std::shared_ptr<Object> source = nullptr, int data = 0, int x = 0, int y = 0, int width = 0,
                int height = 0, std::shared_ptr<Object> extra = nullptr, const WString& text = {});
@@ -105,14 +105,14 @@ public:
     /// Sleeps until a message arrives or Wake is called, then handles what has arrived.
     virtual void Wait() = 0;
 
-    /// Ends the current Wait, or the next one if none is running. Any thread.
+    /// Has the loop call DispatchThreadEvents, which ends the current or the next Wait. Any thread.
     virtual void Wake() = 0;
 };
 
 /// The pump must live until the process ends.
 void SetEventPump(EventPump* pump);
 
-/// Hands the events that other threads have emitted to their listeners. PeekEvent and WaitEvent call it.
+/// Hands the events that other threads have emitted to their listeners. The message loop calls it.
 void DispatchThreadEvents();
 
 /// Whether this thread is in a listener of EVENT_PRINT.

@@ -1,6 +1,7 @@
 #include "Classes/Core/GameEngine.h"
 
 #include "Classes/Core/Event.h"
+#include "Classes/Core/JsonNesting.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
 
@@ -16,10 +17,11 @@ namespace {
 std::atomic<Core::GameEngine*> instance;
 std::atomic<bool> multithreading = true;
 
-// Reads the file directly: the file layer itself needs the engine.
+// Reads the file directly: the file layer itself needs the engine. What is nested too deeply to be copied is left out.
 Json ReadProjectSettings() {
     std::ifstream file("Brelk.json");
-    return Member(Json::parse(file, nullptr, false, true), "project");
+    const auto isShallow = [](int depth, Json::parse_event_t, const Json&) { return depth < Core::MAX_JSON_NESTING; };
+    return Member(Json::parse(file, isShallow, false, true), "project");
 }
 
 // On exit the main thread's thread-local objects are destroyed before every static object and exit handler, those of

@@ -1,7 +1,5 @@
 #include "Classes/Core/JsonNesting.h"
 
-#include "PluginSDK/MemReader.h"
-
 namespace BrelkEngine::Core {
 
 bool IsNestedTooDeeply(std::string_view json) {
@@ -13,7 +11,7 @@ bool IsNestedTooDeeply(std::string_view json) {
         if (c == '"') inString = !inString;
         if (inString) continue;
         depth += (c == '[' || c == '{') - (c == ']' || c == '}');
-        if (depth > 4 * MemReader::MAX_NESTING) return true;
+        if (depth > MAX_JSON_NESTING) return true;
     }
     return false;
 }

@@ -4,7 +4,10 @@
 
 namespace BrelkEngine::Core {
 
-/// Copying and saving a document recurse, so one nested deeply enough would overflow the stack. Ask before parsing.
+/// Copying and saving a document recurse, so one nested deeply enough would overflow the stack.
+constexpr int MAX_JSON_NESTING = 1024;
+
+/// Ask before parsing.
 bool IsNestedTooDeeply(std::string_view json);
 
 } // namespace BrelkEngine::Core

@@ -23,9 +23,9 @@ constexpr char32_t SUPPLEMENTARY = 0x10000;
 constexpr char32_t LAST_CODE_POINT = 0x10FFFF;
 
 // A byte that is not part of valid UTF-8 travels as the lone low surrogate U+DC80 to U+DCFF, so that file names in
-// other encodings survive the round trip.
+// other encodings survive the round trip. So does a backslash in a file name, as U+DC5C: see FromDiskPath().
 bool IsEscapedByte(char32_t unit) {
-    return unit >= LOW_SURROGATE + 0x80 && unit <= LOW_SURROGATE + 0xFF;
+    return (unit >= LOW_SURROGATE + 0x80 && unit <= LOW_SURROGATE + 0xFF) || unit == LOW_SURROGATE + '\\';
 }
 
 /// Decodes the multi-byte sequence at the front of `text` and returns its length, or 0 when it is not valid.

@@ -37,7 +37,7 @@ void CullingLight::AddCascade(std::shared_ptr<CullingLight> cascade) {
 
 ConvexVolume CullingLight::GetVolume() const {
     if (descriptor.kind == LIGHT_SPOT)
-        return ConvexVolume::MakeCone(descriptor.GetConeSlope(), descriptor.range.y).Transform(matrix);
+        return ConvexVolume::MakeCone(descriptor.GetConeSlope(), descriptor.range.y).Transform(GetSpace());
     return ConvexVolume::MakeBox(descriptor.GetLocalBounds()).Transform(matrix);
 }
 
@@ -46,9 +46,9 @@ ConvexVolume CullingLight::GetShadowVolume() const {
         const Vec3 position = matrix.GetPosition();
         return ConvexVolume::MakeBox(Aabb(position - descriptor.range.y, position + descriptor.range.y));
     }
-    if (descriptor.IsOrthographic()) return ConvexVolume::MakeBox(descriptor.GetLocalBounds()).Transform(matrix);
+    if (descriptor.IsOrthographic()) return ConvexVolume::MakeBox(descriptor.GetLocalBounds()).Transform(GetSpace());
     const Vec2 slope = descriptor.GetViewReach() / descriptor.range.y;
-    return ConvexVolume::MakeFrustum(slope, descriptor.range).Transform(matrix);
+    return ConvexVolume::MakeFrustum(slope, descriptor.range).Transform(GetSpace());
 }
 
 void CullingLight::Visit(CullingView& view) {
@@ -68,22 +68,25 @@ void CullingLight::AssignToLightGrid(LightGrid& grid) const {
         grid.AddVolume(idHandle->GetID(), GetVolume());
 }
 
-void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPass& pass) {
+void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPass& pass, float newTessellation) {
     if (!idHandle) return;
     for (const auto& cascade : cascades) {
-        cascade->CullShadows(culledWorld, pass);
+        cascade->CullShadows(culledWorld, pass, newTessellation);
         pass.list.reservations.push_back(cascade->idHandle);
     }
     if (descriptor.kind == LIGHT_DIRECTIONAL || !castShadows) return;
-    if ((shadowPassesLeft == 0 && seenEdits == casterEdits) || culledSerial == pass.list.serial) return;
+    if (culledSerial == pass.list.serial) return;
+    if (std::exchange(tessellation, newTessellation) != newTessellation) InvalidateShadows();
+    if (shadowPassesLeft == 0 && seenEdits == casterEdits) return;
     seenEdits = casterEdits;
     culledSerial = pass.list.serial;
 
-    CullingView view(pass, {.matrix = matrix,
+    CullingView view(pass, {.matrix = GetSpace(),
                             .volume = GetShadowVolume(),
                             .perspective = !descriptor.IsOrthographic(),
                             .far = descriptor.range.y,
                             .renderMask = GetRenderMask(),
+                            .tessellation = tessellation,
                             .light = descriptor.kind});
     culledWorld.Walk(view);
     const uint64_t digest = view.GetDigest();

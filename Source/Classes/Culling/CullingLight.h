@@ -27,14 +27,17 @@ public:
     LightKind GetKind() const { return descriptor.kind; }
     void AssignToLightGrid(LightGrid& grid) const;
 
-    /// Adds the light's list to the pass when its shadows are out of date; likewise for its cascades.
-    void CullShadows(const CullingWorld& culledWorld, const CullingPass& pass);
+    /// Adds the light's list to the pass when its shadows are out of date; likewise for its cascades. `tessellation` is
+    /// that of the camera, so that displaced surfaces cast the shadows that suit them.
+    void CullShadows(const CullingWorld& culledWorld, const CullingPass& pass, float tessellation);
 
 protected:
     void Visit(CullingView& view) override;
     void OnShown() override;
 
 private:
+    Mat4 GetSpace() const { return descriptor.GetSpace(matrix); }
+
     /// In world space. Point and directional lights have none.
     ConvexVolume GetVolume() const;
     ConvexVolume GetShadowVolume() const;
@@ -43,6 +46,7 @@ private:
     std::vector<std::shared_ptr<CullingLight>> cascades;
     bool isCascade = false;
     int shadowPassesLeft = 0;
+    float tessellation = 0; // of the latest look
     uint64_t culledSerial = 0;
     uint64_t seenEdits = 0;    // casterEdits at the latest look
     uint64_t casterDigest = 0; // of what that look found

@@ -33,7 +33,9 @@ void CullingModel::Visit(CullingView& view) {
                                          .radius = bounds.radius,
                                          .position = matrix.GetPosition(),
                                          .order = int(userValue),
-                                         .isStatic = isStatic};
+                                         .isStatic = isStatic,
+                                         .isMirrored = matrix.GetDeterminant() < 0,
+                                         .isClipped = isClipped};
     for (const auto& surface : lods[ChooseLod(instance.distance)]) view.AddSurface(*surface, instance);
 
     VisibilityList& list = view.GetPass().list;

@@ -28,7 +28,7 @@ void CullingNode::SetParent(const std::shared_ptr<CullingNode>& newParent) {
 
 void CullingNode::SetHidden(bool value) {
     if (std::exchange(hidden, value) && !value) OnShown();
-    if (isStatic) ++casterEdits; // the main thread only follows casters that can move
+    if (isStatic || !kids.empty()) ++casterEdits; // the main thread only follows casters that can move
 }
 
 void CullingNode::SetShadows(bool value) {

@@ -43,6 +43,8 @@ public:
     void SetVisibleToProbes(bool value) { visibleToProbes = value; }
     void SetUserValue(int64_t value) { userValue = value; }
     void SetSkeletonId(int id) { skeletonId = id; }
+    /// Whether a clip region cuts off parts of the node.
+    void SetClipped(bool value) { isClipped = value; }
 
     /// Itself or through an ancestor.
     bool IsHidden() const;
@@ -70,6 +72,7 @@ protected:
     int skeletonId = -1;
     bool castShadows;
     bool isStatic = false;
+    bool isClipped = false;
 
 private:
     bool IsWantedBy(const CullingView& view) const;

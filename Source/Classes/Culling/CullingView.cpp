@@ -44,7 +44,8 @@ uint64_t Digest(const std::vector<SurfaceBatch>& batches) {
 } // namespace
 
 CullingView::CullingView(const CullingPass& pass, const Settings& settings)
-    : pass(pass), settings(settings), inverseView(settings.matrix.Inverse()) {}
+    : pass(pass), settings(settings), inverseView(settings.matrix.Inverse()),
+      mirrored(settings.matrix.GetDeterminant() < 0 && !IsCube()) {}
 
 int CullingView::GetViewClass(const Aabb& cell) const {
     if (!settings.perspective) return 0;
@@ -61,6 +62,7 @@ const CullingMaterial* CullingView::FindDrawableMaterial(const CullingSurface& s
     const CullingMaterial* material = surface.material ? surface.material.get() : pass.defaultMaterial;
     if (!material || !material->index || material->settings.shaderFamily.expired()) return nullptr;
     if (IsLight() && (!material->castShadows || material->settings.transparent)) return nullptr;
+    if (IsLight() && !IsProbe() && !material->settings.depthWrite) return nullptr;
     return material;
 }
 
@@ -69,22 +71,25 @@ void CullingView::AddSurface(const CullingSurface& surface, const Instance& inst
     if (!material) return;
 
     Group& group = groups[IsLight() && !IsProbe() && instance.isStatic ? BATCHES_STATIC : BATCHES_MAIN];
-    if (material->settings.transparent) {
+    const bool isMirrored = instance.isMirrored != mirrored;
+    if (material->settings.transparent || !material->settings.depthWrite) {
         const float depth = settings.perspective ? GetPosition().DistanceToPoint(instance.position)
                                                  : (inverseView * instance.position).z;
-        group.batches.push_back({&surface, material, {{depth, instance.nodeId}}, true, instance.order, depth});
+        group.batches.push_back(
+            {&surface, material, {{depth, instance.nodeId}}, isMirrored, true, instance.order, depth});
         return;
     }
-    const auto [entry, isNew] = group.batchOfSurface.try_emplace(&surface, group.batches.size());
-    if (isNew) group.batches.push_back({&surface, material, {}});
+    const auto [entry, isNew] = group.batchOfSurface[isMirrored].try_emplace(&surface, group.batches.size());
+    if (isNew) group.batches.push_back({&surface, material, {}, isMirrored});
     const float pixelSize =
         2 * instance.radius * settings.pixelsPerUnit / (settings.perspective ? instance.distance : 1);
-    group.batches[entry->second].instances.push_back({instance.distance, instance.nodeId, pixelSize});
+    group.batches[entry->second].instances.push_back(
+        {instance.distance, instance.nodeId, pixelSize, instance.isClipped});
 }
 
 void CullingView::AddSky(const CullingSurface& surface) {
     if (const CullingMaterial* material = FindDrawableMaterial(surface))
-        groups[BATCHES_MAIN].batches.push_back({&surface, material, {{0, 0}}, false, SKY_ORDER});
+        groups[BATCHES_MAIN].batches.push_back({&surface, material, {{0, 0}}, false, false, SKY_ORDER});
 }
 
 uint64_t CullingView::GetDigest() const {
@@ -117,6 +122,7 @@ RenderPipelineSettings CullingView::GetBatchKey(const SurfaceBatch& batch) const
     key.tessellation = key.tessellation && settings.tessellation > 0 && key.primitive >= TRIANGLE;
     if (key.primitive == QUAD && !key.tessellation) key.primitive = TRIANGLE;
     if (settings.backfaceCulling != -1) key.cullBackFaces = settings.backfaceCulling != 0;
+    key.mirrored = batch.mirrored;
     return key;
 }
 
@@ -156,8 +162,11 @@ void CullingView::WriteDraw(SurfaceBatch& batch, bool patches) {
     const auto words = std::bit_cast<std::array<uint16_t, sizeof block / sizeof(uint16_t)>>(block);
     data.insert(data.end(), words.begin(), words.end());
 
-    // Nearest first lets the depth test discard the most. The bits of a distance sort like it, and so does NaN's.
-    std::ranges::sort(batch.instances, {}, [](const auto& instance) { return FloatBitsToInt(instance.distance); });
+    // Nearest first lets the depth test discard the most, and the pre-pass draws no clipped ones. The bits of a
+    // distance sort like it, and so does NaN's.
+    std::ranges::sort(batch.instances, {}, [](const auto& instance) {
+        return std::pair(instance.isClipped, FloatBitsToInt(instance.distance));
+    });
     for (const auto& instance : batch.instances) data.push_back(instance.nodeId);
     data.resize((data.size() + DRAW_BLOCK_ALIGNMENT - 1) / DRAW_BLOCK_ALIGNMENT * DRAW_BLOCK_ALIGNMENT);
 
@@ -166,16 +175,15 @@ void CullingView::WriteDraw(SurfaceBatch& batch, bool patches) {
 }
 
 CommandRange CullingView::WriteDepthDraws(const ShaderBatch& shaderBatch, const std::vector<SurfaceBatch*>& batches) {
-    // Masked surfaces need the pre-pass at any size: discarding while writing depth defeats early depth tests.
     const RenderPipelineSettings& key = shaderBatch.settings;
-    if (IsLight() || key.transparent || !key.depthWrite || key.IsMasked()) return shaderBatch.commands;
+    if (IsLight() || key.transparent || !key.depthWrite) return shaderBatch.commands;
 
     auto& commands = pass.list.drawCommands;
     const auto first = uint32_t(commands.size());
     bool shortened = false;
     for (size_t i = 0; i < batches.size(); ++i) {
         DrawCommand command = commands[shaderBatch.commands.first + i];
-        command.instanceCount = CountOccluders(*batches[i]);
+        command.instanceCount = CountOccluders(*batches[i], key.IsMasked());
         shortened |= command.instanceCount < batches[i]->instances.size();
         if (command.instanceCount > 0) commands.push_back(command);
     }
@@ -185,14 +193,17 @@ CommandRange CullingView::WriteDepthDraws(const ShaderBatch& shaderBatch, const 
 }
 
 // How many of the sorted instances the pre-pass draws. Those it leaves out may be shaded and then covered, so together
-// they get no more than the area of the picture.
-uint32_t CullingView::CountOccluders(const SurfaceBatch& batch) {
+// they get no more than the area of the picture. Masked surfaces need the pre-pass at any size: discarding while
+// writing depth defeats early depth tests.
+uint32_t CullingView::CountOccluders(const SurfaceBatch& batch, bool masked) {
     const float allowedArea = settings.pictureSize.x * settings.pictureSize.y;
     auto count = uint32_t(batch.instances.size());
     for (; count > 0; --count) {
-        const float size = batch.instances[count - 1].pixelSize;
+        const SurfaceBatch::Instance& last = batch.instances[count - 1];
+        if (last.isClipped) continue;
+        const float size = last.pixelSize;
         const bool spared = size < MIN_OCCLUDER_SIZE && areaWithoutPrepass + size * size <= allowedArea;
-        if (!spared) break;
+        if (masked || !spared) break;
         areaWithoutPrepass += size * size;
     }
     return count;
@@ -204,7 +215,7 @@ void CullingView::CountDraw(const SurfaceBatch& batch) {
     };
     const MeshGeometry& mesh = *batch.surface->geometry;
     const auto instances = int64_t(batch.instances.size());
-    const int faces = IsProbe() || settings.light == LIGHT_POINT ? CUBE_FACE_COUNT : 1;
+    const int faces = IsCube() ? CUBE_FACE_COUNT : 1;
     const int64_t polygons = instances * faces * (mesh.indices.count / mesh.polygonSize);
 
     RenderStats& stats = pass.list.stats;

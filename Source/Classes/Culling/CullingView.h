@@ -42,6 +42,8 @@ public:
         Vec3 position{};
         int order = 0;
         bool isStatic = false;
+        bool isMirrored = false;
+        bool isClipped = false;
     };
 
     CullingView(const CullingPass& pass, const Settings& settings);
@@ -52,6 +54,9 @@ public:
     uint32_t GetRenderMask() const { return settings.renderMask; }
     bool IsLight() const { return settings.light.has_value(); }
     bool IsProbe() const { return settings.light == LIGHT_PROBE; }
+
+    /// Looks in six directions at once, along the axes of the world.
+    bool IsCube() const { return IsProbe() || settings.light == LIGHT_POINT; }
 
     /// The lowest view class whose nodes are seen in a cell.
     int GetViewClass(const Aabb& cell) const;
@@ -76,7 +81,7 @@ public:
 private:
     struct Group {
         std::vector<SurfaceBatch> batches;
-        std::unordered_map<const CullingSurface*, size_t> batchOfSurface;
+        std::array<std::unordered_map<const CullingSurface*, size_t>, 2> batchOfSurface; // unmirrored and mirrored
     };
 
     const CullingMaterial* FindDrawableMaterial(const CullingSurface& surface) const;
@@ -84,12 +89,13 @@ private:
     std::vector<ShaderBatch> BuildGroup(Group& group);
     void WriteDraw(SurfaceBatch& batch, bool patches);
     CommandRange WriteDepthDraws(const ShaderBatch& shaderBatch, const std::vector<SurfaceBatch*>& batches);
-    uint32_t CountOccluders(const SurfaceBatch& batch);
+    uint32_t CountOccluders(const SurfaceBatch& batch, bool masked);
     void CountDraw(const SurfaceBatch& batch);
 
     const CullingPass& pass;
     const Settings settings;
     const Mat4 inverseView;
+    const bool mirrored;
     std::array<Group, BATCH_GROUP_COUNT> groups;
     std::vector<CullingLight*> lights;
     float areaWithoutPrepass = 0; ///< in pixels

@@ -74,7 +74,7 @@ std::shared_ptr<Stream> Asset::OpenSource(int flags) {
     const auto stream = pendingStream ? pendingStream : ReadFile(path, flags);
     if (!stream) return nullptr;
     SetSource(*stream);
-    fileTime = stream->GetPath().empty() ? 0 : FileTime(stream->GetPath(), !(flags & LOAD_SKIP_PACKAGES));
+    exactFileTime = stream->GetPath().empty() ? 0 : ExactFileTime(stream->GetPath(), !(flags & LOAD_SKIP_PACKAGES));
     return stream;
 }
 

@@ -54,7 +54,10 @@ public:
     std::shared_ptr<Package> GetPackage() const { return package.lock(); }
 
     /// The file's time at the last load, in seconds since 1970.
-    int64_t GetFileTime() const { return fileTime; }
+    int64_t GetFileTime() const { return exactFileTime / 1'000'000'000; }
+
+    /// The same as ExactFileTime() gave it.
+    int64_t GetExactFileTime() const { return exactFileTime; }
 
     /// The loader that read it last, if any.
     const std::shared_ptr<Core::Loader>& GetLoader() const { return loader; }
@@ -83,7 +86,7 @@ protected:
     bool RunLoaders(Core::LoaderKind kind, const std::shared_ptr<Stream>& stream, int flags);
 
     WString path;
-    int64_t fileTime = 0;
+    int64_t exactFileTime = 0;
 
 private:
     WString cacheKey;

@@ -9,33 +9,49 @@ namespace BrelkEngine {
 
 namespace {
 
-std::optional<std::string> FindInAnyCase(const WString& folder, const std::vector<WString>& names, size_t next) {
+using Kind = bool Platform::FileStatus::*;
+
+std::optional<std::string> FindInAnyCase(const WString& folder, const std::vector<WString>& names, size_t next,
+                                         Kind kind) {
     const auto status = Platform::GetFileStatus(DiskPath(folder));
     if (!status) return std::nullopt;
-    if (next == names.size()) return status->isFile ? std::optional(DiskPath(folder)) : std::nullopt;
+    if (next == names.size()) return *status.*kind ? std::optional(DiskPath(folder)) : std::nullopt;
 
     if (const WString exact = JoinPath(folder, names[next]); Platform::GetFileStatus(DiskPath(exact)))
-        return FindInAnyCase(exact, names, next + 1);
+        return FindInAnyCase(exact, names, next + 1, kind);
     const WString wanted = names[next].Lower();
     for (const WString& name : LoadDir(folder, false))
-        if (name.Lower() == wanted) return FindInAnyCase(JoinPath(folder, name), names, next + 1);
+        if (name.Lower() == wanted) return FindInAnyCase(JoinPath(folder, name), names, next + 1, kind);
     return std::nullopt;
+}
+
+std::optional<std::string> FindOnDisk(const WString& path, Kind kind) {
+    const std::string exact = DiskPath(path);
+    if (const auto status = Platform::GetFileStatus(exact)) return *status.*kind ? std::optional(exact) : std::nullopt;
+    const WString absolute = AbsolutePath(path);
+    return absolute.starts_with(u'/') ? FindInAnyCase("/", SplitPath(absolute), 0, kind) : std::nullopt;
 }
 
 } // namespace
 
 std::string DiskPath(const WString& path) {
     if (path.find(u'\0') != WString::npos) return {};
-    std::string bytes = String(path);
-    std::ranges::replace(bytes, '\\', '/');
-    return bytes;
+    return String(path.Replace("\\", "/"));
+}
+
+WString FromDiskPath(const std::string& path) {
+    constexpr char16_t BACKSLASH_IN_NAME = 0xDC5C;
+    WString result = path;
+    std::ranges::replace(result, u'\\', BACKSLASH_IN_NAME);
+    return result;
 }
 
 std::optional<std::string> FindDiskFile(const WString& path) {
-    const std::string exact = DiskPath(path);
-    if (const auto status = Platform::GetFileStatus(exact)) return status->isFile ? std::optional(exact) : std::nullopt;
-    const WString absolute = AbsolutePath(path);
-    return absolute.starts_with(u'/') ? FindInAnyCase("/", SplitPath(absolute), 0) : std::nullopt;
+    return FindOnDisk(path, &Platform::FileStatus::isFile);
+}
+
+std::optional<std::string> FindDiskFolder(const WString& path) {
+    return FindOnDisk(path, &Platform::FileStatus::isFolder);
 }
 
 std::vector<WString> SplitPath(const WString& path) {

@@ -13,8 +13,12 @@ namespace BrelkEngine {
 /// The path as the operating system takes it. Empty, which names nothing, when it holds a zero.
 std::string DiskPath(const WString& path);
 
-/// The disk path of the file that `path` names, exactly or else in another letter case.
+/// The reverse. On disk a backslash is part of a name, and stays so.
+WString FromDiskPath(const std::string& path);
+
+/// The disk path of the file or folder that `path` names, exactly or else in another letter case.
 std::optional<std::string> FindDiskFile(const WString& path);
+std::optional<std::string> FindDiskFolder(const WString& path);
 
 /// With links resolved, as far as the path exists.
 WString RealPath(const WString& path);

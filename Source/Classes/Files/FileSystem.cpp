@@ -84,7 +84,7 @@ bool CopyContents(const WString& source, const WString& destination, bool recurs
 WString RealPath(const WString& path) {
     std::error_code error;
     const std::string real = fs::weakly_canonical(DiskPath(path), error);
-    return error ? path : WString(real);
+    return error ? path : FromDiskPath(real);
 }
 
 int FileType(const WString& path, bool searchPackages) {
@@ -106,11 +106,15 @@ int64_t FileSize(const WString& path, bool searchPackages) {
 }
 
 int64_t FileTime(const WString& path, bool searchPackages) {
+    return ExactFileTime(path, searchPackages) / Platform::NANOSECONDS_PER_SECOND;
+}
+
+int64_t ExactFileTime(const WString& path, bool searchPackages) {
     if (const auto status = DiskStatus(path, searchPackages); status && status->isFile) return status->modified;
     const auto entry = searchPackages ? FindInPackages(path) : std::nullopt;
     if (!entry) return 0;
-    const int64_t time = FileTime(entry->package->GetPath(), false);
-    return time != 0 ? time : entry->package->GetFileTime();
+    const int64_t time = ExactFileTime(entry->package->GetPath(), false);
+    return time != 0 ? time : entry->package->GetExactFileTime();
 }
 
 bool SetFileTime(const WString& path, int64_t time) {
@@ -178,8 +182,9 @@ std::vector<WString> LoadDir(const WString& path, bool searchPackages) {
     const auto add = [&](const WString& name) { sorted.emplace_back(name.Lower(), name); };
 
     std::error_code error;
-    for (fs::directory_iterator entry(DiskPath(folder), error), end; !error && entry != end; entry.increment(error))
-        add(entry->path().filename().string());
+    const std::string onDisk = searchPackages ? FindDiskFolder(folder).value_or("") : DiskPath(folder);
+    for (fs::directory_iterator entry(onDisk, error), end; !error && entry != end; entry.increment(error))
+        add(FromDiskPath(entry->path().filename()));
     if (searchPackages && !folder.empty())
         for (const auto& [package, inside] : LocateInPackages(folder))
             for (const WString& name : package->LoadDir(inside)) add(name);

@@ -28,6 +28,9 @@ int64_t FileSize(const WString& path, bool searchPackages = true);
 int64_t FileTime(const WString& path, bool searchPackages = true);
 bool SetFileTime(const WString& path, int64_t time);
 
+/// As FileTime(), in nanoseconds, which tell two saves within one second apart.
+int64_t ExactFileTime(const WString& path, bool searchPackages = true);
+
 /// Permission and type bits, or -1.
 int GetFileMode(const WString& path);
 bool SetFileMode(const WString& path, int mode);
@@ -47,7 +50,7 @@ bool DeleteDir(const WString& path, bool recursive = false);
 /// The destination must already be a folder. The source may lie in a package.
 bool CopyDir(const WString& source, const WString& destination, bool recursive = true);
 
-/// The names in a folder, sorted without regard to letter case.
+/// The names in a folder, sorted without regard to letter case. `searchPackages` is as for FileType().
 std::vector<WString> LoadDir(const WString& path, bool searchPackages = true);
 
 /// Creates the file, or empties it.

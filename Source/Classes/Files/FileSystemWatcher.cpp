@@ -17,10 +17,10 @@ constexpr int SETTLE_MILLISECONDS = 400;
 Event ToEvent(const FolderChange& change, const std::shared_ptr<Object>& watcher) {
     constexpr int IDS[] = {EVENT_FILECREATE, EVENT_FILEDELETE, EVENT_FILERENAME, EVENT_FILECHANGE};
     Event event(IDS[change.kind], watcher);
-    event.text = change.path;
+    event.text = FromDiskPath(change.path);
     if (change.kind == FolderChange::Renamed) {
         event.data = event.text.GetSize();
-        event.text += change.oldPath;
+        event.text += FromDiskPath(change.oldPath);
     }
     return event;
 }

@@ -44,7 +44,7 @@ bool Package::Reload(int flags) {
     auto opened = OpenZipArchive(path, flags);
     if (!opened) opened = OpenPluginArchive(path);
     if (!opened) return false;
-    fileTime = FileTime(path);
+    exactFileTime = ExactFileTime(path);
 
     const std::scoped_lock lock(mutex);
     archive = std::move(opened);
@@ -155,10 +155,11 @@ std::vector<std::shared_ptr<Package>> GetPackages() {
 
 std::vector<PackageLocation> LocateInPackages(const WString& path) {
     const auto packages = GetPackages();
-    const WString absolute = packages.empty() ? WString() : AbsolutePath(path);
+    const WString absolute = packages.empty() ? WString() : AbsolutePath(path), key = absolute.Lower();
     std::vector<PackageLocation> locations;
     for (const auto& package : packages)
-        if (auto inside = PathBelow(absolute, MountFolder(*package))) locations.push_back({package, *inside});
+        if (const auto inside = PathBelow(key, MountFolder(*package).Lower()))
+            locations.push_back({package, absolute.Right(inside->GetSize())});
     return locations;
 }
 

@@ -79,7 +79,7 @@ WString CurrentDir() {
     std::error_code error;
     const std::string folder = std::filesystem::current_path(error);
     if (error) Print("Warning: Failed to get current directory.  Check directory permissions.");
-    return folder;
+    return FromDiskPath(folder);
 }
 
 bool ChangeDir(const WString& path) {

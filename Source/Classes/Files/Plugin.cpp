@@ -80,6 +80,7 @@ bool Plugin::Reload(int) {
     library->Bind(entry.createContext, "CreateContext");
     library->Bind(entry.freeContext, "FreeContext");
     library->Bind(entry.loadTexture, "LoadTexture");
+    library->Bind(entry.measureTexture, "MeasureTexture");
     library->Bind(entry.saveTexture, "SaveTexture");
     library->Bind(entry.canConvertPixmap, "CanConvertPixmap");
     library->Bind(entry.convertPixmap, "ConvertPixmap");
@@ -117,6 +118,15 @@ std::optional<PluginTexture> Plugin::LoadTexture(const Buffer& file, const WStri
     } catch (const FormatError&) {
         return std::nullopt;
     }
+}
+
+uint64_t Plugin::CountTexturePixels(const Buffer& file, const WString& filePath) {
+    int32_t width = 0, height = 0;
+    if (!entry.measureTexture) return 0;
+    const PluginCall call(*this);
+    const bool measured =
+        entry.measureTexture(file.Data(), file.GetSize(), String(filePath).c_str(), &width, &height) != 0;
+    return measured && width > 0 && height > 0 ? uint64_t(width) * height : 0;
 }
 
 bool Plugin::SaveTexture(Stream& stream, int type, int width, int height, int format,

@@ -55,6 +55,7 @@ public:
         decltype(&PluginExports::CreateContext) createContext;
         decltype(&PluginExports::FreeContext) freeContext;
         decltype(&PluginExports::LoadTexture) loadTexture;
+        decltype(&PluginExports::MeasureTexture) measureTexture;
         decltype(&PluginExports::SaveTexture) saveTexture;
         decltype(&PluginExports::CanConvertPixmap) canConvertPixmap;
         decltype(&PluginExports::ConvertPixmap) convertPixmap;
@@ -85,6 +86,9 @@ public:
 
     /// Decodes a file's bytes; nothing when the plug-in declines or its record is malformed.
     std::optional<PluginTexture> LoadTexture(const Buffer& file, const WString& path);
+
+    /// The number of pixels that LoadTexture() would decode; 0 when the plug-in cannot tell.
+    uint64_t CountTexturePixels(const Buffer& file, const WString& path);
 
     /// Encodes by the extension of the stream's path. `images` holds every level of layer 0, then of layer 1, and so
     /// on.

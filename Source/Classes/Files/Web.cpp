@@ -1,17 +1,70 @@
 #include "Classes/Files/Web.h"
 
+#include "Classes/Core/GameEngine.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
 #include "Platform/System/Http.h"
 
+#include <chrono>
+#include <map>
+#include <mutex>
+
 namespace BrelkEngine {
 
 namespace {
 
+/// A read holds up its caller, often a whole window, so it gives up on a server that is slow to answer.
+constexpr int READ_SECONDS = 20, READ_STALL_SECONDS = 5;
+
+/// Servers that have kept a read waiting in vain. The next reads fail at once for a while, since a folder of materials
+/// may name one server a hundred times.
+class SilentServers {
+public:
+    void Add(const WString& server) {
+        const std::scoped_lock lock(mutex);
+        ignoredUntil[server] = Clock::now() + std::chrono::minutes(1);
+    }
+
+    bool Includes(const WString& server) {
+        const std::scoped_lock lock(mutex);
+        const auto entry = ignoredUntil.find(server);
+        return entry != ignoredUntil.end() && Clock::now() < entry->second;
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    std::mutex mutex;
+    std::map<WString, Clock::time_point> ignoredUntil;
+};
+
 WString WebCacheRoot() {
     return GetPath(PATH_PROGRAMDATA) + "/Brelk Engine/WebCache";
+}
+
+/// The scheme, host and port.
+WString GetServer(const WString& url) {
+    return url.substr(0, url.find_first_of(u"/\\", url.find(u"://") + 3));
+}
+
+/// On failure or an error status the destination is untouched.
+bool Download(const WString& url, const WString& destination, Platform::HttpRequest request,
+              Platform::HttpResponse& response) {
+    request.url = String(url).Replace("\\", "//").Replace(" ", "%20").Replace("+", "%2B");
+    return SaveFile(destination, [&](const std::shared_ptr<Stream>& file) {
+        request.receive = [&](std::string_view bytes) {
+            return file->Write(bytes.data(), bytes.size()) == bytes.size();
+        };
+        response = Platform::SendHttpRequest(request);
+        return response.Succeeded();
+    });
+}
+
+/// Makes a folder of the cache, even where the reply to a shorter address lies.
+bool MakeCacheFolder(const WString& folder) {
+    for (WString above = folder; IsInsideDir(above, WebCacheRoot()); above = ExtractDir(above)) DeleteFile(above);
+    return CreateDir(folder, true);
 }
 
 } // namespace
@@ -26,37 +79,50 @@ String FetchUrl(const String& url) {
 bool DownloadFile(const WString& url, const WString& destination, const DownloadCallback& callback,
                   std::shared_ptr<Object> extra) {
     Platform::HttpRequest request;
-    request.url = String(url).Replace("\\", "//").Replace(" ", "%20").Replace("+", "%2B");
     if (callback) {
         request.progress = [&](uint64_t received, uint64_t total) {
             return callback(total == 0 ? 0.0f : static_cast<float>(received) / static_cast<float>(total), extra);
         };
     }
-    return SaveFile(destination, [&](const std::shared_ptr<Stream>& file) {
-        request.receive = [&](std::string_view bytes) {
-            return file->Write(bytes.data(), bytes.size()) == bytes.size();
-        };
-        return Platform::SendHttpRequest(request).Succeeded();
-    });
+    Platform::HttpResponse response;
+    return Download(url, destination, request, response);
 }
 
 WString WebCachePath(const WString& url) {
     if (!IsUrl(url)) return {};
+    constexpr size_t MAX_NAME_BYTES = 255;
     const size_t schemeLength = url.find(u':');
     WString path = JoinPath(WebCacheRoot(), url.substr(0, schemeLength));
-    for (const WString& name : SplitPath(url.substr(schemeLength + 1)))
-        path = JoinPath(path, name == "." || name == ".." ? name.Replace(".", "%2E") : name);
-    return path;
+    std::vector<WString> names = WString(url.substr(schemeLength + 3)).Replace("\\", "/").Split("/");
+    if (names.size() == 1 || url.ends_with(u'/')) names.emplace_back(); // which Split() leaves out
+    for (const WString& name : names) {
+        String bytes = name.empty() ? "?" : name == "." || name == ".." ? name.Replace(".", "%2E") : name;
+        for (; bytes.size() > MAX_NAME_BYTES; bytes.erase(0, MAX_NAME_BYTES))
+            path = JoinPath(path, bytes.substr(0, MAX_NAME_BYTES));
+        path = JoinPath(path, bytes);
+    }
+    return FileType(path, false) == FILE_FOLDER ? JoinPath(path, "?") : path;
 }
 
 WString CacheUrl(const WString& url, bool refresh) {
-    const WString path = WebCachePath(url);
+    const WString path = WebCachePath(url), server = GetServer(url);
     if (path.empty() || (!refresh && FileType(path, false) == FILE_FILE)) return path;
-    if (const WString folder = ExtractDir(path); !CreateDir(folder, true)) {
+    if (const WString folder = ExtractDir(path); !MakeCacheFolder(folder)) {
         Print("Error: Failed to create directory \"" + folder + "\".");
         return {};
     }
-    return DownloadFile(url, path) ? path : WString();
+
+    Platform::HttpRequest request;
+    request.timeoutSeconds = READ_SECONDS;
+    request.stallSeconds = READ_STALL_SECONDS;
+    Platform::HttpResponse response;
+    auto& silentServers = Core::Global<SilentServers>();
+    const bool ignored = silentServers.Includes(server);
+    response.error = ignored ? "The server has just kept another request waiting" : "The web cache cannot be written";
+    if (!ignored && Download(url, path, request, response)) return path;
+    if (response.timedOut) silentServers.Add(server);
+    if (!response.complete) Print("Error: Failed to read \"" + url + "\": " + response.error);
+    return {};
 }
 
 bool ClearWebCache() {

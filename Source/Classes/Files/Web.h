@@ -23,7 +23,8 @@ bool DownloadFile(const WString& url, const WString& destination, const Download
 /// Where the web cache keeps a URL; always inside the cache folder. Empty for anything but a URL.
 WString WebCachePath(const WString& url);
 
-/// The cached file of a URL, downloaded first when it is missing or `refresh` is set. Empty on failure.
+/// The cached file of a URL, downloaded first when it is missing or `refresh` is set. Empty on failure: also when the
+/// server stays silent for 5 seconds or takes more than 20, which is why large files are for DownloadFile().
 WString CacheUrl(const WString& url, bool refresh = false);
 
 bool ClearWebCache();

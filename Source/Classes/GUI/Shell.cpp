@@ -19,6 +19,10 @@ WString LocateFile(const WString& file) {
     return FileType(path, false) != FILE_NONE ? path : FindExecutable(file);
 }
 
+bool IsWebAddress(const WString& path) {
+    return IsUrl(path) || (!IsAbsolutePath(path) && (path.Contains("://") || path.StartsWith("mailto:")));
+}
+
 std::vector<Desktop::ForeignWindow> FindWindows(const WString& title, const WString& exeName) {
     auto* system = Desktop::GetWindowSystem();
     if (!system || title.empty()) return {};
@@ -40,14 +44,19 @@ bool RevealFile(const WString& path) {
     }
 }
 
+bool OpenDocument(const WString& path) {
+    if (IsWebAddress(path)) return Desktop::OpenWithDefaultApplication(path.ToUtf8());
+    const WString absolute = path.empty() ? path : AbsolutePath(path);
+    return FileType(absolute, false) != FILE_NONE && Desktop::OpenWithDefaultApplication(absolute.ToUtf8());
+}
+
 bool RunFile(const WString& file, const std::vector<String>& arguments) {
-    const bool hasScheme = !IsAbsolutePath(file) && (file.Contains("://") || file.StartsWith("mailto:"));
-    if (IsUrl(file) || hasScheme) return Desktop::OpenWithDefaultApplication(file.ToUtf8());
+    if (IsWebAddress(file)) return OpenDocument(file);
 
     const String path = LocateFile(file);
     if (path.empty() || FileType(path, false) == FILE_NONE) return false;
     if (Desktop::IsProgram(path)) return Desktop::StartProgram(path, {arguments.begin(), arguments.end()});
-    return Desktop::OpenWithDefaultApplication(path);
+    return OpenDocument(path);
 }
 
 bool RunFile(const WString& file, const WString& parameters) {

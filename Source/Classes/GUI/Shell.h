@@ -15,6 +15,10 @@ class Stream;
 /// Opens a folder in the file manager, or the folder of a file with that file selected.
 bool RevealFile(const WString& path);
 
+/// Opens a file, folder or URL with the application that the user has for it. Unlike RunFile(), this never starts the
+/// file itself, whatever it holds, so it suits files that others made.
+bool OpenDocument(const WString& path);
+
 /// Starts a program, or opens a document or URL with its application; no shell is involved. A relative name is looked
 /// for in the current folder, beside this program and on PATH. Only programs get the arguments.
 bool RunFile(const WString& file, const std::vector<String>& arguments);

@@ -129,14 +129,19 @@ void Window::SetDarkTitleBar(bool dark) {
 
 void Window::SetParent(std::shared_ptr<Window> window) {
     if (window == GetParent()) return;
-    for (auto ancestor = window; ancestor; ancestor = ancestor->GetParent())
-        if (ancestor.get() == this) return;
-
     const auto self = Self<Window>();
+    if (window && window->BelongsTo(self)) return;
+
     LeaveParent();
     parent = window;
     if (window) window->kids.push_back(self);
     native->SetParent(window ? window->native : nullptr, ChooseRole());
+}
+
+/// Whether the other window is this one or one of its ancestors.
+bool Window::BelongsTo(const std::shared_ptr<Window>& owner) const {
+    const auto above = GetParent();
+    return owner.get() == this || (above && above->BelongsTo(owner));
 }
 
 void Window::Discard() {
@@ -250,10 +255,12 @@ void Window::SetState(WindowState value) {
 
 void Window::Enable() {
     enabled = true;
+    native->SetEnabled(true);
 }
 
 void Window::Disable() {
     enabled = false;
+    native->SetEnabled(false);
     ResetKeys();
     mouseDown = mouseHit = {};
 }
@@ -298,6 +305,10 @@ void Window::OnResize() {
 
 void Window::OnState(WindowState value) {
     state = value;
+}
+
+void Window::OnFramePress() {
+    SendEvent(EVENT_SIZEMOVEBEGIN);
 }
 
 void Window::OnSizeMoveBegin() {

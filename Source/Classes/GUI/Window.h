@@ -234,9 +234,11 @@ private:
     void OnMove() override;
     void OnResize() override;
     void OnState(Desktop::WindowState value) override;
+    void OnFramePress() override;
     void OnSizeMoveBegin() override;
     void OnSizeMoveEnd() override;
     void OnFocus(bool focused) override;
+    void OnProgramLeft() override;
     void OnCloseRequest() override;
     void OnKey(int key, bool down) override;
     void OnCharacter(char16_t character) override;
@@ -258,6 +260,7 @@ private:
     void LeaveParent();
     bool TakeDisplayMode();
     void ReleaseDisplayMode();
+    bool BelongsTo(const std::shared_ptr<Window>& owner) const;
     void ApplyCursor();
     int CountClick(int button, const iVec2& position, uint32_t time);
     void PaintBlock(WidgetBlock& block, const iVec2& origin);

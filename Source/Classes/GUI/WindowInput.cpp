@@ -18,6 +18,9 @@ struct Focus {
 
     /// Stays set while another program has the focus.
     std::weak_ptr<Window> lastActive;
+
+    /// The full-screen window that the user is in.
+    std::weak_ptr<Window> fullScreen;
 };
 
 template <size_t COUNT>
@@ -116,14 +119,8 @@ bool Window::AcceptsInput() const {
 void Window::OnFocus(bool focused) {
     auto& focus = Core::Global<Focus>();
     const auto self = Self<Window>();
-    const bool fullScreen = style & WINDOW_FULLSCREEN;
-
     if (!focused) {
         if (focus.current.lock() == self) focus.current.reset();
-        if (fullScreen && !hidden) {
-            ReleaseDisplayMode();
-            Minimize();
-        }
         SendEvent(EVENT_WINDOWDEACTIVATE);
         ResetKeys();
         ResetMouse();
@@ -131,11 +128,23 @@ void Window::OnFocus(bool focused) {
     }
 
     focus.current = self;
-    if (fullScreen && !holdsDisplayMode) TakeDisplayMode();
+    // A full-screen window stays behind its own dialogs and child windows.
+    if (const auto left = focus.fullScreen.lock(); left && !BelongsTo(left)) left->OnProgramLeft();
+    if (style & WINDOW_FULLSCREEN) {
+        focus.fullScreen = self;
+        if (!holdsDisplayMode) TakeDisplayMode();
+    }
     const auto previous = std::exchange(focus.lastActive, self).lock();
     if (previous == self) return;
     if (previous) EmitEvent(EVENT_WINDOWDEACTIVATE, previous);
     EmitEvent(EVENT_WINDOWACTIVATE, self);
+}
+
+void Window::OnProgramLeft() {
+    if (!(style & WINDOW_FULLSCREEN)) return;
+    Core::Global<Focus>().fullScreen.reset();
+    ReleaseDisplayMode();
+    if (!hidden) Minimize();
 }
 
 void Window::OnKey(int key, bool down) {

@@ -7,6 +7,7 @@ namespace {
 
 constexpr int CODE_RGB24 = -101;
 constexpr int CODE_BGR24 = -102;
+constexpr int CODE_RGBX32 = -103;
 constexpr int CODE_A8 = 65;
 
 constexpr Masks RGB_MASKS = {0xff, 0xff00, 0xff0000, 0};
@@ -28,6 +29,7 @@ constexpr struct {
     {PIXELS_RGB, 32, RGBA_MASKS, 28},
     {PIXELS_RGB, 32, BGRA_MASKS, 87},
     {PIXELS_RGB, 32, BGR_MASKS, 88},
+    {PIXELS_RGB, 32, RGB_MASKS, CODE_RGBX32},
     {PIXELS_RGB, 32, {0x3ff00000, 0xffc00, 0x3ff, 0xc0000000}, 24},
     {PIXELS_RGB, 32, {0xffff, 0xffff0000, 0, 0}, 35},
     {PIXELS_RGB, 32, {0xffffffff, 0, 0, 0}, 41},
@@ -77,6 +79,7 @@ constexpr struct {
     TextureFormat stored;
     TextureFilter filter;
     TextureFormat widened = TEXTURE_UNDEFINED;
+    bool opaque = false;
 } READ_FORMATS[] = {
     {{1, 3}, TEXTURE_RGBA32_UINT, NEAREST},
     {{2}, TEXTURE_RGBA32_SFLOAT, LINEAR},
@@ -127,7 +130,9 @@ constexpr struct {
     {{84}, TEXTURE_BC5_SNORM, LINEAR},
     {{85}, TEXTURE_R5G6B5, LINEAR},
     {{86}, TEXTURE_A1R5G5B5, LINEAR},
-    {{87, 88, 90}, TEXTURE_BGRA8, LINEAR},
+    {{87, 90}, TEXTURE_BGRA8, LINEAR},
+    {{88}, TEXTURE_BGRA8, LINEAR, TEXTURE_BGRA8, true},
+    {{CODE_RGBX32}, TEXTURE_RGBA8, LINEAR, TEXTURE_RGBA8, true},
     {{94, 95}, TEXTURE_BC6H_UFLOAT, LINEAR},
     {{96}, TEXTURE_BC6H_SFLOAT, LINEAR},
     {{97, 98}, TEXTURE_BC7, LINEAR},
@@ -169,7 +174,8 @@ std::optional<ReadFormat> FindReadFormat(int formatCode) {
     if (formatCode == 0) return {};
     for (const auto& row : READ_FORMATS)
         if (std::ranges::count(row.codes, formatCode))
-            return ReadFormat{row.stored, row.widened == TEXTURE_UNDEFINED ? row.stored : row.widened, row.filter};
+            return ReadFormat{row.stored, row.widened == TEXTURE_UNDEFINED ? row.stored : row.widened, row.filter,
+                              row.opaque};
     return {};
 }
 

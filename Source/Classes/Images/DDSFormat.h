@@ -73,13 +73,15 @@ struct ExtendedHeader {
     uint32_t miscFlags2 = 0;
 };
 
-/// The DXGI code for a header without extension; 0 when there is none. 24-bit pixels get negative codes of our own.
+/// The DXGI code for a header without extension; 0 when there is none. Some layouts that lack one get a negative code
+/// of our own.
 int DDSFormatCode(const PixelFormat& pixelFormat);
 
 struct ReadFormat {
     TextureFormat stored;  ///< as the file holds the pixels
     TextureFormat texture; ///< the same, widened to four channels where GPUs lack it
     TextureFilter filter;
+    bool opaque; ///< the fourth byte of a pixel means nothing
 };
 
 std::optional<ReadFormat> FindReadFormat(int formatCode);

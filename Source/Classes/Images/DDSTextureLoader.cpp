@@ -118,6 +118,7 @@ public:
         const auto pixels = CreateBuffer(bytes);
         stream.Seek(start + uint64_t(offset));
         stream.Read(pixels, 0, bytes);
+        for (uint64_t alpha = 3; layout.format.opaque && alpha < bytes; alpha += 4) pixels->Data()[alpha] = 255;
         auto image = std::make_shared<Pixmap>();
         image->SetImage(layout.GetSize(level).x, layout.GetSize(level).y, layout.format.stored, pixels);
         return image;

@@ -1,6 +1,7 @@
 #include "Classes/Images/MipChain.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Files/Buffer.h"
 #include "Classes/Images/PixelLayout.h"
 #include "Classes/Images/Pixmap.h"
 
@@ -14,8 +15,19 @@ MipChain Fail(const char* message) {
     return {};
 }
 
+/// Undoes the darkening that averages with black, transparent pixels bring.
+PixmapPtr DivideByAlpha(const Pixmap& image) {
+    const auto result = image.Clone();
+    uint8_t* const end = result->pixels->Data() + result->pixels->GetSize();
+    for (uint8_t* pixel = result->pixels->Data(); pixel < end; pixel += 4)
+        for (int channel = 0; channel < 3 && pixel[3] != 0; ++channel)
+            pixel[channel] = uint8_t(Min(pixel[channel] * 255 / pixel[3], 255));
+    return result;
+}
+
 PixmapPtr InFormat(const PixmapPtr& image, TextureFormat format) {
-    return image->format == format ? image : image->Convert(format);
+    if (image->format == format) return image;
+    return (HasCutouts(format) ? DivideByAlpha(*image) : image)->Convert(format);
 }
 
 PixmapPtr Decompress(const PixmapPtr& image) {
@@ -45,7 +57,7 @@ MipChain HalveVolume(const MipChain& slices) {
     for (size_t i = 0; i < halved.size(); ++i) {
         halved[i] = Halve(*slices[2 * i]);
         if (!halved[i]) return {};
-        if (halved.size() > 1) AverageInto(*halved[i], *Halve(*slices[2 * i + 1]));
+        if (slices.size() > 1) AverageInto(*halved[i], *Halve(*slices[2 * i + 1]));
     }
     return halved;
 }

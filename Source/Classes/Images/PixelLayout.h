@@ -37,6 +37,11 @@ constexpr bool IsBC6HOrBC7(int format) {
     return format >= TEXTURE_BC6H_UFLOAT && format <= TEXTURE_BC7_SRGB;
 }
 
+/// The kinds of BC1 in which a texel may be transparent.
+constexpr bool HasCutouts(int format) {
+    return format == TEXTURE_BC1_RGBA || format == TEXTURE_BC1_RGBA_SRGB;
+}
+
 constexpr bool IsBlueFirst(int format) {
     return format == TEXTURE_BGR || format == TEXTURE_BGRA;
 }

@@ -159,7 +159,7 @@ PixmapPtr Decode(const Job& job) {
     case TEXTURE_BC1:
     case TEXTURE_BC1_SRGB:
     case TEXTURE_BC1_RGBA:
-    case TEXTURE_BC1_RGBA_SRGB: DecodeBC1(width, height, blocks, pixels); break;
+    case TEXTURE_BC1_RGBA_SRGB: DecodeBC1(width, height, blocks, pixels, HasCutouts(job.source.format)); break;
     case TEXTURE_BC2:
     case TEXTURE_BC2_SRGB:
         SetBC2ChannelOrder(BC2_RGBA);
@@ -194,7 +194,9 @@ PixmapPtr ConvertThrough(TextureFormat step, const Job& job) {
 
 PixmapPtr ConvertToCompressed(const Job& job) {
     const TextureFormat from = job.source.format, to = job.format;
-    if (IsBC1(to) || IsBC3(to)) return from == TEXTURE_RGBA ? Encode(job, IsBC1(to) ? EncodeBC1 : EncodeBC3) : nullptr;
+    if ((IsBC1(to) || IsBC3(to)) && from != TEXTURE_RGBA) return nullptr;
+    if (IsBC1(to)) return Encode(job, EncodeBC1, HasCutouts(to));
+    if (IsBC3(to)) return Encode(job, EncodeBC3);
     if (to == TEXTURE_BC4 || to == TEXTURE_BC4_SNORM)
         return from == TEXTURE_R8 ? Encode(job, EncodeBC4, to == TEXTURE_BC4_SNORM) : ConvertThrough(TEXTURE_R8, job);
 

@@ -19,6 +19,13 @@ GLTFElements GetKnownElements(GLTFDocument& document, int accessor) {
     return document.GetElements(accessor);
 }
 
+/// What has no place counts as 0.
+Vec3 MakeFinite(Vec3 v) {
+    for (int i = 0; i < 3; ++i)
+        if (!std::isfinite(v[i])) v[i] = 0;
+    return v;
+}
+
 Vec4 ScaleWeights(Vec4 weights) {
     const float sum = weights.x + weights.y + weights.z + weights.w;
     if (!(sum > 0) || !std::isfinite(sum)) return {};
@@ -47,8 +54,8 @@ struct Attributes {
     }
 
     void Fill(Vertex& vertex, size_t i) const {
-        if (i < position.count) vertex.position = FromGLTF(position.GetFloats(i).xyz());
-        if (i < normal.count) vertex.normal = FromGLTF(normal.GetFloats(i).xyz());
+        if (i < position.count) vertex.position = FromGLTF(MakeFinite(position.GetFloats(i).xyz()));
+        if (i < normal.count) vertex.normal = FromGLTF(MakeFinite(normal.GetFloats(i).xyz()));
         if (i < texCoords.count) vertex.texcoords = Vec4(Vec3(texCoords.GetFloats(i).xy(), 0), 0);
         if (i < secondTexCoords.count) {
             const Vec4 value = secondTexCoords.GetFloats(i);

@@ -4,6 +4,7 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
 #include "Classes/Loaders/LoaderSupport.h"
+#include "Classes/Materials/Material.h"
 #include "Classes/Models/Model.h"
 #include "PluginSDK/MemReader.h"
 
@@ -68,12 +69,18 @@ Json SaveGLTFNode(const Entity& entity) {
     return node;
 }
 
-/// Two triangles for each quad, whose first four indices are the quad again.
+/// The two triangles that each quad is drawn as. The first four indices are the quad again, which the loader turns so
+/// that it starts where it did.
 std::vector<uint32_t> SplitQuads(const std::vector<uint32_t>& corners) {
     std::vector<uint32_t> triangles;
     for (size_t first = 0; first < corners.size(); first += MESH_QUADS)
-        for (const int corner : {0, 1, 2, 3, 0, 2}) triangles.push_back(corners[first + corner]);
+        for (const int corner : {1, 2, 3, 0, 1, 3}) triangles.push_back(corners[first + corner]);
     return triangles;
+}
+
+/// A material with textures asks for coordinates, even where they are all 0.
+bool HasTextures(const Mesh& mesh) {
+    return mesh.material && std::ranges::any_of(mesh.material->GetTextures(), [](const auto& slot) { return !!slot; });
 }
 
 /// Whether the loader takes a hierarchy of that depth.
@@ -185,7 +192,7 @@ Json GLTFWriter::WriteAttributes(const Mesh& mesh) {
         std::ranges::replace(normals, Vec3(), Vec3(0, 1, 0)); // all must have a length, even those of unused vertices
         attributes["NORMAL"] = AddAccessor(normals, GLTF_FLOAT, "VEC3");
     }
-    if (isUsed(texcoords)) attributes["TEXCOORD_0"] = AddAccessor(texcoords, GLTF_FLOAT, "VEC2");
+    if (isUsed(texcoords) || HasTextures(mesh)) attributes["TEXCOORD_0"] = AddAccessor(texcoords, GLTF_FLOAT, "VEC2");
     return attributes;
 }
 

@@ -4,7 +4,6 @@
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Loaders/LoaderSupport.h"
-#include "Classes/Loaders/WriterSupport.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
@@ -105,16 +104,7 @@ int GLTFWriter::AddMaterial(const Material& material) {
         }
         record[Json::json_pointer(place)] = *reference;
     }
-    return reference;
-}
-
-int GLTFWriter::AddMissingTexture(const WString& file) {
-    const auto [entry, isNew] = missingTextures.try_emplace(file);
-    if (isNew) {
-        const int image = Add("images", {{"uri", EncodeUri(NameBeside(path, file).ToUtf8())}});
-        entry->second = Add("textures", {{"source", image}});
-    }
-    return entry->second;
+    return Add("materials", std::move(record));
 }
 
 std::optional<Json> GLTFWriter::ReferToTexture(const Material& material, TextureSlot slot) {

@@ -132,7 +132,7 @@ void LegacyScene::ReadTerrain() {
     constexpr float DEFAULT_HEIGHT = 300;
     const int size = Int();
     if (size <= 0) return;
-    const Vec3 scale = (version >= 18 ? Floats<Vec3>() : Vec3(1, DEFAULT_HEIGHT, 1)) * Vec3(size, 1, size);
+    const Vec3 scale = version >= 18 ? Floats<Vec3>() : Vec3(1, DEFAULT_HEIGHT, 1);
     in.CheckCount(uint64_t(size) * size, sizeof(uint16_t));
 
     const auto terrain = CreateTerrain(world, size, size);

@@ -14,6 +14,7 @@
 namespace BrelkEngine {
 class Brush;
 class Face;
+class Material;
 class Model;
 } // namespace BrelkEngine
 
@@ -83,6 +84,9 @@ private:
     std::shared_ptr<Entity> ReadPlainObject(const std::shared_ptr<Entity>& parent, int index, int kind, int options,
                                             const Placement& placement);
     Settings ReadSettings();
+
+    /// Null when there is none. Looked for once, since that may take a search through the whole folder.
+    const std::shared_ptr<Material>& GetMaterial(const String& path);
     void ApplySettings(const std::shared_ptr<Entity>& entity, const Settings& settings, int options);
     std::shared_ptr<Entity> ReadPayload(int kind, const std::shared_ptr<Entity>& parent, int index);
     std::shared_ptr<Entity> ReadModel(const std::shared_ptr<Entity>& parent, int index);
@@ -109,6 +113,7 @@ private:
     const bool prefab;
     int version = 0;
     std::vector<String> strings;
+    std::map<String, std::shared_ptr<Material>> materials; // by the path that the file names
     std::map<int, std::shared_ptr<Entity>> objectsById;
     std::vector<std::pair<std::shared_ptr<Entity>, ScriptBlock>> scriptBlocks;
     std::map<std::shared_ptr<Entity>, std::vector<std::shared_ptr<Entity>>> prefabKids; // as the prefab supplied them

@@ -213,7 +213,7 @@ void LegacyScene::ApplySettings(const std::shared_ptr<Entity>& entity, const Set
     if (const auto brush = entity->As<Brush>()) {
         if (options & OPTION_KEEP_BRUSH) brush->collapse = false;
     } else if (ExtractExt(settings.material).Lower() == "mat") {
-        if (auto material = FindMaterial(settings.material)) entity->SetMaterial(std::move(material), true);
+        if (auto material = GetMaterial(settings.material)) entity->SetMaterial(std::move(material), true);
     }
 
     if (settings.physicsMode != PHYSICS_DISABLED) entity->SetPhysicsMode(PhysicsMode(settings.physicsMode));
@@ -222,6 +222,12 @@ void LegacyScene::ApplySettings(const std::shared_ptr<Entity>& entity, const Set
     if (settings.occlusionCulling) entity->SetOcclusionCulling(*settings.occlusionCulling, true);
     if (settings.group) groups.insert(entity);
     entity->Sync();
+}
+
+const std::shared_ptr<Material>& LegacyScene::GetMaterial(const String& path) {
+    const auto [entry, isNew] = materials.try_emplace(path);
+    if (isNew) entry->second = FindMaterial(path);
+    return entry->second;
 }
 
 std::shared_ptr<Entity> LegacyScene::ReadPayload(int kind, const std::shared_ptr<Entity>& parent, int index) {
@@ -315,7 +321,7 @@ void LegacyScene::ReadFace(Face& face, int vertexCount) {
     if (version >= 26) face.textureAxes = Floats<Face::TextureAxes>();
     SkipWords(1);
     SkipWords(2, 24);
-    face.SetMaterial(FindMaterial(GetString()));
+    face.SetMaterial(GetMaterial(GetString()));
 
     // In the older files the scale does not depend on the texture's size.
     if (version < 26) scale /= Face::GetSizeFactor(face.GetMaterial());

@@ -21,7 +21,7 @@ public:
 
     void Visit(const Entity& entity) {
         if (const auto* model = dynamic_cast<const Model*>(&entity)) VisitModel(*model);
-        Note(entity.GetKids().empty(), "the hierarchy", OBJ);
+        Note(entity.GetKids().empty(), "a hierarchy of parts", OBJ);
         for (const auto& kid : entity.GetKids()) Visit(*kid);
     }
 
@@ -40,13 +40,13 @@ private:
 
     void VisitMesh(const Mesh& mesh, bool hasSkeleton) {
         const auto none = [&](auto test) { return std::ranges::none_of(mesh.vertices, test); };
-        Note(!hasSkeleton || !mesh.GetSkinned(), "the binding to bones", ALL);
+        Note(!hasSkeleton || !mesh.GetSkinned(), "bone weights", ALL);
         Note(mesh.polygonPoints >= MESH_TRIANGLES, "points and lines", EXCHANGE);
         Note(none([](const Vertex& v) { return v.color != Vec4(1); }), "vertex colours", EXCHANGE);
         Note(none([](const Vertex& v) { return Vec2(v.texcoords.z, v.texcoords.w) != Vec2(); }),
-             "the second set of texture coordinates", EXCHANGE);
+             "a second set of texture coordinates", EXCHANGE);
         Note(none([](const Vertex& v) { return v.displacement != 1 || v.displacementNormal != Vec3(); }),
-             "the displacement of vertices", EXCHANGE);
+             "displaced vertices", EXCHANGE);
         if (mesh.material) VisitMaterial(*mesh.material);
     }
 
@@ -59,7 +59,7 @@ private:
                            !material.GetAlphaMask() && material.GetBackfaceCulling() && material.GetShaderFamily() &&
                            material.GetShaderFamily()->GetPath().EndsWith(DEFAULT_SHADER_FAMILY);
         for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) fitsLibrary &= isPlain(slot);
-        Note(fitsLibrary, "material settings other than colours and their textures", OBJ);
+        Note(fitsLibrary, "material settings beyond colours", OBJ);
     }
 
     const Formats format;

@@ -5,6 +5,7 @@
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Images/TextureTarget.h"
 #include "Classes/Loaders/LoaderSupport.h"
+#include "Libraries/BlockCodecs/BlockEncoders.h"
 
 #include <bit>
 #include <optional>
@@ -58,7 +59,12 @@ std::shared_ptr<Pixmap> RepackNormalMap(const Pixmap& stored) {
     const auto image = Convert(stored, TEXTURE_RGBA8);
     const auto bytes = image->pixels->Bytes();
     for (size_t pixel = 0; pixel < bytes.size(); pixel += 4) std::swap(bytes[pixel], bytes[pixel + 3]);
-    return Convert(*image, TEXTURE_BC5);
+
+    // Not by Convert(), which makes no images with partial blocks, as the smaller levels may have.
+    const auto blocks = CreateBuffer(TextureMemorySize(image->size.x, image->size.y, 1, TEXTURE_BC5));
+    EncodeBC5(blocks->Data(), image->Data(), image->size.x, image->size.y);
+    image->SetImage(image->size.x, image->size.y, TEXTURE_BC5, blocks);
+    return image;
 }
 
 class TEXFile {

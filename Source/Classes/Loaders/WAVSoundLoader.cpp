@@ -23,8 +23,20 @@ struct WaveFormat {
 };
 static_assert(sizeof(WaveFormat) == 16);
 
-bool IsSupported(const WaveFormat& format) {
-    if (format.bits != 8 && format.bits != 16)
+/// In the extended form, the encoding is the start of an identifier further on.
+int GetEncoding(MemReader chunk) {
+    constexpr int EXTENDED = 0xFFFE, IDENTIFIER_OFFSET = 24;
+    const int encoding = chunk.Read<uint16_t>();
+    if (encoding != EXTENDED) return encoding;
+    chunk.Seek(IDENTIFIER_OFFSET);
+    return chunk.Read<uint16_t>();
+}
+
+bool IsSupported(const WaveFormat& format, int encoding) {
+    constexpr int PLAIN_SAMPLES = 1;
+    if (encoding != PLAIN_SAMPLES)
+        Print("Error: Unsupported audio encoding " + String(encoding) + ".");
+    else if (format.bits != 8 && format.bits != 16)
         Print("Error: Unsupported bit rate " + String(format.bits) + ".");
     else if (format.channels != 1 && format.channels != 2)
         Print("Error: Unsupported number of channels " + String(format.channels) + ".");
@@ -53,7 +65,7 @@ bool ReadWave(MemReader& in, Sound& sound) {
         if (id == "data") samples = bytes;
         if (id != "fmt ") continue;
         format = MemReader(bytes).Read<WaveFormat>();
-        if (!IsSupported(format)) return false;
+        if (!IsSupported(format, GetEncoding(MemReader(bytes)))) return false;
     }
     if (!samples) Print("Error: No data chunk found.");
     return samples && sound.Finalize(*CreateStaticBuffer(samples->data(), samples->size()), format.frequency,

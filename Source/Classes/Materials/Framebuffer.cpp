@@ -23,6 +23,11 @@ struct DefaultMaterial {
     std::shared_ptr<Material> material = CreateMaterial();
 };
 
+/// Whose frames the rendering thread draws, and whose frame came last.
+struct Turns {
+    std::weak_ptr<Framebuffer> drawn, latest;
+};
+
 } // namespace
 
 Framebuffer::~Framebuffer() {
@@ -31,6 +36,20 @@ Framebuffer::~Framebuffer() {
 
 iVec2 Framebuffer::GetSize() const {
     return window ? window->ClientSize() : iVec2();
+}
+
+bool Framebuffer::TakeTurn() {
+    if (!window || !GetEngine()->IsMultithreaded()) return true;
+    const auto self = Self<Framebuffer>();
+    auto& turns = Core::Global<Turns>();
+    const auto drawn = turns.drawn.lock(), latest = std::exchange(turns.latest, self).lock();
+
+    // A program that moves on to another window goes on drawing there, and does not come back after each frame.
+    if (drawn && drawn != self && latest != self && !drawn->window->GetHidden()) return false;
+    if (drawn == self && latest && latest != self)
+        Warn("Error: Cannot draw into a second window when multithreading is enabled.");
+    turns.drawn = self;
+    return true;
 }
 
 std::shared_ptr<Framebuffer> CreateFramebuffer(const std::shared_ptr<Window>& window) {

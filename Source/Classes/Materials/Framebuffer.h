@@ -22,6 +22,10 @@ public:
     /// Null for a texture buffer.
     const std::shared_ptr<Window>& GetWindow() const { return window; }
 
+    /// A rendering thread draws one window at a time. Called for every frame, this is false for those of a second
+    /// window that take turns with the first's, after an error.
+    bool TakeTurn();
+
     /// Only for handing to commands: the mirror belongs to the rendering thread. Null for a texture buffer.
     const std::shared_ptr<Render::RenderContext>& GetContext() const { return context; }
 

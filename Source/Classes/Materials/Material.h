@@ -92,7 +92,8 @@ public:
     /// The scale, then the offset.
     Vec4 GetTextureMapping(int index) const;
 
-    /// How many times larger the textures are drawn. No component may be 0.
+    /// How many times larger the textures are drawn on terrains and brushes. Models keep their texture coordinates. No
+    /// component may be 0.
     void SetMappingScale(float x, float y, float z);
     void SetMappingScale(float x, float y) { SetMappingScale(x, y, mappingScale.z); }
     Vec3 GetMappingScale() const { return mappingScale; }
@@ -100,7 +101,7 @@ public:
     void SetShaderFamily(std::shared_ptr<ShaderFamily> family);
     const std::shared_ptr<ShaderFamily>& GetShaderFamily() const { return shaderFamily; }
 
-    /// A transparent material casts no shadow unless SetShadow(true) follows.
+    /// A transparent material casts no shadow.
     void SetTransparent(bool value);
     bool GetTransparent() const { return transparent; }
 

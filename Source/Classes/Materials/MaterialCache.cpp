@@ -19,4 +19,10 @@ std::shared_ptr<Material> MaterialCache::Get(const std::shared_ptr<Texture>& tex
     return material;
 }
 
+std::shared_ptr<Material> MaterialCache::GetForText(const std::shared_ptr<Texture>& atlas) {
+    auto material = Get(atlas, true);
+    material->SetDepthWrite(false); // the glyphs of a text overlap in one plane
+    return material;
+}
+
 } // namespace BrelkEngine

@@ -14,6 +14,9 @@ public:
     /// The texture may be null.
     std::shared_ptr<Material> Get(const std::shared_ptr<Texture>& texture, bool transparent);
 
+    /// For glyphs from a font's atlas.
+    std::shared_ptr<Material> GetForText(const std::shared_ptr<Texture>& atlas);
+
 private:
     WString shaderFamily;
     std::shared_ptr<ShaderFamily> family;

@@ -90,7 +90,7 @@ void UploadVolume(Texture& texture, const MipChain& chain, int levels) {
 
 } // namespace
 
-Texture::Texture() : renderTexture(std::make_shared<RenderTexture>()) {}
+Texture::Texture() : renderTexture(std::make_shared<RenderTexture>(RenderTexture::Owner::Program)) {}
 
 Texture::~Texture() {
     if (!path.empty()) Print("Deleting texture " + ShownPath(path));
@@ -98,7 +98,8 @@ Texture::~Texture() {
 }
 
 void Texture::Unload() {
-    GetRenderingThreadManager()->Release(std::exchange(renderTexture, std::make_shared<RenderTexture>()));
+    GetRenderingThreadManager()->Release(
+        std::exchange(renderTexture, std::make_shared<RenderTexture>(RenderTexture::Owner::Program)));
     type = TEXTURE_2D;
     flags = TEXTURE_DEFAULT;
     filter = TEXTUREFILTER_NEAREST;
@@ -214,7 +215,7 @@ void Texture::UpdateRequested() {
 }
 
 void Texture::BuildMipmaps(int face) {
-    if (mipmapCount == 1 || !std::has_single_bit<unsigned>(size.x) || !std::has_single_bit<unsigned>(size.y)) return;
+    if (mipmapCount == 1) return;
     CheckImage(0, face);
     GetRenderingThreadManager()->Post(&RenderTexture::RequestMipmaps, renderTexture, face);
 }
@@ -268,14 +269,15 @@ std::shared_ptr<Texture> CreateTexture(TextureType type, int width, int height, 
     if (width < 1 || height < 1 || layers < 1) return nullptr;
     Assert(samples == 0);
 
+    const int levels = static_cast<int>(mipchain.size()) / layers;
+    const bool keepsSuppliedLevels = (flags & TEXTURE_GENMIPMAPS) && IsCompressedFormat(format);
     auto texture = std::make_shared<Texture>();
-    texture->Initialize({type, width, height, layers, 0, format, flags, filter});
+    texture->Initialize({type, width, height, layers, keepsSuppliedLevels ? levels : 0, format, flags, filter});
     if (mipchain.empty()) {
         Post(&RenderTexture::StartBlank, texture->GetRenderTexture());
         return texture;
     }
 
-    const int levels = static_cast<int>(mipchain.size()) / layers;
     if ((flags & TEXTURE_MIPMAPS) && !(flags & TEXTURE_GENMIPMAPS) && levels != texture->CountMipmaps()) {
         Print("Error: Mipmap chain is incorrect size and TEXTURE_GENMIPMAPS is not included in texture flags.");
         return nullptr;

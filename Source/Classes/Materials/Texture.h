@@ -48,7 +48,7 @@ public:
     void SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int x, int y, int width, int height, int dstx, int dsty,
                       int level = 0, int layer = 0);
 
-    /// Has the GPU derive the lower levels. Does nothing unless both sides are powers of two.
+    /// Has the GPU derive the lower levels from the first, which it can't do for compressed formats.
     void BuildMipmaps(int face);
     void BuildMipmaps();
 

@@ -254,6 +254,7 @@ bool Mesh::SetGeometry(std::vector<Vertex> newVertices, std::vector<uint32_t> ne
 void Mesh::SetMaterial(std::shared_ptr<Material> value) {
     if (value == material) return;
     data.material = std::move(value);
+    if (uploaded && material && material->GetTessellation()) Finalize(); // which finds the seams
     Post(&Render::RenderMesh::SetMaterial, renderMesh, material ? material->GetRenderMaterial() : nullptr);
 }
 

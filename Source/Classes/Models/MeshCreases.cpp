@@ -1,5 +1,6 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Models/Mesh.h"
+#include "Classes/Models/MeshSeams.h"
 
 #include <algorithm>
 #include <bit>
@@ -17,10 +18,6 @@ constexpr int SEAM_FLAGS[] = {1, 8, 4, 2};
 
 bool HasDisplacementNormal(const Vertex& vertex) {
     return vertex.displacementNormal.Length() >= MIN_DISPLACEMENT_NORMAL;
-}
-
-Vec3 GetDisplacementNormal(const Vertex& vertex) {
-    return HasDisplacementNormal(vertex) ? vertex.displacementNormal : vertex.normal;
 }
 
 /// Finds the polygon corners near a point through a hashed grid. A corner is a position in the index array, and also

@@ -2,8 +2,10 @@
 
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Core/ThreadManager.h"
+#include "Classes/Materials/Material.h"
 #include "Classes/Math/Mat3.h"
 #include "Classes/Models/Mesh.h"
+#include "Classes/Models/MeshSeams.h"
 #include "Classes/Rendering/RenderMesh.h"
 #include "Classes/Scene/WeakList.h"
 
@@ -40,7 +42,16 @@ void PackBones(const Vertex& vertex, Render::GPUVertex& packed) {
     for (int i = 0; i < 3; ++i) packed.weights[i] = ToByte(influences[i].first);
 
     const auto pair = [](float low, float high) { return static_cast<float>(ToByte(low) + 256 * ToByte(high)); };
-    packed.skinnedColor = {pair(vertex.color.r, vertex.color.g), pair(vertex.color.b, vertex.color.a)};
+    packed.colorOrAxis = {pair(vertex.color.r, vertex.color.g), pair(vertex.color.b, vertex.color.a)};
+}
+
+/// Projects a direction onto an octahedron, whose lower half is then folded over the upper. UnfoldDirection() in
+/// Geometry.glsl is the inverse.
+Vec2 FoldDirection(const Vec3& direction) {
+    const float size = Abs(direction.x) + Abs(direction.y) + Abs(direction.z);
+    if (size == 0) return {};
+    const Vec2 flat = direction.xy() / size;
+    return direction.z >= 0 ? flat : Vec2((1 - Abs(flat.y)) * Sign(flat.x), (1 - Abs(flat.x)) * Sign(flat.y));
 }
 
 Render::GPUVertex PackVertex(const Vertex& vertex, bool skinned) {
@@ -48,6 +59,7 @@ Render::GPUVertex PackVertex(const Vertex& vertex, bool skinned) {
     packed.position = vertex.position;
     packed.texCoords = vertex.texcoords.xy();
     packed.displacement = ToByte(vertex.displacement);
+    if (!skinned) packed.colorOrAxis = FoldDirection(GetDisplacementNormal(vertex));
 
     Mat3 frame;
     if (vertex.normal != Vec3()) frame.AlignToVector(vertex.normal);
@@ -61,16 +73,24 @@ Render::GPUVertex PackVertex(const Vertex& vertex, bool skinned) {
     return packed;
 }
 
-/// Creases on every edge are what the shaders assume without records.
+bool IsDisplaced(const Mesh& mesh) {
+    return mesh.material && mesh.material->GetTessellation() && mesh.material->GetTexture(TEXTURE_DISPLACEMENT);
+}
+
+/// Creases on every edge and no seams are what the shaders assume without records.
 std::vector<Render::GPUPrimitive> PackPrimitives(const Mesh& mesh) {
-    if (mesh.primitives.empty()) return {};
+    const auto seams = IsDisplaced(mesh) ? FindSeams(mesh) : std::vector<uint32_t>();
+    if (mesh.primitives.empty() && seams.empty()) return {};
     std::vector<Render::GPUPrimitive> packed(mesh.CountPrimitives());
     for (size_t i = 0; i < std::min(packed.size(), mesh.primitives.size()); ++i) {
         packed[i].flags = mesh.primitives[i].flags;
         for (int k = 0; k < 4; ++k) packed[i].param[k] = ToByte(Mod(mesh.primitives[i].param[k], 1.0f));
     }
-    if (std::ranges::all_of(packed, [](const auto& record) { return record.flags == PRIMITIVE_ALL_CREASES; }))
-        return {};
+    for (size_t i = 0; i < seams.size(); ++i) packed[i].seams = seams[i];
+    const auto isAssumed = [](const auto& record) {
+        return record.flags == PRIMITIVE_ALL_CREASES && record.seams == 0;
+    };
+    if (std::ranges::all_of(packed, isAssumed)) return {};
     return packed;
 }
 
@@ -89,7 +109,9 @@ void OptimizeTriangleOrder(const Mesh& mesh, PackedMesh& packed) {
                                 mesh.vertices.size());
 
     auto& records = packed.primitives;
-    const auto differ = [](const auto& a, const auto& b) { return a.flags != b.flags || a.param != b.param; };
+    const auto differ = [](const auto& a, const auto& b) {
+        return a.flags != b.flags || a.param != b.param || a.seams != b.seams;
+    };
     if (std::ranges::adjacent_find(records, differ) == records.end()) return;
 
     // The optimiser does not say where each triangle went, but it keeps their corners in order.

@@ -75,7 +75,7 @@ std::shared_ptr<Sprite> Sprite::MakeText(const std::shared_ptr<World>& world, co
     const auto atlas = style.font->GetTexture(style.size);
     if (!atlas) return nullptr;
     const auto mesh = BuildTextMesh(Localize(text), style);
-    mesh->SetMaterial(Core::Global<SpriteMaterials>().Get(atlas, true));
+    mesh->SetMaterial(Core::Global<SpriteMaterials>().GetForText(atlas));
     auto sprite = Make(world, mesh, listed);
     sprite->text = Localize(text);
     sprite->style = style;

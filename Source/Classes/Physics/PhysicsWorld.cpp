@@ -41,7 +41,7 @@ std::shared_ptr<PhysicsThreadResult> PhysicsWorld::Step(const StepSettings& step
         result->joints.push_back({joint->GetOwner(), joint->GetPose()});
 
     PhysicsStats& stats = result->stats;
-    stats.threads = 1;
+    stats.threads = simulation->GetThreadCount();
     if (recordStats) {
         stats.physicstime = std::chrono::round<std::chrono::milliseconds>(steady_clock::now() - start).count();
         stats.substeps = step.substeps;

@@ -17,6 +17,7 @@ struct StepSettings {
     int frequency = 60; ///< Steps per second.
     int iterations = 1;
     int substeps = 1;
+    int threads = 0; ///< Counts the physics thread; 0 changes nothing.
 
     float GetDuration() const { return 1.0f / frequency; }
 };

@@ -58,6 +58,8 @@ public:
     /// Reports contacts to the world and new poses to the nodes.
     virtual void Step(const StepSettings& step) = 0;
 
+    virtual int GetThreadCount() const { return 1; }
+
     /// No step will follow, and every body is about to go: the solver may drop what makes that slow.
     virtual void PrepareToEnd() {}
 };

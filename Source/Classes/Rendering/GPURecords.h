@@ -41,7 +41,9 @@ struct GPUVertex {
     Vec3 position;
     float padding = 0;
     Vec2 texCoords;
-    Vec2 skinnedColor;                     ///< skinned: the vertex colour in bytes, as r + 256 * g and b + 256 * a
+    /// Skinned: the vertex colour in bytes, as r + 256 * g and b + 256 * a. Else the direction of the displacement, on
+    /// an octahedron that is folded flat.
+    Vec2 colorOrAxis;
     std::array<int8_t, 4> frame{};         ///< a Quat that turns +Z to the normal, as signed bytes
     std::array<uint8_t, 4> bonesOrColor{}; ///< skinned: bone indices, heaviest first; else the vertex colour
     std::array<uint8_t, 3> weights{};      ///< the fourth weight is what these leave of 1
@@ -52,7 +54,8 @@ static_assert(sizeof(GPUVertex) == 44 && offsetof(GPUVertex, texCoords) == 16 &&
 struct GPUPrimitive {
     int32_t flags = 0;
     std::array<uint8_t, 4> param{};
-    std::array<uint32_t, 2> reserved{};
+    uint32_t seams = 0; ///< corners and edges that displacement leaves in place; see FindSeams()
+    uint32_t reserved = 0;
 };
 static_assert(sizeof(GPUPrimitive) == 16);
 

@@ -17,6 +17,24 @@ float LightDescriptor::GetConeSlope() const {
     return Tan(Clamp(shape.x, MIN_ANGLE, MAX_ANGLE));
 }
 
+Mat4 LightDescriptor::GetSpace(const Mat4& global) const {
+    if (kind == LIGHT_PROBE || kind == LIGHT_BOX) return global;
+    Mat4 space;
+    space.SetPosition(global.GetPosition());
+    const Vec3 forward = global.k.xyz().Normalize(), up = global.j.xyz();
+    if (kind == LIGHT_POINT || forward == Vec3()) return space;
+
+    const Vec3 right = up.Cross(forward).Normalize();
+    if (right == Vec3()) {
+        space.AlignToVector(forward);
+    } else {
+        space.i = Vec4(right, 0);
+        space.j = Vec4(forward.Cross(right), 0);
+        space.k = Vec4(forward, 0);
+    }
+    return space;
+}
+
 Aabb LightDescriptor::GetLocalBounds() const {
     const auto column = [](const Vec2& half, float near, float far) {
         return Aabb(-half.x, -half.y, near, half.x, half.y, far);

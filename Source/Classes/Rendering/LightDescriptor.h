@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Math/Aabb.h"
+#include "Classes/Math/Mat4.h"
 #include "Classes/Rendering/RenderTypes.h"
 
 #include <array>
@@ -30,6 +31,10 @@ struct LightDescriptor {
 
     /// A spot light's radius at a depth of 1.
     float GetConeSlope() const;
+
+    /// The light's own space, in which its shape is measured. It follows the global matrix, but only boxes and probes
+    /// are scaled by it: angles and ranges stay what they are.
+    Mat4 GetSpace(const Mat4& global) const;
 
     /// What the light reaches, in its own space. A probe fills the unit cube, and a directional light has no extent.
     Aabb GetLocalBounds() const;

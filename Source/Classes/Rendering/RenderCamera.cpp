@@ -35,7 +35,7 @@ std::shared_ptr<CullingCamera> RenderCamera::GetCullingCamera() const {
 
 void RenderCamera::Initialize(const std::shared_ptr<RenderWorld>& newWorld) {
     if (!newWorld) return;
-    AllocateId(CAMERA_SLOTS);
+    AllocateId(CAMERA_SLOTS, true);
     Post(&CullingCamera::SetRenderCamera, GetCullingCamera(), std::weak_ptr(Self<RenderCamera>()));
     RenderNode::Initialize(newWorld);
 }

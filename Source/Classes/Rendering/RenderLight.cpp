@@ -19,6 +19,7 @@ namespace {
 
 constexpr int PROBE_FORMAT = TEXTURE_RGBA16_SFLOAT;
 constexpr float MIN_PERSPECTIVE_NEAR = 0.001f;
+constexpr float MIN_BOX_WIDTH = 0.001f;
 
 /// A box light's range starts at 0, which would leave a perspective view no precision of depth.
 constexpr float BOX_NEAR_SHARE = 0.01f;
@@ -43,7 +44,7 @@ int GetKindFlag(LightKind kind) {
 }
 
 bool HasFreeSlot(TextureKind kind) {
-    for (int slot = TextureSlots::GetLimit(kind) - 1; slot >= 0; --slot)
+    for (int slot = TextureSlots::GetCount(kind) - 1; slot >= 0; --slot)
         if (!GPUDevice::Get().GetTextureSlots().Find(kind, slot)) return true;
     return false;
 }
@@ -84,7 +85,7 @@ int RenderLight::CountSlots() const {
 }
 
 void RenderLight::Initialize(const std::shared_ptr<RenderWorld>& newWorld) {
-    if (newWorld) AllocateId(CountSlots());
+    if (newWorld) AllocateId(CountSlots(), true);
     RenderCamera::Initialize(newWorld);
 }
 
@@ -109,7 +110,7 @@ void RenderLight::ApplyDescriptor() {
     settings.range = descriptor.range;
     settings.projectionMode = descriptor.IsOrthographic() ? PROJECTION_ORTHOGRAPHIC : PROJECTION_PERSPECTIVE;
     if (descriptor.kind == LIGHT_SPOT) settings.zoom = 1 / descriptor.GetConeSlope();
-    if (descriptor.kind == LIGHT_BOX) settings.zoom = float(shadowMapSize);
+    if (descriptor.kind == LIGHT_BOX) settings.zoom = float(shadowMapSize) / Max(descriptor.shape.x, MIN_BOX_WIDTH);
 }
 
 void RenderLight::SetShadows(bool value) {
@@ -217,7 +218,7 @@ void RenderLight::FinishRender(uint64_t) {
 }
 
 void RenderLight::UpdateProjection() {
-    const Mat4& lightMatrix = GetMatrix();
+    const Mat4 lightMatrix = GetRecordMatrix();
     capturedMatrix = descriptor.IsCube() ? lightMatrix : lightMatrix.Inverse();
     capturedRange = descriptor.range;
     const Vec2 reach = descriptor.GetViewReach();

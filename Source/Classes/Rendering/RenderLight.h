@@ -64,6 +64,7 @@ public:
     LightRecord GetLightRecord() const;
 
 protected:
+    Mat4 GetRecordMatrix() const override { return descriptor.GetSpace(GetMatrix()); }
     void UpdateRecord() override;
 
 private:

@@ -16,6 +16,7 @@ using Culling::CullingNode;
 
 namespace {
 
+constexpr int RESERVED_NODE_IDS = 4096;
 constexpr float MAX_COLOR = 8;
 constexpr float MAX_TEXTURE_SCALE = 16;
 constexpr float UNIT_SCALE_TOLERANCE = 0.001f;
@@ -72,17 +73,21 @@ void RenderNode::Initialize(const std::shared_ptr<RenderWorld>& newWorld) {
 
 void RenderNode::Release() {
     hidden = true;
+    missingIds = 0;
     parent.reset();
     Post(&CullingNode::Release, cullingNode);
 }
 
-void RenderNode::AllocateId(int count) {
+void RenderNode::AllocateId(int count, bool fromReserve) {
     if (idHandle) return;
     idHandle = GetRenderingThreadManager()->nodeIds->Allocate(count);
+    if (idHandle && !fromReserve && idHandle->GetID() + count > MAX_NODE_IDS - RESERVED_NODE_IDS) idHandle.reset();
+    missingIds = idHandle ? 0 : count;
+    hasIdReserve = fromReserve;
     if (idHandle)
         Post(&CullingNode::SetIdHandle, cullingNode, idHandle);
     else
-        Warn("Error: Too many entities to draw. Those created from now on stay invisible.");
+        Warn("Error: Too many entities to draw. The newest stay invisible until others are gone.");
 }
 
 int RenderNode::GetID() const {
@@ -197,6 +202,7 @@ void RenderNode::SetTextureMapping(float offsetU, float offsetV, float scaleU, f
 }
 
 void RenderNode::SetClipRegion(bool enabled, const iVec4& region) {
+    if (enabled != clipRegion.has_value()) Post(&CullingNode::SetClipped, cullingNode, enabled);
     clipRegion = enabled ? std::optional(region) : std::nullopt;
     RequestRefresh();
 }
@@ -223,7 +229,9 @@ void RenderNode::RequestRefresh() {
 void RenderNode::Refresh() {
     refreshRequested = false;
     placed = true;
+    if (missingIds > 0) AllocateId(missingIds, hasIdReserve);
     if (idHandle) UpdateRecord();
+    if (missingIds > 0) RequestRefresh();
 }
 
 void RenderNode::UpdateRecord() {
@@ -236,8 +244,9 @@ void RenderNode::WriteRecord(const void* data, size_t size, int slot) const {
 }
 
 NodeRecord RenderNode::GetNodeRecord() const {
+    const Mat4 shown = GetRecordMatrix();
     NodeRecord record;
-    PackMatrix(matrix, record);
+    PackMatrix(shown, record);
     PackColor(color, record);
     record.textureMapping =
         PackBytes(ToByte(Mod(textureMapping.x, 1.0f)), ToByte(Mod(textureMapping.y, 1.0f)),
@@ -245,7 +254,7 @@ NodeRecord RenderNode::GetNodeRecord() const {
     uint32_t flags = 0;
     if (recordFlag) flags |= NODE_MARKED;
     if (isStatic) flags |= NODE_STATIC;
-    if (HasUnitScale(matrix)) flags |= NODE_UNIT_SCALE;
+    if (HasUnitScale(shown)) flags |= NODE_UNIT_SCALE;
 
     if (const auto linked = recordParent.lock(); linked && linked->idHandle) {
         flags |= NODE_LINKED;

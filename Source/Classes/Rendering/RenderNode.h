@@ -103,8 +103,12 @@ public:
 protected:
     explicit RenderNode(std::shared_ptr<Culling::CullingNode> twin);
 
-    /// Takes `count` consecutive node ids. When none are left it reports an error, and the node is never drawn.
-    void AllocateId(int count);
+    /// Takes `count` consecutive node ids. When none are left it reports an error, and the node is not drawn until
+    /// there are. Cameras and lights have ids in reserve, so that too many models never darken the picture.
+    void AllocateId(int count, bool fromReserve = false);
+
+    /// What shaders get to see of the global matrix.
+    virtual Mat4 GetRecordMatrix() const { return matrix; }
 
     /// Sends the node's record to the device. Only called while the node has an id.
     virtual void UpdateRecord();
@@ -132,6 +136,8 @@ private:
     const std::shared_ptr<Culling::CullingNode> cullingNode;
     std::weak_ptr<RenderWorld> world;
     std::shared_ptr<Core::IDHandle> idHandle;
+    int missingIds = 0; ///< still to be allocated
+    bool hasIdReserve = false;
 
     std::weak_ptr<RenderNode> parent;
 

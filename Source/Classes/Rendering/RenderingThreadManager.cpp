@@ -2,7 +2,6 @@
 
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Core/IDSystem.h"
-#include "Classes/Core/Report.h"
 #include "Classes/Core/Time.h"
 #include "Classes/Culling/CullingThreadManager.h"
 #include "Classes/Culling/VisibilityList.h"
@@ -90,6 +89,7 @@ void RenderingThreadManager::OnFinish() {
     defaultMaterial.reset();
     refractionEffect.reset();
     environmentFilter.reset();
+    underlayShader.reset();
     blurShaders = {};
     retired.clear();
     GPUDevice::Get().Shutdown();
@@ -128,9 +128,11 @@ void RenderingThreadManager::Retire(std::shared_ptr<Object> object) {
     retired.push_back({GetNextCullingSerial(), std::move(object)});
 }
 
+void RenderingThreadManager::Fail(const WString& message) {
+    if (!std::exchange(failed, true)) ReportFailure(message);
+}
+
 void RenderingThreadManager::ReportFailure(const WString& message) {
-    failed = true;
-    firstFrame = false;
     const auto result = MakeResult();
     result->events.emplace_back(EVENT_STARTRENDERER).text = message;
     PostResult(result);
@@ -149,12 +151,17 @@ bool RenderingThreadManager::Update(bool) {
     if (!IsSynchronous()) WaitForWork();
     if (!ThreadManager::Update(false)) return false;
 
-    if (CanDraw()) {
-        RunPass();
-        if (frame.frameRateLimit > 0) clock->Update(frame.frameRateLimit);
-    } else {
+    if (!CanDraw()) {
         Rest();
+        return true;
     }
+    // What a frame can do without is left out where it fails, so that whatever arrives here would fail again.
+    try {
+        RunPass();
+    } catch (const std::exception& error) {
+        Fail(error.what());
+    }
+    if (frame.frameRateLimit > 0) clock->Update(frame.frameRateLimit);
     return true;
 }
 
@@ -205,13 +212,13 @@ void RenderingThreadManager::RunPass() {
     const bool drawn = visibilityList && DrawFrame();
     passDuration = Now() - start;
     if (drawn && world.IsRecordingStats()) world.CountFrame(start);
-    ReportPass(newList);
+    ReportPass(newList, drawn);
 }
 
-void RenderingThreadManager::ReportPass(bool newList) {
+void RenderingThreadManager::ReportPass(bool newList, bool drawn) {
     // Idle passes report nothing new, and nobody may be collecting results while they go on.
-    const bool news = reportedSerial < changedSerial;
-    if (!news && !firstFrame && releaseOnMain.empty()) return;
+    const bool news = reportedSerial < changedSerial, starts = drawn && !std::exchange(started, true);
+    if (!news && !starts && releaseOnMain.empty()) return;
     if (newList) reportedSerial = visibilityList->serial;
 
     const auto result = MakeResult();
@@ -222,8 +229,7 @@ void RenderingThreadManager::ReportPass(bool newList) {
         result->stats = frame.renderWorld->GetStats();
         result->stats.vram = GPUDevice::Get().GetDeviceLocalMemory();
     }
-    if (std::exchange(firstFrame, false))
-        result->events.emplace_back(EVENT_STARTRENDERER, nullptr, 1).text = WString(GPUDevice::Get().GetName());
+    if (starts) result->events.emplace_back(EVENT_STARTRENDERER, nullptr, 1).text = WString(GPUDevice::Get().GetName());
     PostResult(result);
 }
 
@@ -272,7 +278,7 @@ bool RenderingThreadManager::DrawFrame() {
     for (const auto& cameraList : visibilityList->cameraLists) {
         const auto camera = cameraList.camera.lock();
         if (!camera) continue;
-        Core::ReportExceptions([&] { camera->Render(context, cameraList); });
+        camera->Render(context, cameraList);
         if (camera->NeedsRender()) cameras.push_back(camera);
     }
     for (const auto& camera : cameras)

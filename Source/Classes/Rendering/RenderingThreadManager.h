@@ -14,7 +14,8 @@ class Buffer;
 class IDSystem;
 class World;
 
-/// Emitted once. Data 1: the renderer runs, and the text names the GPU. Data 0: it could not start; the text says why.
+/// Data 1: the first frame has been shown, and the text names the GPU. Data 0: a window or all of them cannot be drawn,
+/// or no longer; the text says why, and the user has been told.
 inline constexpr int EVENT_STARTRENDERER = 42;
 
 namespace Core {
@@ -91,6 +92,10 @@ public:
     void SetEnvironmentFilter(const std::shared_ptr<RenderShader>& shader) { environmentFilter = shader; }
     const std::shared_ptr<RenderShader>& GetEnvironmentFilter() const { return environmentFilter; }
 
+    /// Begins the picture of a camera that draws over what its target shows.
+    void SetUnderlayShader(const std::shared_ptr<RenderShader>& shader) { underlayShader = shader; }
+    const std::shared_ptr<RenderShader>& GetUnderlayShader() const { return underlayShader; }
+
     /// They blur the scene behind refracting surfaces, first across and then down.
     using BlurShaders = std::array<std::shared_ptr<RenderShader>, 2>;
     void SetBlurShaders(const BlurShaders& shaders) { blurShaders = shaders; }
@@ -106,8 +111,11 @@ public:
     /// Hands a reference to the main thread with the next result.
     void ReleaseOnMain(std::shared_ptr<Object> object) { releaseOnMain.push_back(std::move(object)); }
 
-    /// Tells the main thread that the renderer cannot start. No frame is drawn afterwards.
+    /// Has the main thread tell the user why a window shows nothing.
     void ReportFailure(const WString& message);
+
+    /// The same when nothing can be drawn any more. The program goes on without pictures.
+    void Fail(const WString& message);
 
     /// The number of the culling request that will be the first to see what is changed now.
     uint64_t GetNextCullingSerial() const { return cullingSerial + 1; }
@@ -134,13 +142,13 @@ private:
     bool TakeVisibilityList();
     void DropVisibilityList();
     bool DrawFrame();
-    void ReportPass(bool newList);
+    void ReportPass(bool newList, bool drawn);
     std::shared_ptr<RenderThreadResult> MakeResult();
 
     Frame frame;
     std::shared_ptr<Core::Clock> clock;
     bool updated = false; // commands ran since the last pass
-    bool firstFrame = true;
+    bool started = false; // a frame has been shown
     bool failed = false;
     bool rebuildSwapchain = false;
     double passDuration = 0;
@@ -155,7 +163,7 @@ private:
     int skeletonIndex = 1;
     std::shared_ptr<RenderMaterial> defaultMaterial;
     std::shared_ptr<RenderPostEffect> refractionEffect;
-    std::shared_ptr<RenderShader> environmentFilter;
+    std::shared_ptr<RenderShader> environmentFilter, underlayShader;
     BlurShaders blurShaders;
 
     std::vector<std::weak_ptr<RenderMesh>> pendingMeshes;

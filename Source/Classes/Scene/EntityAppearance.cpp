@@ -54,8 +54,9 @@ void Entity::SetRenderMask(unsigned mask) {
 }
 
 void Entity::SetCullingValue(int value) {
-    if (std::exchange(cullingValue, uint8_t(value)) != uint8_t(value))
-        Post(&Render::RenderNode::SetVisibleToProbes, renderNode, cullingValue != 0);
+    if (std::exchange(cullingValue, uint8_t(value)) == uint8_t(value)) return;
+    Post(&RenderNode::SetVisibleToProbes, renderNode, cullingValue != 0);
+    RecordShadowBounds();
 }
 
 void Entity::SetOcclusionCulling(bool value, bool recursive) {

@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
+#include "Classes/Math/Transform.h"
 #include "Classes/Rendering/RenderLight.h"
 #include "Classes/Scene/BoxLight.h"
 #include "Classes/Scene/DirectionalLight.h"
@@ -131,7 +132,10 @@ bool Light::ShadowsReach(const Vec3& center, float radius) {
 }
 
 void Light::UpdateBounds(int flags) {
-    Entity::UpdateBounds(flags);
+    Entity::UpdateBounds(flags & ~BOUNDS_RECURSIVE);
+    if ((flags & BOUNDS_GLOBAL) && localBounds.radius > 0)
+        bounds = TransformAABB(localBounds, descriptor.GetSpace(matrix));
+    if (flags & BOUNDS_RECURSIVE) Entity::UpdateBounds(BOUNDS_RECURSIVE);
     if (std::exchange(shadowMatrix, matrix) != matrix) InvalidateShadows();
 }
 

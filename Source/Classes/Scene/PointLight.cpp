@@ -8,12 +8,6 @@ bool PointLight::IntersectsPoint(const Vec3& point, float margin) const {
     return GetDistance(point) < GetRange().y + margin;
 }
 
-void PointLight::UpdateBounds(int flags) {
-    Light::UpdateBounds(flags & ~BOUNDS_RECURSIVE);
-    if (flags & BOUNDS_GLOBAL) bounds = Aabb(matrix.GetPosition() - GetRange().y, matrix.GetPosition() + GetRange().y);
-    if (flags & BOUNDS_RECURSIVE) Light::UpdateBounds(BOUNDS_RECURSIVE);
-}
-
 std::shared_ptr<PointLight> CreatePointLight(const std::shared_ptr<World>& world) {
     auto light = std::make_shared<PointLight>();
     light->JoinWorld(world);

@@ -11,7 +11,6 @@ public:
     PointLight();
 
     bool IntersectsPoint(const Vec3& point, float margin = 0) const override;
-    void UpdateBounds(int flags = BOUNDS_ALL) override;
 };
 
 std::shared_ptr<PointLight> CreatePointLight(const std::shared_ptr<World>& world);

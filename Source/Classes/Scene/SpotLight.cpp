@@ -5,14 +5,12 @@ namespace BrelkEngine {
 SpotLight::SpotLight() : Light({.kind = LIGHT_SPOT, .range = {0.1f, 10}}, 512) {}
 
 bool SpotLight::IntersectsPoint(const Vec3& point, float margin) const {
-    const Vec3 axes = matrix.GetScale();
-    const float reach = margin / Min(axes.x, Min(axes.y, axes.z));
-    const Vec3 local = matrix.Inverse() * point;
-    if (local.z < -reach || local.z > GetRange().y + reach) return false;
+    const Vec3 local = GetDescriptor().GetSpace(matrix).Inverse() * point;
+    if (local.z < -margin || local.z > GetRange().y + margin) return false;
 
     // The margin is measured at right angles to the side of the cone.
     const float slope = GetDescriptor().GetConeSlope();
-    return local.xy().Length() <= slope * local.z + reach * std::hypot(1.0f, slope);
+    return local.xy().Length() <= slope * local.z + margin * std::hypot(1.0f, slope);
 }
 
 std::shared_ptr<SpotLight> CreateSpotLight(const std::shared_ptr<World>& world) {

@@ -4,7 +4,7 @@
 
 namespace BrelkEngine {
 
-/// Shines into a cone, at first 10 units long.
+/// Shines into a cone, at first 10 units long, whatever its scale.
 class SpotLight : public Light {
 public:
     /// Use CreateSpotLight().

@@ -74,8 +74,8 @@ public:
     World();
     ~World() override;
 
-    /// Advances the simulation by one step and sleeps out the rest of 1 / `frequency` seconds. `iterations` and
-    /// `substeps` are for the physics solver, which uses one thread whatever `threads` asks for.
+    /// Advances the simulation by one step and sleeps out the rest of 1 / `frequency` seconds. The rest is for the
+    /// physics solver: 0 threads are as many as it had, at first all of the machine's but one.
     void Update(int frequency = 60, int threads = 0, int iterations = 1, int substeps = 1);
 
     /// Hands a frame to the rendering thread without waiting for it. `framerate` 0 sets no limit.

@@ -89,7 +89,7 @@ private:
     void UpdateText(std::shared_ptr<Sprite>& sprite, const WidgetBlock& block, const Sprite::TextStyle& style) {
         if (sprite && sprite->GetTextStyle() == style && style.font) return sprite->SetText(block.text);
         sprite = block.text.empty() ? nullptr : Sprite::MakeText(stage->world, block.text, style, false);
-        if (sprite) sprite->SetMaterial(stage->materials.Get(style.font->GetTexture(style.size), true));
+        if (sprite) sprite->SetMaterial(stage->materials.GetForText(style.font->GetTexture(style.size)));
     }
 
     void UpdateRectangle(std::shared_ptr<Sprite>& sprite, WidgetBlock& block) {

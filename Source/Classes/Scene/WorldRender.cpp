@@ -34,6 +34,7 @@ struct BuiltInPasses {
         };
         const auto& renderer = GetRenderingThreadManager();
         Post(&RenderingThreadManager::SetEnvironmentFilter, renderer, load("Shaders/IBLFilter.frag.spv"));
+        Post(&RenderingThreadManager::SetUnderlayShader, renderer, load("Shaders/PostEffects/Underlay.frag.spv"));
         Post(&RenderingThreadManager::SetBlurShaders, renderer,
              RenderingThreadManager::BlurShaders{load("Shaders/PostEffects/BlurAcross.frag.spv"),
                                                  load("Shaders/PostEffects/BlurDown.frag.spv")});
@@ -47,6 +48,11 @@ std::shared_ptr<Texture> LoadBrdfTable() {
     if (!table) return nullptr;
     return CreateTexture(TEXTURE_2D, table->size.x, table->size.y, table->format, {table}, 1, TEXTURE_CLAMP_UV,
                          TEXTUREFILTER_LINEAR);
+}
+
+/// The renderer has no caller to throw to, and a window that stays empty explains nothing.
+void TellFailure(const WString& reason) {
+    Core::ReportExceptions([&] { RuntimeError("Error: The picture cannot be drawn. " + reason); });
 }
 
 void UpdateCameraLights(const World& world, const std::shared_ptr<Framebuffer>& framebuffer) {
@@ -68,7 +74,10 @@ void CollectRenderResults() {
         const auto result = Cast<Render::RenderThreadResult>(object);
         if (!result) continue;
         result->releaseOnMain.clear();
-        for (const Event& event : result->events) EmitEvent(event);
+        for (const Event& event : result->events) {
+            EmitEvent(event);
+            if (event.id == EVENT_STARTRENDERER && event.data == 0) TellFailure(event.text);
+        }
 
         const auto world = result->world.lock();
         if (!world) continue;
@@ -85,6 +94,7 @@ void World::AddHook(HookId id, Render::HookFunction function, const std::shared_
 }
 
 void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int framerate) {
+    if (framebuffer && !framebuffer->TakeTurn()) return;
     SendSkeletons();
     ReleaseRetained();
     InitEnvironment();

@@ -48,7 +48,7 @@ void World::Update(int frequency, int threads, int iterations, int substeps) {
 
     UpdateNavigation(frequency);
     UpdateAudioListener(self);
-    UpdatePhysics({.frequency = frequency, .iterations = iterations, .substeps = substeps});
+    UpdatePhysics({.frequency = frequency, .iterations = iterations, .substeps = substeps, .threads = threads});
     UpdateEntities();
     CollectAnimationResults();
     clock->Update(frequency);

@@ -313,7 +313,7 @@ std::vector<WString> ModelEditor::FindForeignFiles(const WString& target) const 
 bool ModelEditor::ConfirmLosses(const WString& path) {
     if (!modelInstance) return true;
     WString question;
-    const std::vector<String> losses = Core::FindSaveLosses(*modelInstance, ExtractExt(path));
+    const auto losses = Core::FindSaveLosses(*modelInstance, ExtractExt(path));
     for (size_t i = 0; i < losses.size(); ++i)
         question += (i == 0 ? "This model contains " : i + 1 < losses.size() ? ", " : " and ") + losses[i];
     if (!losses.empty()) question += " that will not be saved. ";

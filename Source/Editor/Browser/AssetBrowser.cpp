@@ -1,5 +1,6 @@
 #include "Editor/Browser/AssetBrowser.h"
 
+#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/Package.h"
 #include "Classes/Files/Path.h"
@@ -305,7 +306,9 @@ std::shared_ptr<ModelEditor> AssetBrowser::OpenAssetEditor(const WString& path, 
 }
 
 void AssetBrowser::OpenFile(const FilePath& file) {
-    if (!OpenAssetEditor(file.path, file.package)) RunFile(file.package ? file.package->GetPath() : file.path);
+    if (OpenAssetEditor(file.path, file.package)) return;
+    const WString path = file.package ? file.package->GetPath() : file.path;
+    if (!OpenDocument(path)) Print("Error: No application opens " + ShownPath(path));
 }
 
 } // namespace BrelkEngine::Editor

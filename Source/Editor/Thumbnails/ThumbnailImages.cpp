@@ -15,6 +15,19 @@
 namespace BrelkEngine::Editor {
 namespace {
 
+/// Beyond this, a picture for a tile would cost gigabytes of memory and many seconds.
+constexpr uint64_t MAX_PIXELS = 8192 * 8192;
+
+/// Of a picture that only plug-ins can read; 0 when they cannot tell.
+uint64_t CountPixels(Stream& stream) {
+    const uint64_t start = stream.GetPosition();
+    const auto file = stream.ReadRemaining();
+    stream.Seek(start);
+    for (const auto& plugin : GetPlugins())
+        if (const uint64_t count = plugin->CountTexturePixels(*file, stream.GetPath())) return count;
+    return 0;
+}
+
 /// Asked first, since trying to decode a film would read all of it.
 bool IsImageExtension(const WString& extension) {
     const auto reads = [&](const auto& plugin) { return plugin->ListsExtension("loadTextureExtensions", extension); };
@@ -38,6 +51,7 @@ std::shared_ptr<Pixmap> FitImage(std::shared_ptr<Pixmap> image, int size) {
     const float scale = Min(1.0f, float(size) / Max(image->size.x, image->size.y));
     const iVec2 fitted = Max(iVec2(1), iVec2(Round(image->size.x * scale), Round(image->size.y * scale)));
 
+    if (image->format == TEXTURE_R8) image = image->Convert(TEXTURE_R16_UNORM); // which is grey and not red
     if (image->format != TEXTURE_RGBA) image = image->Convert(TEXTURE_RGBA);
     // Resizing blends only neighbours, so a step beyond half the size would skip pixels.
     while (image && image->size != fitted) {
@@ -63,7 +77,9 @@ std::shared_ptr<Pixmap> LoadStreamPixmap(const std::shared_ptr<Stream>& stream, 
 
 std::shared_ptr<Pixmap> LoadFittedImage(const std::shared_ptr<Stream>& stream, int size) {
     if (!stream) return nullptr;
-    if (auto level = LoadStreamPixmap(stream, size, THUMBNAIL_LOAD_FLAGS)) return FitImage(std::move(level), size);
+    if (auto level = LoadStreamPixmap(stream, size, THUMBNAIL_LOAD_FLAGS))
+        return uint64_t(level->size.x) * level->size.y <= MAX_PIXELS ? FitImage(std::move(level), size) : nullptr;
+    if (CountPixels(*stream) > MAX_PIXELS) return nullptr;
     auto pixmap = std::make_shared<Pixmap>();
     pixmap->SetPath(stream->GetPath());
     const bool loaded = pixmap->Load(stream, THUMBNAIL_LOAD_FLAGS);

@@ -26,7 +26,7 @@ std::shared_ptr<Pixmap> FitImage(std::shared_ptr<Pixmap> image, int size);
 /// The smallest level of a DDS file whose sides are both at least `minimumSize`. A failure leaves the stream as it was.
 std::shared_ptr<Pixmap> LoadStreamPixmap(const std::shared_ptr<Stream>& stream, int minimumSize, int flags);
 
-/// A picture in any format that the engine reads, fitted into `size`. Takes null.
+/// A picture in any format that the engine reads, fitted into `size`. Takes null, and gives it for a huge picture.
 std::shared_ptr<Pixmap> LoadFittedImage(const std::shared_ptr<Stream>& stream, int size);
 
 /// The picture that an SVG or image file holds, fitted into `size`.

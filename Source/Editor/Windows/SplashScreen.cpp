@@ -22,7 +22,7 @@ bool SplashScreen::Initialize(const std::shared_ptr<Window>& mainWindow) {
     const float scale = display->GetScale();
     window = CreateWindow("", 0, 0, int(SPLASH_SIZE.x * scale), int(SPLASH_SIZE.y * scale), display,
                           WINDOW_CENTER | WINDOW_HIDDEN);
-    CreateArtwork(FindProgramData("splashscreen.dds"), CreateInterface(window)->GetRoot());
+    CreateArtwork(AppDir() + "/splashscreen.dds", CreateInterface(window)->GetRoot());
     Listen(EVENT_PROGRAMSTART, nullptr);
     window->SetHidden(false);
     return true;

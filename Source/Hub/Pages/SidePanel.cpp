@@ -44,7 +44,7 @@ const char* AccountKind(int group) {
 /// The service gives a user's own photo as an address without a scheme. The panel cuts it to a square.
 std::shared_ptr<Pixmap> LoadPhoto(const WString& address) {
     const bool ownPhoto = address.StartsWith("//") && std::ranges::count(SplitPath(address), WString("..")) == 0;
-    return LoadPixmap(ownPhoto ? "https:" + address : FindProgramData("Icons/defaultphoto.png"), LOAD_QUIET);
+    return LoadPixmap(ownPhoto ? "https:" + address : AppDir() + "/Icons/defaultphoto.png", LOAD_QUIET);
 }
 
 std::optional<WString> TextOf(const Json& object, const char* key) {

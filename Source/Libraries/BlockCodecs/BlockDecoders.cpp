@@ -48,7 +48,7 @@ Pixel ExpandEndpoint(uint16_t color) {
     return {ExpandChannel(color >> 11, 5), ExpandChannel(color >> 5 & 63, 6), ExpandChannel(color & 31, 5), 255};
 }
 
-Block DecodeColors(const uint8_t* bytes, bool allowThreeColors) {
+Block DecodeColors(const uint8_t* bytes, bool allowThreeColors, bool hasAlpha = false) {
     const auto first = Load<uint16_t>(bytes), second = Load<uint16_t>(bytes + 2);
     const bool threeColors = allowThreeColors && first <= second;
     Pixel palette[4] = {ExpandEndpoint(first), ExpandEndpoint(second), {0, 0, 0, 255}, {0, 0, 0, 255}};
@@ -57,6 +57,7 @@ Block DecodeColors(const uint8_t* bytes, bool allowThreeColors) {
         palette[2][channel] = uint8_t(threeColors ? (a + b) / 2 : (2 * a + b) / 3);
         palette[3][channel] = uint8_t(threeColors ? 0 : (a + 2 * b) / 3);
     }
+    if (threeColors && hasAlpha) palette[3][ALPHA] = 0;
 
     Block block;
     auto indices = Load<uint32_t>(bytes + 4);
@@ -122,8 +123,9 @@ void SetBC2ChannelOrder(int order) {
     bc2Order = order >= BC2_BGRA && order <= BC2_ABGR ? BC2ChannelOrder(order) : BC2_BGRA;
 }
 
-void DecodeBC1(int width, int height, const uint8_t* blocks, uint8_t* pixels) {
-    DecodeImages(blocks, 8, pixels, width, height, 1, [](const uint8_t* bytes) { return DecodeColors(bytes, true); });
+void DecodeBC1(int width, int height, const uint8_t* blocks, uint8_t* pixels, bool hasAlpha) {
+    DecodeImages(blocks, 8, pixels, width, height, 1,
+                 [=](const uint8_t* bytes) { return DecodeColors(bytes, true, hasAlpha); });
 }
 
 void DecodeBC2(int width, int height, const uint8_t* blocks, uint8_t* pixels) {

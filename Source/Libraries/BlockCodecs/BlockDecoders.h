@@ -6,8 +6,8 @@
 
 namespace BrelkEngine {
 
-/// RGBA, always opaque: the transparent index of a three-colour block gives black.
-void DecodeBC1(int width, int height, const uint8_t* blocks, uint8_t* pixels);
+/// RGBA. The fourth index of a three-colour block gives black, which is transparent in the formats with alpha.
+void DecodeBC1(int width, int height, const uint8_t* blocks, uint8_t* pixels, bool hasAlpha = false);
 
 /// In the order that SetBC2ChannelOrder chose.
 void DecodeBC2(int width, int height, const uint8_t* blocks, uint8_t* pixels);

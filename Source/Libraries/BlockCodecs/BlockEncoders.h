@@ -6,8 +6,8 @@
 
 namespace BrelkEngine {
 
-/// From RGBA pixels; alpha is dropped.
-void EncodeBC1(uint8_t* blocks, const uint8_t* pixels, int width, int height);
+/// From RGBA pixels. Those below half alpha become transparent with `hasAlpha`; otherwise alpha is dropped.
+void EncodeBC1(uint8_t* blocks, const uint8_t* pixels, int width, int height, bool hasAlpha = false);
 
 /// From RGBA pixels.
 void EncodeBC3(uint8_t* blocks, const uint8_t* pixels, int width, int height);

@@ -75,9 +75,17 @@ std::string FormatDesktopEntry(const std::string& name, const std::string& progr
                                const std::string& description) {
     const Handle<GKeyFile, g_key_file_unref> file(g_key_file_new());
     const std::pair<const char*, std::string> entries[] = {
-        {"Type", "Application"},         {"Name", name},          {"Comment", description},
-        {"Exec", QuoteForExec(program)}, {"Path", workingFolder}, {"Terminal", "false"},
+        {"Type", "Application"},
+        {"Name", name},
+        {"Comment", description},
+        {"Exec", QuoteForExec(program)},
+        {"Path", workingFolder},
+        {"Terminal", "false"},
+        {"StartupWMClass", Text(g_path_get_basename(program.c_str())).get()},
     };
+    const std::string icon = workingFolder + "/" + PROGRAM_ICON;
+    if (g_file_test(icon.c_str(), G_FILE_TEST_EXISTS))
+        g_key_file_set_string(file.get(), G_KEY_FILE_DESKTOP_GROUP, "Icon", icon.c_str());
     for (const auto& [key, value] : entries)
         g_key_file_set_string(file.get(), G_KEY_FILE_DESKTOP_GROUP, key, value.c_str());
     return Text(g_key_file_to_data(file.get(), nullptr, nullptr)).get();

@@ -7,6 +7,9 @@
 
 namespace BrelkEngine::Desktop {
 
+/// The picture of a program, in the program's folder.
+inline constexpr auto PROGRAM_ICON = "Icons/Program.svg";
+
 /// True for a binary or script that may be run. Documents on some volumes carry the permission too, and do not count.
 bool IsProgram(const std::string& path);
 
@@ -19,7 +22,7 @@ bool OpenWithDefaultApplication(const std::string& location);
 /// Asks the file manager to show a file selected in its folder.
 bool SelectInFileManager(const std::string& path);
 
-/// The text of a ".desktop" file that starts `program`.
+/// The text of a ".desktop" file that starts `program` in `workingFolder` and shows the picture from there.
 std::string FormatDesktopEntry(const std::string& name, const std::string& program, const std::string& workingFolder,
                                const std::string& description);
 

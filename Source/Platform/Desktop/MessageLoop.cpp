@@ -1,5 +1,7 @@
 #include "Platform/Desktop/MessageLoop.h"
 
+#include "Classes/Core/Event.h"
+
 #include <atomic>
 #include <exception>
 #include <glib.h>
@@ -10,6 +12,11 @@ namespace {
 
 /// Handlers that keep making new work must not hold up the caller's own loop.
 constexpr gint64 LONGEST_PUMP_MICROSECONDS = 50'000;
+
+/// GLib runs everything that is due at the most urgent priority before it looks at the next one. Input comes first.
+/// Timers, paints and the events of other threads share the priority at which GTK redraws its dialogs, so that they take
+/// turns: none can hold up the others, however long it takes.
+constexpr int TURN_PRIORITY = G_PRIORITY_HIGH_IDLE + 20;
 
 std::exception_ptr pendingException;
 std::atomic<bool> wakePending;
@@ -42,7 +49,16 @@ void WaitForMessage() {
 void WakeMessageLoop() {
     // A source, unlike a plain wake-up, is not lost when the loop is only about to sleep.
     if (wakePending.exchange(true)) return;
-    g_idle_add([](gpointer) { return gboolean(wakePending = false); }, nullptr);
+    const auto wake = [](gpointer) {
+        wakePending = false;
+        bool done = false;
+        RunHandler([&] {
+            Core::DispatchThreadEvents();
+            done = true;
+        });
+        return gboolean(done ? G_SOURCE_REMOVE : G_SOURCE_CONTINUE);
+    };
+    g_idle_add_full(TURN_PRIORITY, wake, nullptr, nullptr);
 }
 
 void RunHandler(const std::function<void()>& handler) {
@@ -67,8 +83,7 @@ Ticker::Ticker(int milliseconds, std::function<void()> callback) {
     };
     const auto owned = new Callback(std::move(callback));
     NoteHandOver();
-    source = g_timeout_add_full(milliseconds > 0 ? G_PRIORITY_DEFAULT : G_PRIORITY_HIGH_IDLE, milliseconds, tick, owned,
-                                release);
+    source = g_timeout_add_full(TURN_PRIORITY, milliseconds, tick, owned, release);
 }
 
 Ticker::~Ticker() {

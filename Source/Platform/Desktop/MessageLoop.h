@@ -5,13 +5,13 @@
 
 namespace BrelkEngine::Desktop {
 
-/// Handles pending input, timers and paints. Throws what a handler throws.
+/// Handles pending input, timers, paints and the events of other threads. Throws what a handler throws.
 void PumpMessages();
 
 /// Sleeps until there is something to handle or WakeMessageLoop() is called, then handles it.
 void WaitForMessage();
 
-/// Ends the present or next WaitForMessage(). Any thread.
+/// Has the loop hand over the events of other threads, which ends the present or next WaitForMessage(). Any thread.
 void WakeMessageLoop();
 
 /// Runs a handler that C code called. An exception cannot pass through that, so the pump throws it afterwards.

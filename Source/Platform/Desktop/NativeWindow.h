@@ -28,10 +28,16 @@ public:
     virtual void OnResize() = 0;
     virtual void OnState(WindowState state) = 0;
 
+    /// A press of the left button on the frame.
+    virtual void OnFramePress() = 0;
+
     /// These two enclose the moves and resizes of one drag of the frame.
     virtual void OnSizeMoveBegin() = 0;
     virtual void OnSizeMoveEnd() = 0;
     virtual void OnFocus(bool focused) = 0;
+
+    /// The user went from this program's windows and dialogs to another program.
+    virtual void OnProgramLeft() = 0;
     virtual void OnCloseRequest() = 0;
 
     /// A KeyCode. A held key goes down repeatedly.
@@ -84,6 +90,9 @@ public:
     virtual void SetMinimumClientSize(Size size) = 0;
     virtual void SetVisible(bool visible) = 0;
     virtual void SetState(WindowState state) = 0;
+
+    /// A window that is disabled leaves the focus to the dialogs that belong to it.
+    virtual void SetEnabled(bool enabled) = 0;
 
     /// Raises the window and moves the focus to it; the listeners hear of that before it returns.
     virtual void Activate() = 0;

@@ -1,6 +1,9 @@
 #include "Platform/System/Disk.h"
 
+#include "Platform/System/Descriptor.h"
+
 #include <cerrno>
+#include <csignal>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -11,12 +14,20 @@ std::optional<FileStatus> GetFileStatus(const std::string& path) {
     struct stat status;
     if (stat(path.c_str(), &status) != 0) return std::nullopt;
     return FileStatus{S_ISREG(status.st_mode), S_ISDIR(status.st_mode), static_cast<int>(status.st_mode),
-                      status.st_size, status.st_mtime};
+                      status.st_size, status.st_mtim.tv_sec * NANOSECONDS_PER_SECOND + status.st_mtim.tv_nsec};
 }
 
 bool SetModificationTime(const std::string& path, int64_t seconds) {
     const timespec accessAndModification[] = {{0, UTIME_OMIT}, {seconds, 0}};
     return utimensat(AT_FDCWD, path.c_str(), accessAndModification, 0) == 0;
+}
+
+bool IsBeingWritten(const std::string& path) {
+    // A read lease is only given while nobody writes. Should somebody begin before it is returned, the signal that
+    // announces this must be one that does no harm.
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    return file && fcntl(file.Get(), F_SETSIG, SIGURG) == 0 && fcntl(file.Get(), F_SETLEASE, F_RDLCK) != 0 &&
+           errno == EAGAIN;
 }
 
 FileHandle OpenFileHandle(const std::string& path, FileAccess access) {

@@ -10,17 +10,22 @@
 
 namespace BrelkEngine::Platform {
 
+constexpr int64_t NANOSECONDS_PER_SECOND = 1'000'000'000;
+
 struct FileStatus {
     bool isFile;
     bool isFolder;
     int mode;
     int64_t size;
-    int64_t modified; ///< Seconds since 1970.
+    int64_t modified; ///< Nanoseconds since 1970.
 };
 
 /// Follows links.
 std::optional<FileStatus> GetFileStatus(const std::string& path);
 bool SetModificationTime(const std::string& path, int64_t seconds);
+
+/// Whether any process has the file open for writing. False where the system does not tell, as for other users' files.
+bool IsBeingWritten(const std::string& path);
 
 struct FileCloser {
     void operator()(std::FILE* file) const { std::fclose(file); }

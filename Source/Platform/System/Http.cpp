@@ -1,5 +1,7 @@
 #include "Platform/System/Http.h"
 
+#include <algorithm>
+#include <atomic>
 #include <curl/curl.h>
 #include <exception>
 #include <ifaddrs.h>
@@ -10,10 +12,12 @@ namespace BrelkEngine::Platform {
 
 namespace {
 
-constexpr long CONNECT_SECONDS = 15;
-constexpr long STALL_SECONDS = 60;
+constexpr int CONNECT_SECONDS = 15;
+constexpr long SILENT_BYTES_PER_SECOND = 100;
 constexpr long MAX_REDIRECTS = 10;
 constexpr const char* PROTOCOLS = "http,https,ftp";
+
+std::atomic<int> blockCount;
 
 struct Transfer {
     /// An exception must not unwind through libcurl, so it cancels the transfer and is thrown again afterwards.
@@ -43,7 +47,8 @@ size_t OnData(char* data, size_t, size_t size, void* user) {
 
 int OnProgress(void* user, curl_off_t total, curl_off_t received, curl_off_t, curl_off_t) {
     auto& transfer = *static_cast<Transfer*>(user);
-    return !transfer.Guard([&] { return transfer.request.progress(received, total); });
+    const auto& report = transfer.request.progress;
+    return blockCount > 0 || (report && !transfer.Guard([&] { return report(received, total); }));
 }
 
 void Configure(CURL* curl, Transfer& transfer) {
@@ -57,24 +62,30 @@ void Configure(CURL* curl, Transfer& transfer) {
     curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, static_cast<long>(request.redirects != Redirects::Never));
     curl_easy_setopt(curl, CURLOPT_MAXREDIRS, MAX_REDIRECTS);
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
-    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, CONNECT_SECONDS);
+    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, static_cast<long>(std::min(CONNECT_SECONDS, request.stallSeconds)));
     curl_easy_setopt(curl, CURLOPT_TIMEOUT, static_cast<long>(request.timeoutSeconds));
-    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, 1L);
-    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, STALL_SECONDS);
+    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, SILENT_BYTES_PER_SECOND);
+    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, static_cast<long>(request.stallSeconds));
     curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, OnData);
     curl_easy_setopt(curl, CURLOPT_WRITEDATA, &transfer);
     if (request.body) {
         curl_easy_setopt(curl, CURLOPT_POSTFIELDS, request.body->data());
         curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body->size()));
     }
-    if (request.progress) {
-        curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
-        curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, OnProgress);
-        curl_easy_setopt(curl, CURLOPT_XFERINFODATA, &transfer);
-    }
+    curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
+    curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, OnProgress);
+    curl_easy_setopt(curl, CURLOPT_XFERINFODATA, &transfer);
 }
 
 } // namespace
+
+HttpBlock::HttpBlock() {
+    ++blockCount;
+}
+
+HttpBlock::~HttpBlock() {
+    --blockCount;
+}
 
 bool InitHttp() {
     static const bool initialized = curl_global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK;
@@ -104,6 +115,10 @@ std::string GetUrlHost(const std::string& url) {
 HttpResponse SendHttpRequest(const HttpRequest& request) {
     Transfer transfer{request, {}, {}};
     HttpResponse& response = transfer.response;
+    if (blockCount > 0) {
+        response.error = "Network access is switched off";
+        return response;
+    }
 
     std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers(nullptr, curl_slist_free_all);
     for (const std::string& header : request.headers) {
@@ -128,6 +143,7 @@ HttpResponse SendHttpRequest(const HttpRequest& request) {
     if (transfer.exception) std::rethrow_exception(transfer.exception);
 
     response.complete = result == CURLE_OK;
+    response.timedOut = result == CURLE_OPERATION_TIMEDOUT;
     if (!response.complete) response.error = curl_easy_strerror(result);
     return std::move(response);
 }

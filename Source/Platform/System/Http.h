@@ -17,6 +17,7 @@ struct HttpRequest {
     std::vector<std::string> headers; ///< "Name: value". "Authorization" does not follow a redirect to another host.
     std::optional<std::string> body;  ///< Makes it a POST.
     int timeoutSeconds = 0;           ///< For the whole transfer; at 0 only a stalled one is given up.
+    int stallSeconds = 60;            ///< How long the server may stay silent, or next to it.
     Redirects redirects = Redirects::Anywhere;
 
     /// Takes the reply piece by piece instead of HttpResponse::body. False cancels.
@@ -32,7 +33,16 @@ struct HttpResponse {
     bool complete = false; ///< The whole reply arrived, whatever its status.
     int status = 0;
     std::string body;
-    std::string error; ///< Why it is not complete.
+    std::string error;     ///< Why it is not complete.
+    bool timedOut = false; ///< It is not complete because the server took too long.
+};
+
+/// While one lives, requests fail. Those that are running do so within a second.
+class HttpBlock {
+public:
+    HttpBlock();
+    HttpBlock(const HttpBlock&) = delete;
+    ~HttpBlock();
 };
 
 /// Starts the HTTP library, which the first request does anyway. False when it cannot be used.

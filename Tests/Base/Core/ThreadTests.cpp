@@ -2,8 +2,10 @@
 #include "Classes/Core/IDSystem.h"
 #include "Classes/Core/Thread.h"
 #include "Classes/Core/ThreadManager.h"
+#include "Tests/Support/Folders.h"
 #include "Tests/Support/PrintCapture.h"
 
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -43,6 +45,18 @@ TEST(ThreadManager, RunsPublishedCommandsInOrderAndSurvivesAFailure) {
     worker->Finish();
     EXPECT_EQ(log, "ab(worker)");
     EXPECT_FALSE(worker->WaitResult());
+}
+
+TEST(GameEngine, StartsBesideADeeplyNestedProjectFile) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto start = [] {
+        const Testing::TempFolder folder;
+        folder.Write("Brelk.json", "{\"project\": {\"a\": 1, \"b\": /* \" */ " + std::string(200000, '[') +
+                                       std::string(200000, ']') + "}}");
+        std::filesystem::current_path(folder.Path().c_str());
+        std::exit(GetEngine()->GetProjectInteger("a", 0));
+    };
+    EXPECT_EXIT(start(), testing::ExitedWithCode(1), "");
 }
 
 TEST(CommandBatch, RunsCallsOfAnySizeInOrderAndDestroysThoseLeft) {

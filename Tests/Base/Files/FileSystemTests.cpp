@@ -79,6 +79,10 @@ TEST_F(FileSystem, CopiesFoldersButNotIntoThemselves) {
     EXPECT_TRUE(CopyDir("from", "from2"));
     EXPECT_EQ(ReadBytes("from2/sub/file"), "x");
 
+    folder.Write("from/back\\slash.txt", "y");
+    EXPECT_TRUE(CopyDir("from", "from2"));
+    EXPECT_EQ(ReadBytes("from2/back\\slash.txt"), "y");
+
     EXPECT_FALSE(CopyDir("from", "from/sub"));
     EXPECT_THAT(LoadDir("from/sub"), ElementsAre("file"));
     ASSERT_TRUE(Shell("ln -s .. from/sub/up"));

@@ -39,12 +39,13 @@ TEST_F(Packages, EntriesAppearBesideTheFileWhileItIsHeld) {
     EXPECT_EQ(LoadPackage(folder / "game/data.zip"), package);
     EXPECT_THAT(LoadDir("game"), ElementsAre("data.zip", "empty", "large", "Maps"));
     EXPECT_THAT(package->LoadDir("maps/"), ElementsAre("Größe.txt"));
+    EXPECT_THAT(LoadDir("GAME"), ElementsAre("data.zip", "empty", "large", "Maps"));
     EXPECT_EQ(FileType("game/maps"), FILE_FOLDER);
     EXPECT_EQ(FileType("game/maps", false), FILE_NONE);
     EXPECT_EQ(FileType("gameMaps"), FILE_NONE);
     EXPECT_EQ(FileSize("game/large"), std::ssize(large));
     EXPECT_EQ(FileTime("game/large"), FileTime("game/data.zip"));
-    EXPECT_EQ(LoadString("game/MAPS/GRÖßE.TXT"), "packed");
+    for (const char* path : {"game/MAPS/GRÖßE.TXT", "GAME/maps/größe.txt"}) EXPECT_EQ(LoadString(path), "packed");
     EXPECT_EQ(ReadFile("game/empty")->GetPackage(), package);
     EXPECT_EQ(ReadFile("game/empty", LOAD_SKIP_PACKAGES), nullptr);
 

@@ -1,7 +1,9 @@
 #include "Classes/Files/Web.h"
 #include "Platform/System/Http.h"
 #include "Tests/Base/Files/InTempFolder.h"
+#include "Tests/Support/PrintCapture.h"
 
+#include <future>
 #include <httplib.h>
 
 using namespace BrelkEngine;
@@ -27,6 +29,7 @@ protected:
                 return offset == 0 && sink.write("half", 4);
             });
         });
+        server.Get("/silent", [this](const Request&, Response&) { released.wait(false); });
         server.Post("/post", [](const Request& request, Response& reply) {
             reply.body = request.get_header_value("X-Name") + request.body;
         });
@@ -36,12 +39,15 @@ protected:
     }
 
     ~Web() override {
+        released = true;
+        released.notify_all();
         server.stop();
         thread.join();
     }
 
     const std::string large = std::string(4 << 20, 'x');
     std::atomic<int> requests = 0;
+    std::atomic<bool> released = false;
     httplib::Server server;
     std::thread thread;
     String base;
@@ -91,6 +97,37 @@ TEST_F(Web, AFailedDownloadLeavesNothingBehind) {
     EXPECT_EQ(ReadBytes("old"), "old");
     EXPECT_EQ(FileType(base + "/broken"), FILE_NONE);
     EXPECT_EQ(ReadFile(base + "/broken"), nullptr);
+}
+
+TEST_F(Web, ASilentServerIsGivenUp) {
+    Platform::HttpRequest request;
+    request.url = base + "/silent";
+    request.stallSeconds = 1;
+    EXPECT_TRUE(Platform::SendHttpRequest(request).timedOut);
+
+    request.stallSeconds = 1000;
+    std::future<Platform::HttpResponse> response =
+        std::async(std::launch::async, [&] { return Platform::SendHttpRequest(request); });
+    EXPECT_EQ(response.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    const PrintCapture printed;
+    {
+        const Platform::HttpBlock closing;
+        EXPECT_FALSE(response.get().complete);
+        EXPECT_EQ(FileType(base + "/count"), FILE_NONE);
+        EXPECT_TRUE(printed.Contains("Error: Failed to read \"" + base + "/count\""));
+    }
+    EXPECT_EQ(FileType(base + "/count"), FILE_FILE);
+    EXPECT_EQ(requests, 1);
+}
+
+TEST_F(Web, NoAddressStandsInTheWayOfAnother) {
+    for (const char* path : {"/echo", "/echo/", "/echo/a", "/echo//a", "/echo/a/b", "/echo/a", "/echo/a?b"})
+        EXPECT_EQ(LoadString(base + path), path);
+    EXPECT_EQ(LoadString(base + "/echo?" + std::string(600, 'x')).size(), 606u);
+    server.Get("/", [](const httplib::Request&, httplib::Response& reply) { reply.body = "root"; });
+    EXPECT_EQ(LoadString(base), "root");
+    EXPECT_EQ(LoadString(base + "/"), "root");
+    EXPECT_EQ(LoadString(base + "/count"), "1");
 }
 
 TEST_F(Web, UrlsAreReadThroughTheCache) {

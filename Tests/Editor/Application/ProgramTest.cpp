@@ -78,12 +78,12 @@ TEST_F(EditorProgram, TheCommandLineChoosesConfigurationAndFolder) {
     EXPECT_THAT(program->packageExtensions, IsSupersetOf({WString("zip"), WString("pk3")}));
 }
 
-TEST_F(EditorProgram, StartFailsWithoutAMenu) {
+TEST_F(EditorProgram, NothingInTheCurrentFolderReplacesTheEditorsOwnFiles) {
+    folder.Write("config.json", R"({"appTitle": "Somebody else's"})");
     folder.Write("UI/Menus/AssetExplorer.json", R"({"menu": []})");
     ChangeDir(folder.Path());
-    program = std::make_shared<Program>();
-    EXPECT_FALSE(program->Start());
-    EXPECT_TRUE(printed.Contains("Error: Failed to load menu"));
+    Start();
+    EXPECT_EQ(program->window->GetText(), "Brelk Engine");
 }
 
 TEST_F(EditorProgram, MenuFilesSkipWhatIsNotAnItem) {

@@ -9,6 +9,7 @@
 #include "Tests/Support/WaitUntil.h"
 
 #include <filesystem>
+#include <fstream>
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -95,6 +96,40 @@ TEST_F(ProjectTest, ChangedFilesAreConvertedAndReloaded) {
     program->settings["hotReloadAssets"] = false;
     EmitEvent(EVENT_FILECHANGE, nullptr, 0, 0, 0, 0, 0, nullptr, folder.Write("other.src", "fine"));
     EXPECT_EQ(Runs(), 1u);
+}
+
+TEST_F(ProjectTest, AChangeWithinTheSameSecondCounts) {
+    AddConverter();
+    Open();
+    const auto touch = [&](const String& path, int milliseconds) {
+        std::filesystem::last_write_time(
+            path.c_str(),
+            std::filesystem::file_time_type(std::chrono::seconds(1000) + std::chrono::milliseconds(milliseconds)));
+        EmitEvent(EVENT_FILECHANGE, nullptr, 0, 0, 0, 0, 0, nullptr, path);
+    };
+    const String source = folder.Write("a.src", "fine"), picture = folder / "picture.dds";
+    touch(source, 1);
+    touch(source, 2);
+    touch(source, 2);
+    EXPECT_EQ(Runs(), 2u);
+
+    CreatePixmap(4, 4)->Save(picture);
+    touch(picture, 1);
+    const auto pixmap = LoadPixmap(picture);
+    CreatePixmap(8, 8)->Save(picture);
+    touch(picture, 2);
+    EXPECT_EQ(pixmap->size.x, 8);
+}
+
+TEST_F(ProjectTest, AFileIsConvertedOnceItIsComplete) {
+    AddConverter();
+    Open();
+    std::ofstream writer((folder / "a.src").c_str());
+    writer << "half" << std::flush;
+    EmitEvent(EVENT_FILECREATE, nullptr, 0, 0, 0, 0, 0, nullptr, folder / "a.src");
+    EXPECT_EQ(Runs(), 0u);
+    writer.close();
+    EXPECT_TRUE(WaitUntil([&] { return Settle(), Runs() == 1; }));
 }
 
 TEST_F(ProjectTest, ADamagedFileIsNeverOverwritten) {

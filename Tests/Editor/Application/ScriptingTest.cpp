@@ -125,6 +125,12 @@ TEST_F(EditorScripting, TheSandboxLeavesNoWayBackAndOutlastsARestart) {
     EXPECT_TRUE(RunLua("assert(io and os)"));
 }
 
+TEST_F(EditorScripting, TheSandboxReachesNoServer) {
+    Choose("Enable Sandboxing");
+    EXPECT_TRUE(RunLua("assert(not ReadFile('http://127.0.0.1:1/secret'))"));
+    EXPECT_TRUE(printed.Contains("Network access is switched off"));
+}
+
 TEST_F(EditorScripting, TheSandboxLoadsSourceCodeButNoPrecompiledCode) {
     folder.Write("text.lua", "#!/usr/bin/lua\nreturn 7, 8");
     ASSERT_TRUE(RunLua(R"(

@@ -272,6 +272,28 @@ TEST_F(ModelEditorTest, SavingAModelAsksAboutTextureEditsThatItCannotHold) {
     EXPECT_EQ(ReadBytes(folder / "box.glb"), ReadBytes(FOREIGN_BOX));
 }
 
+TEST_F(ModelEditorTest, SavingAModelNamesWhatItLosesAndWhatItBringsIn) {
+    const String source = "/usr/share/assimp/models/glTF2/BoxTextured-glTF/BoxTextured", secret = folder / "secret.png";
+    Json document = LoadJson(source + ".gltf");
+    document["images"][0]["uri"] = "../secret.png";
+    document["textures"][0].erase("sampler");
+    document["cameras"].push_back(Json::object());
+    const String path = folder.Write("models/box.gltf", document.dump());
+    ASSERT_TRUE(CopyFile(source + "0.bin", folder / "models/BoxTextured0.bin"));
+    WriteImage("secret.png", Rgba(1, 2, 3));
+
+    ASSERT_TRUE(Open("models/box.gltf"));
+    for (const auto given : {MessageAnswer::Cancel, MessageAnswer::Yes}) {
+        answer = given;
+        Command("Save");
+        EXPECT_EQ(boxes.back().text, "This model contains cameras that will not be saved. These files from outside the "
+                                     "project folder will be copied into it:\n\n" +
+                                         secret + "\n\nDo you want to continue?");
+        EXPECT_EQ(ReadBytes(path) == document.dump(), given == MessageAnswer::Cancel);
+        EXPECT_EQ(ReadBytes(folder / "models/secret.png") == ReadBytes(secret), given == MessageAnswer::Yes);
+    }
+}
+
 TEST_F(ModelEditorTest, TheHierarchyFollowsEdits) {
     ASSERT_TRUE(OpenBox());
     const auto root = SelectFirst<Entity>();

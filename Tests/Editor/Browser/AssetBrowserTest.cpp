@@ -132,6 +132,13 @@ TEST_F(Browser, TheTreeAndTheViewFollowTheDisk) {
     EXPECT_EQ(View().GetCurrentPath(), folder.Path());
 }
 
+TEST_F(Browser, OpeningAFileNeverRunsIt) {
+    fs::copy_file("/bin/true", "Tex/a picture");
+    View().SelectFolder("Tex");
+    EmitEvent(EVENT_DOUBLECLICK, Tiles().at(0));
+    EXPECT_TRUE(printed.Contains("Error: No application opens \"Tex/a picture\""));
+}
+
 TEST_F(Browser, DraggedFilesMoveOnlyIntoOtherFoldersOnDisk) {
     View().Search("a.txt");
     Mouse(EVENT_MOUSEUP, DragTo("Tex"));

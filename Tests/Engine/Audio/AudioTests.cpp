@@ -220,6 +220,8 @@ TEST_F(Sounds, ForeignWaveFilesLoadWithTheirLength) {
     PrintCapture printed;
     EXPECT_FALSE(LoadSound(Synthesize("-r 8000 -b 24 -c 1", "0.1 sine 440")));
     EXPECT_TRUE(printed.Contains("Error: Unsupported bit rate 24."));
+    EXPECT_FALSE(LoadSound(Synthesize("-r 8000 -e mu-law -c 1", "0.1 sine 440")));
+    EXPECT_TRUE(printed.Contains("Error: Unsupported audio encoding 7."));
 }
 
 TEST_F(Sounds, OddAndDamagedWaveFilesLoadWhatIsThere) {

@@ -5,6 +5,7 @@
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Support/IsNear.h"
+#include "Tests/Support/Raises.h"
 
 #include <random>
 
@@ -81,6 +82,25 @@ TEST_F(Brushes, BuildGivesAMeshPerMaterialMappedInWorldSpace) {
     EXPECT_EQ(copy->GetMeshes().at(0)->vertices[0].texcoords.xy(), TexCoords(*box)[0]);
     EXPECT_EQ(Cast<Brush>(box->Instantiate())->GetMeshes(), box->GetMeshes());
     EXPECT_EQ(instance->GetBounds().center, Vec3(3, 0, 0));
+}
+
+TEST_F(Brushes, ChosenTextureAxesHoldWhateverWasDerivedBefore) {
+    const auto face = box->GetFace(TOP);
+    const auto expectAxis = [&](int component) {
+        box->Build();
+        for (uint32_t i = 0; i < 4; ++i) {
+            const Vertex& vertex = box->GetMeshes().at(0)->vertices[i];
+            EXPECT_EQ(vertex.texcoords.x, vertex.position[component] * 3);
+            EXPECT_EQ(vertex.texcoords.y, -vertex.position.z) << "the other axis follows the normal";
+        }
+    };
+    face->SetTextureAxis(Plane(0, 0, 3, 0), 0);
+    box->UpdateNormals();
+    EXPECT_EQ(face->GetTexCoords(0).x, box->GetVertex(face->GetVertex(0)).z * 3);
+    expectAxis(2);
+    face->SetTextureAxis(Plane(3, 0, 0, 0), 0);
+    expectAxis(0);
+    EXPECT_THAT([&] { face->SetTextureAxis({}, 2); }, Raises("Index out of range"));
 }
 
 TEST_F(Brushes, PicksAndBoundsFollowTheSolid) {

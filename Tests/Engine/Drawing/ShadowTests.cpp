@@ -125,6 +125,37 @@ TEST_F(Lights, APointLightThrowsShadowsInAllSixDirections) {
     }
 }
 
+TEST_F(Lights, ScaleLeavesTheShapeOfPointAndSpotLightsAlone) {
+    caster->SetHidden(true);
+    for (const int kind : {LIGHT_SPOT, LIGHT_POINT}) {
+        const auto light = CreateLight(world, kind);
+        light->SetRange(6);
+        light->SetPosition(0, 0, 3);
+        const Screenshot plain = Draw();
+        ASSERT_GT(WallAt(plain, 0, 0), BRIGHT);
+        const auto holder = CreatePivot(world);
+        light->SetParent(holder);
+        for (const float scale : {0.1f, 3.0f}) {
+            light->SetScale(scale);
+            EXPECT_EQ(Draw().pixels, plain.pixels) << kind << ", " << scale;
+            EXPECT_TRUE(light->IntersectsPoint({0, 0, 8}));
+            EXPECT_FALSE(light->IntersectsPoint({0, 0, 10}));
+        }
+    }
+}
+
+TEST_F(Lights, AHiddenParentTakesAwayTheShadowsOfStaticModels) {
+    const auto holder = CreatePivot(world);
+    caster->SetParent(holder);
+    caster->MakeStatic();
+    AddLight(LIGHT_SPOT)->MakeStatic();
+    EXPECT_TRUE(ShowsShadowAt(Draw(), 0));
+    holder->SetHidden(true);
+    EXPECT_GT(WallAt(Draw(), 1, 0), BRIGHT);
+    holder->SetHidden(false);
+    EXPECT_TRUE(ShowsShadowAt(Draw(), 0));
+}
+
 TEST_F(Lights, AStaticLightCachesStaticCastersAndStillSeesNewOnes) {
     const auto light = AddLight(LIGHT_POINT);
     for (const auto& entity : std::vector<std::shared_ptr<Entity>>{wall, caster, light}) entity->MakeStatic();
@@ -232,6 +263,10 @@ TEST_F(Lights, AProbeCapturesItsSurroundingsAgainWhenTheyChange) {
     probe->SetScale(10);
     probe->SetRange(0.1f, 20);
     const auto behind = AddBox({0, 0, -0.75f}, {1, 0, 0, 1}, {10, 10, 0.5f});
+    EXPECT_THAT(Draw().At(128, 96), IsColor(RED, 16));
+    behind->SetCullingValue(0);
+    EXPECT_THAT(Draw().At(128, 96), IsColor(BLACK));
+    behind->SetCullingValue(1);
     EXPECT_THAT(Draw().At(128, 96), IsColor(RED, 16));
 
     behind->SetHidden(true);

@@ -134,6 +134,50 @@ TEST_F(Drawing, TexturesAreUprightAndFollowTheEntitysColourAndMapping) {
     EXPECT_THAT(quarters(), testing::ElementsAre(GREEN, RED, RED | GREEN, BLACK));
 }
 
+TEST_F(Drawing, AMirroredModelOrCameraShowsTheSameSidesTheOtherWayRound) {
+    const auto material = CreateUnlitMaterial(PAINT_WHITE);
+    material->SetTexture(CreateTestTexture(2, {RED, GREEN, BLUE, WHITE}));
+    AddSquare({-1.5f, 0, 4}, material);
+    entities.push_back(entities[0]->Instantiate());
+    const auto holder = CreatePivot(world);
+    holder->SetScale(-1, 1, 1);
+    entities[1]->SetParent(holder, false);
+    const auto topCorners = [](const Screenshot& picture) {
+        return std::array{picture.At(80, 84), picture.At(104, 84), picture.At(152, 84), picture.At(176, 84)};
+    };
+    EXPECT_THAT(topCorners(Draw()), testing::ElementsAre(RED, GREEN, GREEN, RED));
+
+    entities[1]->SetHidden(true);
+    camera->SetScale(-1, 1, 1);
+    EXPECT_THAT(topCorners(Draw()), testing::ElementsAre(BLACK, BLACK, GREEN, RED));
+}
+
+TEST_F(Drawing, WhatHidesNothingStillCoversWhatLiesBehindIt) {
+    const auto near = AddBox({0, 0, 4}, PAINT_GREEN), far = AddBox({0, 0, 6}, PAINT_BLUE, {3, 3, 1});
+    AddBox({0, 0, 9}, PAINT_RED, {8, 8, 1});
+    const auto expectOrder = [&](const char* state) {
+        const Screenshot picture = Draw();
+        EXPECT_THAT(picture.At(128, 96), IsColor(GREEN)) << state;
+        EXPECT_THAT(picture.At(148, 96), IsColor(BLUE)) << state;
+    };
+    for (const auto& box : {near, far}) box->lods[0]->meshes[0]->material->SetDepthWrite(false);
+    expectOrder("without depth writes");
+    for (const auto& box : {near, far}) box->lods[0]->meshes[0]->material->SetDepthTest(false);
+    expectOrder("without depth tests");
+    far->SetPosition(0, 0, 20);
+    near->SetHidden(true);
+    EXPECT_THAT(DrawCenter(), IsColor(BLUE)) << "an untested box shows through the wall";
+}
+
+TEST_F(Drawing, WireframesShowOnlyTheEdges) {
+    AddBox({0, 0, 2}, PAINT_RED);
+    camera->SetClearColor(0, 0, 1);
+    camera->SetWireframe(true);
+    const Screenshot picture = Draw();
+    EXPECT_THAT(picture.At(120, 80), IsColor(BLUE));
+    EXPECT_GE(CoveredArea(picture, BLUE).z, 63);
+}
+
 TEST_F(Drawing, SkinnedMeshesTakeThePoseOfTheirOwnSkeleton) {
     AddSquare({-2, 0, 6}, CreateUnlitMaterial(PAINT_RED))->SetSkinned(true);
     const auto model = Cast<Model>(entities[0]);

@@ -110,10 +110,11 @@ TEST_F(LegacyMap, GroupsDissolveAndWhatCannotBeBuiltIsSkipped) {
 }
 
 TEST_F(LegacyMap, ATerrainGetsItsSizeAndScale) {
-    for (const auto& [version, scale] : {std::pair(17, Vec3(64, 300, 64)), std::pair(43, Vec3(128, 50, 192))}) {
+    for (const auto& [version, scale] : {std::pair(17, Vec3(1, 300, 1)), std::pair(43, Vec3(2, 50, 3))}) {
         const auto scene = Load(MapWriter(version).Write({}, 64));
         ASSERT_TRUE(scene->entities.at(0)->As<Terrain>());
         EXPECT_EQ(scene->entities[0]->GetScale(), scale);
+        EXPECT_EQ(scene->entities[0]->GetBounds().size, Vec3(64, 0, 64) * scale);
         EXPECT_TRUE(scene->Save(folder / "level.json"));
     }
     EXPECT_TRUE(Load(MapWriter(43).Write({}, 3))->entities.empty());

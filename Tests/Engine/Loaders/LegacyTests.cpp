@@ -98,6 +98,10 @@ TEST(LegacyTexture, FormatsAndLevelsSuitTheGPU) {
         EXPECT_EQ(texture->GetPixmaps().at(levels - 1)->format, format);
         EXPECT_EQ(texture->GetFlags(), TEXTURE_CLAMP_U | TEXTURE_CLAMP_W);
     }
+    const auto withPartialBlocks = LoadTexture(MakeStream(MakeLegacyTexture(20, TEXTURE_BC3, 100, 7)));
+    ASSERT_TRUE(withPartialBlocks);
+    EXPECT_EQ(withPartialBlocks->CountMipmaps(), 5);
+
     const PrintCapture output;
     EXPECT_FALSE(LoadTexture(MakeStream(MakeLegacyTexture(2, TEXTURE_RGBA8, 2, 1))));
     EXPECT_TRUE(output.Contains("Error: Unknown texture format"));

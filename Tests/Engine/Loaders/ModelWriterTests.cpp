@@ -64,7 +64,7 @@ TEST_F(ModelWriter, GLTFKeepsNodesSettingsAndPolygons) {
             EXPECT_EQ(twin->GetShadows(), part->GetShadows());
             const Mesh &mesh = *twin->lods[0]->meshes.at(0), &source = *part->lods[0]->meshes[0];
             EXPECT_EQ(mesh.polygonPoints, source.polygonPoints);
-            ASSERT_EQ(mesh.CountPrimitives(), source.CountPrimitives());
+            EXPECT_EQ(mesh.indices, source.indices);
             for (const uint32_t polygon : {0u, mesh.CountPrimitives() - 1})
                 EXPECT_THAT(mesh.GetPolygonNormal(polygon), IsNear(source.GetPolygonNormal(polygon))) << part->name;
             EXPECT_EQ(mesh.vertices[1].position, source.vertices[1].position);
@@ -192,15 +192,14 @@ TEST_F(ModelWriter, AHierarchyTooDeepToLoadIsNotSaved) {
 TEST_F(ModelWriter, LossesAreNamed) {
     EXPECT_TRUE(Core::FindSaveLosses(*model, "glb").empty());
     const auto skinned = MakeSkinnedFile().Patch(R"({"cameras": [{}]})").Load();
-    EXPECT_THAT(Core::FindSaveLosses(*skinned, "GLTF"),
-                testing::ElementsAre("animations", "cameras", "the binding to bones"));
+    EXPECT_THAT(Core::FindSaveLosses(*skinned, "GLTF"), testing::ElementsAre("animations", "bone weights", "cameras"));
 }
 
 TEST_F(ModelWriter, OBJMirrorsAndKeepsMaterialsApart) {
     AddSurface("Red Paint", TextureFile("art/red.png", MakeNoise(2, 2, TEXTURE_RGBA))).SetColor(1, 0, 0, 0.5f);
-    AddSurface("RedPaint");
+    AddSurface("RedPaint", TextureFile("other/red.png", MakeNoise(2, 2, TEXTURE_RGBA, 7)));
     AddSurface("");
-    ASSERT_TRUE(model->Save(folder / "Car.OBJ"));
+    for (int save = 0; save < 2; ++save) ASSERT_TRUE(model->Save(folder / "Car.OBJ"));
 
     const std::string obj = ReadBytes(folder / "Car.OBJ");
     for (const char* text : {"mtllib Car.mtl\r\no Mesh1\r\nusemtl RedPaint\r\nv -0 2 3\r\nv -1 2 4\r\n",
@@ -208,8 +207,8 @@ TEST_F(ModelWriter, OBJMirrorsAndKeepsMaterialsApart) {
         EXPECT_THAT(obj, HasSubstr(text));
     EXPECT_THAT(ReadBytes(folder / "Car.mtl"),
                 testing::EndsWith("newmtl default\r\nnewmtl RedPaint\r\nKd 1 0 0\r\nd 0.5\r\nmap_Kd red.png\r\n"
-                                  "newmtl RedPaint_2\r\nnewmtl material3\r\n"));
-    EXPECT_EQ(FileType(folder / "red.png"), FILE_FILE);
+                                  "newmtl RedPaint_2\r\nmap_Kd red_2.png\r\nnewmtl material3\r\n"));
+    EXPECT_EQ(ReadBytes(folder / "red_2.png"), ReadBytes(folder / "other/red.png"));
 
     ASSERT_TRUE(CreateBox(nullptr)->Save(folder / "bare.obj"));
     EXPECT_EQ(FileType(folder / "bare.mtl"), FILE_NONE);

@@ -32,6 +32,9 @@ TEST_F(PhysicsEntities, RunOneStepBehindAndKeepTheirScale) {
     EXPECT_THAT(box->GetScale(true), IsWithin(1e-5f, Vec3(2, 3, 4)));
     EXPECT_EQ(world->physicsstats.activebodies, 1);
     EXPECT_EQ(world->physicsstats.iterations, 1);
+    world->Update(60, 3);
+    Update(1);
+    EXPECT_EQ(world->physicsstats.threads, 3);
 
     const auto copy = box->Copy();
     Update(3);

@@ -188,6 +188,26 @@ TEST(Mechanics, ContinuousCollisionStopsABulletOfAnyShape) {
     }
 }
 
+TEST(Mechanics, ThreadsChangeNothingButTheTime) {
+    std::vector<Vec3> places;
+    for (const int threads : {1, 3, 8}) {
+        Laboratory lab;
+        lab.AddFloor();
+        const auto ball = CreateSphereCollider(0.4f), box = CreateBoxCollider(0.8f, 0.8f, 0.8f);
+        const auto pair = CreateCompoundCollider({ball, CreateBoxCollider(0.5f, 0.5f, 0.5f, 0.5f)});
+        for (int i = 0; i < 900; ++i)
+            lab.Add(std::array{ball, box, pair}[i % 3], 1,
+                    Vec3(i % 15, i / 225, i / 15 % 15) * Vec3(1.3f, 1, 1.3f) + 0.5f);
+        for (int step = 0; step < 60; ++step)
+            EXPECT_EQ(lab.world->Step({.iterations = 10, .threads = threads})->stats.threads, threads);
+
+        std::vector<Vec3> found;
+        for (const auto& node : lab.nodes) found.push_back(PositionOf(node));
+        if (places.empty()) places = found;
+        EXPECT_EQ(found, places) << threads;
+    }
+}
+
 TEST(Mechanics, OnlyABodyAtRestFallsAsleep) {
     Laboratory lab;
     lab.world->SetGravity({});

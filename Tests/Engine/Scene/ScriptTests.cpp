@@ -36,6 +36,10 @@ TEST_F(SceneScripts, HierarchiesBoundsAndAreaQueriesFollowMoves) {
 
         local function at(x) return world:GetEntitiesInArea(Aabb(x - 1, -1, -1, x + 1, 1, 1)) end
         assert(at(102)[1] == parent and #at(0) == 0)
+        local found
+        world:ForEachEntityInArea(Aabb(101, -1, -1, 103, 1, 1), function(entity, extra) found = {entity, extra} end, box)
+        assert(found[1] == parent and found[2] == box)
+        near(TransformPlane(Plane(0, 0, 1, 0), box, nil).x, 1)
         box:SetParent(nil)
         box:Move(0, 0, 50)
         assert(at(152)[1] == box and #at(102) == 0)

@@ -2,10 +2,13 @@
 #include "Classes/GUI/Widgets/Button.h"
 #include "Classes/GUI/Widgets/Panel.h"
 #include "Classes/GUI/Window.h"
+#include "Classes/Images/Color.h"
 #include "Classes/Images/Font.h"
+#include "Classes/Images/Pixmap.h"
 #include "Classes/Models/Sprite.h"
 #include "Classes/Scene/WorldInterface.h"
 #include "Tests/Engine/Support/RenderTest.h"
+#include "Tests/Support/Folders.h"
 
 using namespace BrelkEngine;
 using namespace BrelkEngine::Testing;
@@ -45,6 +48,45 @@ TEST_F(Sprites, RectanglesCoverTheirPixelsAndCanBeClipped) {
     EXPECT_THAT(picture.At(15, 182), IsColor(BLACK));
 }
 
+TEST_F(Sprites, CoverWhatLiesBehindThemInAnyOrder) {
+    const TempFolder folder;
+    const String path = folder / "Green.dds";
+    const auto image = CreatePixmap(40, 40);
+    image->Fill(Rgba(0, 255, 0));
+    ASSERT_TRUE(image->Save(path));
+
+    camera->SetRange(0, 1000);
+    const auto front = CreateSprite(world, 20, 20), back = CreateSprite(world, 80, 80),
+               loaded = LoadSprite(world, path);
+    ASSERT_TRUE(loaded);
+    back->SetColor(1, 0, 0);
+    front->SetPosition(50, 50, 10);
+    back->SetPosition(50, 50, 30);
+    loaded->SetPosition(150, 50, 70);
+    AddBox({128, 96, 100}, {0, 0, 1, 1}, {256, 192, 1});
+    AddBox({90, 90, 60}, {0, 1, 0, 0.5f}, {100, 100, 1});
+    for (const bool refraction : {false, true}) {
+        camera->SetRefraction(refraction);
+        const Screenshot picture = Draw();
+        EXPECT_THAT(picture.At(60, 132), IsColor(WHITE));
+        EXPECT_THAT(picture.At(170, 122), IsColor(GREEN)) << "the loaded sprite";
+        EXPECT_THAT(picture.At(120, 72), IsColor(RED));
+        EXPECT_THAT(picture.At(135, 57), IsColor(0x008080)) << "glass before the wall";
+    }
+}
+
+TEST_F(Sprites, TiltedTextShowsEveryGlyphWhole) {
+    camera->SetRange(0, 1000);
+    const auto sprite = CreateSprite(world, font, "ffffffffff", 40);
+    sprite->SetPosition(20, 60, 300);
+    const auto countLit = [&] {
+        return std::ranges::count_if(Draw().pixels, [](uint32_t color) { return Brightness(color) > 200; });
+    };
+    const auto upright = countLit();
+    sprite->SetRotation(0, 25, 0);
+    EXPECT_NEAR(double(countLit()) / double(upright), Cos(25), 0.1);
+}
+
 TEST_F(Sprites, TextIsAlignedToTheOriginAndFollowsSetText) {
     const auto sprite = CreateSprite(world, font, "HH\nHHHH", 20, TEXT_RIGHT | TEXT_BOTTOM);
     sprite->SetPosition(200, 50, 0);
@@ -64,21 +106,21 @@ TEST_F(Sprites, TextIsAlignedToTheOriginAndFollowsSetText) {
 
 TEST_F(Sprites, WidgetsAreDrawnInOrderAndClippedToTheirParents) {
     const auto interface = CreateInterface(world, font, SIZE);
-    interface->GetRoot()->SetColor(0, 0, 0, 1);
+    interface->GetRoot()->SetColor(0, 0, 1, 1); // shows a hole
     const auto panel = CreatePanel(20, 30, 100, 60, interface->GetRoot());
     const auto kid = CreatePanel(80, 10, 100, 20, panel);
     panel->SetColor(1, 0, 0, 1);
     kid->SetColor(0, 1, 0, 1);
     const Screenshot picture = Draw();
-    EXPECT_EQ(CoveredArea(picture), iVec4(20, 30, 100, 60));
+    EXPECT_EQ(CoveredArea(picture, BLUE), iVec4(20, 30, 100, 60));
     EXPECT_THAT(picture.At(110, 50), IsColor(GREEN));
     EXPECT_THAT(picture.At(90, 50), IsColor(RED));
     EXPECT_EQ(world->GetEntities().size(), 1u);
 
-    kid->SetTexture(CreateTestTexture(1, {BLUE}), PIXMAP_STRETCH);
-    EXPECT_THAT(Draw().At(110, 50), IsColor(BLUE));
+    kid->SetTexture(CreateTestTexture(1, {WHITE}), PIXMAP_STRETCH);
+    EXPECT_THAT(Draw().At(110, 50), IsColor(WHITE));
     panel->SetHidden(true);
-    EXPECT_EQ(CoveredArea(Draw()), iVec4());
+    EXPECT_EQ(CoveredArea(Draw(), BLUE), iVec4());
 }
 
 TEST_F(Sprites, AClickReachesAButtonInTheWorld) {

@@ -34,6 +34,23 @@ class PostEffects : public RenderTest {
 protected:
     uint32_t Middle() { return Draw().At(128, 96); }
 
+    /// Dark, clear glass that fills the middle of the view at that distance, turned by 30 degrees. Returns its
+    /// material.
+    std::shared_ptr<Material> AddPane(float distance) {
+        const auto material = CreateMaterial();
+        material->SetColor(0, 0, 0, 0.25f);
+        material->SetRoughness(0);
+        material->SetTransparent(true);
+        material->SetRefractionStrength(0.5f);
+        world->SetAmbientLight(Vec3(0, 0, 0));
+        const auto pane = CreateBox(world, 1.2f * distance, 0.7f * distance, 0.01f);
+        pane->SetMaterial(material);
+        pane->SetPosition(0, 0, distance);
+        pane->SetRotation(0, 30, 0);
+        entities.push_back(pane);
+        return material;
+    }
+
     std::shared_ptr<Model> box = AddBox({0, 0, 3.5f}, {1, 0, 0, 1}); // covers (112, 80) to (144, 112)
 };
 
@@ -114,16 +131,7 @@ TEST_F(PostEffects, StayInsideTheirCamerasViewport) {
 }
 
 TEST_F(PostEffects, GlassShiftsWhatIsBehindItOnlyWithRefraction) {
-    const auto material = CreateMaterial();
-    material->SetColor(0, 0, 0, 0.25f);
-    material->SetRoughness(0);
-    material->SetTransparent(true);
-    material->SetRefractionStrength(0.5f);
-    world->SetAmbientLight(Vec3(0, 0, 0));
-    const auto pane = CreateBox(world, 2.4f, 1.4f, 0.01f);
-    pane->SetMaterial(material);
-    pane->SetPosition(0, 0, 2);
-    pane->SetRotation(0, 30, 0);
+    const auto material = AddPane(2);
 
     const Screenshot straight = Draw();
     EXPECT_EQ(CoveredArea(straight), iVec4(112, 80, 32, 32));
@@ -137,6 +145,53 @@ TEST_F(PostEffects, GlassShiftsWhatIsBehindItOnlyWithRefraction) {
 
     material->SetRoughness(0.75f);
     EXPECT_THAT(Draw().At(112, 78) >> 16, testing::AllOf(testing::Gt(0x20u), testing::Lt(0x80u))) << "frosted";
+}
+
+TEST_F(PostEffects, AnObjectInFrontOfTheGlassIsNotSeenThroughIt) {
+    AddPane(6);
+    camera->SetRefraction(true);
+    EXPECT_EQ(CoveredArea(Draw()), iVec4(112, 80, 32, 32));
+    box->SetPosition(0, 0, 12);
+    box->SetScale(4);
+    EXPECT_LT(CoveredArea(Draw()).x, 108) << "what lies behind it is";
+}
+
+TEST_F(PostEffects, ACameraThatKeepsThePictureAddsToIt) {
+    const auto overlay = CreateCamera(world);
+    overlay->SetClearMode(CLEAR_DEPTH);
+    overlay->SetRenderMask(2);
+    const auto added = AddBox({2, 0, 3.5f}, {0, 1, 0, 1});
+    added->SetRenderMask(2);
+    const auto glass = AddBox({0, 0, 2}, {0, 0, 0, 0.5f}, {0.2f, 0.2f, 0.2f});
+    glass->SetRenderMask(2);
+    const auto expectBoth = [&](const char* what) {
+        added->SetPosition(-2, 0, 3.5f);
+        Draw();
+        added->SetPosition(2, 0, 3.5f);
+        const Screenshot picture = Draw();
+        EXPECT_THAT(picture.At(114, 96), IsColor(RED)) << what;
+        EXPECT_THAT(picture.At(128 + 64, 96), IsColor(GREEN)) << what;
+        EXPECT_THAT(picture.At(128 - 64, 96), IsColor(BLACK)) << what << " leaves a trail";
+    };
+    expectBoth("plain");
+    overlay->SetRefraction(true);
+    overlay->SetGamma(2);
+    camera->SetGamma(2);
+    expectBoth("refraction");
+    Post(&Render::RenderCamera::SetMultisample, overlay->GetRenderCamera(), 4);
+    expectBoth("multisampling and refraction");
+    overlay->SetRefraction(false);
+    expectBoth("multisampling");
+    overlay->AddPostEffect(MakeEffect("Halve"));
+    overlay->AddPostEffect(LoadFromText(EffectFile(R"({"shader": {}})")));
+    EXPECT_THAT(Draw().At(114, 96), IsColor(0xB50000, 4))
+        << "the effect takes the whole picture, with gamma applied once";
+}
+
+TEST_F(PostEffects, TheRefractionShaderBearsMissingSamplers) {
+    camera->AddPostEffect(LoadFromText(
+        EffectFile(R"({"shader": {"float32": {"fragment": "Shaders/PostEffects/Refraction.frag.spv"}}})")));
+    EXPECT_EQ(Middle(), BLACK);
 }
 
 TEST_F(PostEffects, MultisamplingSmoothsEdgesInWindowsAndTextures) {

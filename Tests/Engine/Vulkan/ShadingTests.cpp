@@ -186,5 +186,34 @@ TEST_F(Shading, TessellationLiftsTrianglesAndQuadsByTheDisplacementMap) {
     }
 }
 
+TEST_F(Shading, ADisplacedBoxStaysClosedAndItsShadowsFollowIt) {
+    world->SetEnvironmentMap(CreateTestCube({RED, RED, RED, RED, RED, RED}), ENVIRONMENTMAP_BACKGROUND);
+    material->SetTessellation(true);
+    material->SetDisplacement(0.25f, 0);
+    material->SetTexture(CreateTestTexture(1, {WHITE}), TEXTURE_DISPLACEMENT);
+    camera->SetTessellation(4);
+    for (const int kind : {LIGHT_DIRECTIONAL, LIGHT_POINT}) {
+        const auto light = CreateLight(world, kind);
+        light->SetRange(20);
+        light->SetPosition(2, 2, -1);
+        light->Point(0, 0, 4);
+        for (const MeshPrimitives polygons : {MESH_TRIANGLES, MESH_QUADS}) {
+            entities.clear();
+            Add(CreateBox(world, 1.5f, 1.5f, 1.5f, 1, 1, 1, polygons), {0, 0, 4});
+            entities[0]->SetRotation(30, 40, 0);
+            // On each row the box is one run of pixels, without the background between its faces.
+            const Screenshot picture = Draw();
+            const iVec4 area = CoveredArea(picture, RED);
+            EXPECT_GT(area.z, 60);
+            for (int y = area.y + 2; y < area.y + area.w - 2; ++y) {
+                int changes = 0;
+                for (int x = 1; x < SIZE.x; ++x) changes += (picture.At(x, y) == RED) != (picture.At(x - 1, y) == RED);
+                EXPECT_EQ(changes, 2) << kind << ", " << polygons << ", row " << y;
+            }
+            EXPECT_GT(Brightness(picture.At(128, 96)), 60) << "a surface must not stand in its own shadow";
+        }
+    }
+}
+
 } // namespace
 } // namespace BrelkEngine::Testing

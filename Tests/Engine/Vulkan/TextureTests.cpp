@@ -43,6 +43,9 @@ TEST_F(TextureUpload, ShowsEachKindOfFormat) {
         {TEXTURE_RGBA8_SRGB, {0x20, 0x40, 0x80, 0xFF}, 0x204080},
         {TEXTURE_RGBA16_SFLOAT, {0, 0x3C, 0, 0, 0, 0x3C, 0, 0x3C}, 0xFF00FF},
         {TEXTURE_BC1, {0xE0, 0x07, 0, 0, 0, 0, 0, 0}, GREEN},
+        {TEXTURE_R8, {0x80}, 0x808080},
+        {TEXTURE_R16_UNORM, {0, 0x80}, 0x808080},
+        {TEXTURE_BC4, {0x80, 0, 0, 0, 0, 0, 0, 0}, 0x808080},
     };
     for (const auto& [format, block, shown] : cases) {
         const auto texture = std::make_shared<Texture>();
@@ -103,17 +106,34 @@ TEST_F(TextureUpload, AnUpdateRunsOnceBeforeTheFrameThatShowsIt) {
 }
 
 TEST_F(TextureUpload, GeneratesMipmapsAndChangesItsFilter) {
-    const auto checkers = CreatePixmap(512, 512);
-    for (int i = 0; i < 512 * 512; ++i)
-        checkers->WritePixel(i % 512, i / 512, (i + i / 512) % 2 ? Rgba(255, 255, 255) : Rgba(0, 0, 0));
-    const auto mipmapped = CreateTexture(TEXTURE_2D, 512, 512, TEXTURE_RGBA, {checkers}, 1,
-                                         TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS, TEXTUREFILTER_NEAREST);
-    EXPECT_THAT(Show(mipmapped), testing::Each(IsColor(0x808080)));
+    for (const int edge : {512, 300}) {
+        const auto checkers = CreatePixmap(edge, edge);
+        for (int i = 0; i < edge * edge; ++i)
+            checkers->WritePixel(i % edge, i / edge, (i % edge + i / edge) % 2 ? Rgba(255, 255, 255) : Rgba(0, 0, 0));
+        const auto mipmapped = CreateTexture(TEXTURE_2D, edge, edge, TEXTURE_RGBA, {checkers}, 1,
+                                             TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS, TEXTUREFILTER_NEAREST);
+        EXPECT_THAT(Show(mipmapped), testing::Each(IsColor(0x808080))) << edge;
+    }
 
     material->SetTexture(CreateTestTexture(2, {BLACK, WHITE}));
     EXPECT_EQ(Draw().At(127, 96), BLACK);
     material->GetTexture()->SetFilter(TEXTUREFILTER_LINEAR);
     EXPECT_THAT(Draw().At(127, 96), IsColor(0x7C7C7C, 4));
+}
+
+TEST_F(TextureUpload, APaletteKeepsItsColourWhereTheTextureCoordinatesStandStill) {
+    const auto palette = CreatePixmap(512, 512);
+    palette->Fill(Rgba(255, 255, 255));
+    material->SetTexture(CreateTexture(TEXTURE_2D, 512, 512, TEXTURE_RGBA, {palette}, 1,
+                                       TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS, TEXTUREFILTER_LINEAR));
+    for (const auto& mesh : Cast<Model>(entities[0])->lods[0]->meshes) {
+        for (uint32_t i = 0; i < mesh->CountVertices(); ++i)
+            mesh->SetVertexTexCoords(i, 0.3f + 1e-7f * float(i % 3), 0.7f + 1e-7f * float(i % 2));
+        mesh->Finalize();
+    }
+    const Screenshot picture = Draw();
+    for (int y = 66; y < 126; ++y)
+        for (int x = 98; x < 158; ++x) ASSERT_EQ(picture.At(x, y), WHITE) << x << ", " << y;
 }
 
 TEST_F(TextureUpload, AnImageThatTheGpuCannotHoldIsAnErrorLine) {
@@ -132,18 +152,18 @@ TEST_F(TextureUpload, GeometrySurvivesTheGrowthOfTheSharedBuffers) {
 }
 
 std::shared_ptr<RenderTexture> MakeTexture(TextureType type, int format, int flags = 0, bool mipmaps = false) {
-    auto texture = std::make_shared<RenderTexture>();
+    auto texture = std::make_shared<RenderTexture>(RenderTexture::Owner::Program);
     texture->Initialize(type, format, 4, 4, 1, 1, mipmaps, type == TEXTURE_CUBE ? 6 : 1, flags, 0, 0);
     return texture;
 }
 
 TEST(TextureSlots, RunOutAndComeBack) {
     std::vector<std::shared_ptr<RenderTexture>> textures;
-    const auto exhaust = [&] {
-        while (textures.size() <= 32) textures.push_back(MakeTexture(TEXTURE_2D, TEXTURE_R32_UINT));
-    };
-    EXPECT_THAT(exhaust, testing::ThrowsMessage<ReportedError>("Too many unsigned integer textures."));
-    EXPECT_EQ(textures.back()->GetSlot(), 31);
+    const PrintCapture output;
+    do textures.push_back(MakeTexture(TEXTURE_2D, TEXTURE_R32_UINT));
+    while (textures.back()->GetSlot() >= 0);
+    EXPECT_EQ(textures[textures.size() - 2]->GetSlot(), 31);
+    EXPECT_EQ(output.Count("Too many unsigned integer textures."), 1);
     const int freed = std::exchange(textures[7], nullptr)->GetSlot();
     EXPECT_EQ(MakeTexture(TEXTURE_2D, TEXTURE_R32_UINT)->GetSlot(), freed);
 

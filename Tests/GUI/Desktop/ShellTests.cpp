@@ -115,6 +115,13 @@ TEST(Shell, ShortcutsServeTheDesktopToOpenFolders) {
     ASSERT_TRUE(SaveFile(config + "/mimeapps.list", "[Default Applications]\ninode/directory=Viewer.desktop\n"));
     ASSERT_TRUE(RevealFile(folder.Write("shown/file.txt", "")));
     EXPECT_THAT(TakeRecord(folder), HasSubstr(folder / "shown"));
+
+    // A document goes to its application even if it could run.
+    ASSERT_TRUE(SaveFile(config + "/mimeapps.list", "[Default Applications]\nimage/png=Viewer.desktop\n"));
+    const TempFolder downloads;
+    ASSERT_TRUE(OpenDocument(WriteRecorder(downloads, "rock.png")));
+    EXPECT_THAT(TakeRecord(folder), HasSubstr(downloads / "rock.png"));
+    EXPECT_THAT(LoadDir(downloads.Path()), ElementsAre("rock.png"));
 }
 
 } // namespace

@@ -91,7 +91,9 @@ TEST_F(RealWindow, FollowsTheUserWhoMovesResizesAndClosesIt) {
     Xdotool("mousemove_relative 20 0 mouseup 1");
     ASSERT_TRUE(PumpUntil([&] { return log.Count(EVENT_SIZEMOVEEND) > 0; }));
     EXPECT_GT(window->GetPosition().x, start.x);
-    EXPECT_THAT(log.Ids({EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEEND}), ElementsAre(EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEEND));
+    EXPECT_THAT(log.Ids({EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEEND}),
+                ElementsAre(EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEBEGIN, EVENT_SIZEMOVEEND))
+        << "the press on the frame and the start of the drag";
     EXPECT_EQ(log.Of(EVENT_WINDOWMOVE).back().position, window->GetPosition());
     EXPECT_EQ(ActiveWindow(), window);
 
@@ -262,6 +264,17 @@ TEST_F(RealWindow, SystemDialogsAreAnsweredFromTheKeyboard) {
         EXPECT_EQ(ConfirmOrCancel("100%s sure?", "Question"), expected) << keys;
     }
     {
+        const auto full =
+            CreateWindow("", 0, 0, TEST_SCREEN_SIZE.x, TEST_SCREEN_SIZE.y, window->GetDisplay(), WINDOW_FULLSCREEN);
+        ASSERT_TRUE(WaitUntilShown(full));
+        const auto user = answer("Game", "Return");
+        EXPECT_TRUE(Confirm("Quit?", "Game"));
+        EXPECT_FALSE(full->Minimized());
+        EXPECT_EQ(ActiveWindow(), full);
+        Xdotool("windowactivate " + Id(window));
+        EXPECT_TRUE(PumpUntil([&] { return full->Minimized(); }));
+    }
+    {
         const auto user = answer("Worker", "Return");
         auto confirmed = std::async(std::launch::async, [] { return Confirm("From another thread", "Worker"); });
         ASSERT_TRUE(
@@ -273,6 +286,10 @@ TEST_F(RealWindow, SystemDialogsAreAnsweredFromTheKeyboard) {
         EXPECT_EQ(RequestColor(255, 128, 1), 0x0180FF);
     }
     const TempFolder folder;
+    {
+        const auto user = answer("Folder", "alt+s");
+        EXPECT_EQ(RequestDir("Folder", folder / "yet/to be made/"), folder.Path());
+    }
     const auto user = answer("Save", "Return");
     EXPECT_EQ(RequestFile("Save", folder / "scène", "Text:txt;Images:png,jpg", 1, true), folder / "scène.png");
     setenv("BRELK_UNATTENDED", "1", true);

@@ -125,6 +125,35 @@ TEST_F(InputRouting, AFineWheelAddsUpToWholeNotches) {
     EXPECT_THAT(log.Data(EVENT_MOUSEWHEEL), ElementsAre(-1));
 }
 
+/// What a window has to show and hear must not depend on how its program waits, nor on how busy it is.
+TEST_F(InputRouting, EveryLoopPaintsTicksAndHearsOtherThreads) {
+    constexpr int WORK = 4000;
+    const std::pair<const char*, std::function<void()>> loops[] = {
+        {"polls the window", [&] { window->Closed(); }},
+        {"polls for events", [&] { PeekEvent(); }},
+        {"takes events", [&] { EmitEvent(WORK), WaitEvent(); }},
+    };
+    for (const auto& [name, pass] : loops) {
+        // Its work takes longer than its period.
+        const auto busy = CreateTimer(1);
+        ListenEvent(EVENT_TIMERTICK, busy, busy, [this](const Event&) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(12));
+            root->Redraw();
+            return false;
+        });
+        const auto other = CreateTimer(1);
+        const EventLog ticks(other), thread(root);
+        auto& painted = FakeDesktop::NativeOf(window).presented;
+        painted.clear();
+        std::thread([&] { EmitEvent(WORK, root); }).join();
+        EXPECT_TRUE(WaitUntil([&] {
+            pass();
+            return painted.size() > 3 && ticks.Count(EVENT_TIMERTICK) > 3 && thread.Count(WORK) == 1;
+        })) << name
+            << ": " << painted.size() << " paints";
+    }
+}
+
 TEST_F(InputRouting, AFullScreenWindowHoldsItsModeOnlyWhileFocused) {
     auto full = CreateWindow("", 0, 0, 1280, 720, window->GetDisplay(), WINDOW_FULLSCREEN);
     EXPECT_EQ(desktop.mode, (Desktop::Size{1280, 720}));
@@ -133,6 +162,23 @@ TEST_F(InputRouting, AFullScreenWindowHoldsItsModeOnlyWhileFocused) {
     window->Activate();
     EXPECT_FALSE(desktop.mode);
     EXPECT_TRUE(full->Minimized());
+    full->Activate();
+    EXPECT_TRUE(desktop.mode);
+
+    full->Restore();
+    const auto dialog = CreateWindow("Dialog", 0, 0, 9, 9, full),
+               child = CreateWindow("", 0, 0, 9, 9, full, WINDOW_CHILD);
+    EXPECT_FALSE(full->Minimized());
+    EXPECT_TRUE(desktop.mode);
+    FakeDesktop::NativeOf(full).Input()->OnProgramLeft();
+    EXPECT_FALSE(desktop.mode);
+    EXPECT_TRUE(full->Minimized());
+
+    full->Activate();
+    full->Hide();
+    window->Activate();
+    EXPECT_FALSE(desktop.mode);
+    full->Show();
     full->Activate();
     EXPECT_TRUE(desktop.mode);
     full = nullptr;

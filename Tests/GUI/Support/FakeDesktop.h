@@ -28,6 +28,7 @@ public:
     void SetMinimumClientSize(Desktop::Size) override {}
     void SetVisible(bool value) override { visible = value; }
     void SetState(Desktop::WindowState) override {}
+    void SetEnabled(bool) override {}
     void Activate() override;
     void SetCursor(int kind) override { cursor = kind; }
     void Present(const Desktop::Painter&, const Desktop::Rect& area) override { presented.push_back(area); }

@@ -33,6 +33,7 @@ protected:
             reply.body = Json{{"access_token", valid ? Json(TOKEN) : Json(7)}}.dump();
         });
         server.Get("/community/api/core/me", [this](const httplib::Request& request, auto& reply) {
+            stalled.wait(true);
             const bool valid = request.get_header_value("Authorization") == std::string("Bearer ") + TOKEN;
             reply.status = valid ? profileStatus : 401;
             reply.body = profile;
@@ -58,9 +59,27 @@ protected:
     std::string appInfo;
     std::string profile = R"({"id": 12, "name": " Zoë ", "primaryGroup": {"id": 23.9}})";
     int profileStatus = 200;
+    std::atomic<bool> stalled = false;
     httplib::Server server;
     std::jthread thread;
 };
+
+TEST_F(SignInTest, ClosingDoesNotWaitForAStalledServiceAndKeepsTheSignIn) {
+    Start(address);
+    SignIn("Zoë", PASSWORD);
+    Quit();
+    stalled = true;
+    Start(address);
+    ASSERT_TRUE(LoginPage->IsSigningIn());
+    const uint32_t start = Millisecs();
+    Quit();
+    EXPECT_LT(Millisecs() - start, 30000u); // of the minute after which a request gives up by itself
+
+    stalled = false;
+    stalled.notify_all();
+    Start(address);
+    EXPECT_TRUE(RunUntil(ShowsPages));
+}
 
 TEST_F(SignInTest, ThePasswordFollowsNoRedirect) {
     InitWebClient({address + "/moved", "id"});

@@ -42,7 +42,8 @@ TEST(BlockDecoders, PalettesRoundAsDefined) {
         ByteList block;
         uint32_t pixel;
     } cases[] = {
-        {TEXTURE_BC1_RGBA, {0, 0, 255, 255, 3, 0, 0, 0}, Rgba(0, 0, 0, 255)},
+        {TEXTURE_BC1_RGBA, {0, 0, 255, 255, 3, 0, 0, 0}, Rgba(0, 0, 0, 0)},
+        {TEXTURE_BC1, {0, 0, 255, 255, 3, 0, 0, 0}, Rgba(0, 0, 0, 255)},
         {TEXTURE_BC1, {0, 0, 255, 255, 2, 0, 0, 0}, Rgba(127, 127, 127)},
         {TEXTURE_BC1, {255, 255, 0, 0, 2, 0, 0, 0}, Rgba(170, 170, 170)},
         {TEXTURE_BC1, {25, 20 << 3, 0, 0, 0, 0, 0, 0}, Rgba(164, 0, 205)},

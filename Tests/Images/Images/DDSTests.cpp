@@ -1,3 +1,4 @@
+#include "Classes/Images/Color.h"
 #include "Classes/Images/DDSTextureLoader.h"
 #include "Classes/Images/SaveTexture.h"
 #include "Classes/Images/TextureTarget.h"
@@ -163,6 +164,7 @@ TEST(DDS, VolumeLevelsAverageNeighbouringSlicesPerChannel) {
     EXPECT_EQ(texture->description.type, TEXTURE_3D);
     EXPECT_EQ(texture->description.mipmaps, 3);
     EXPECT_EQ(texture->uploads.at({1, 0}), BytesOf<uint16_t>({256, 2000}));
+    EXPECT_EQ(texture->uploads.at({2, 0}), BytesOf<uint16_t>({1128}));
     EXPECT_EQ(ReadImage(file, 1, 1)->ReadPixel(0, 0), 2000u);
     EXPECT_TRUE(Encode(TEXTURE_3D, MakeLayers(2, 16, 4, TEXTURE_BC1), 2, SAVE_BUILD_MIPMAPS));
 }
@@ -211,6 +213,34 @@ TEST(DDS, TheSideFileSetsClampingAndFilter) {
         const TextureDescription description = ReadTexture(file, folder / "a.dds")->description;
         EXPECT_EQ(description.flags, flags) << meta;
         EXPECT_EQ(description.filter, filter) << meta;
+    }
+}
+
+TEST(DDS, PixelsWithoutAlphaAreOpaqueWhateverTheirFourthByte) {
+    constexpr int ALPHA_MASK = 104;
+    for (TextureFormat format : {TEXTURE_RGBA, TEXTURE_BGRA}) {
+        const auto clear = CreatePixmap(4, 4, format), solid = CreatePixmap(4, 4, format);
+        clear->Fill(Rgba(10, 20, 30, 0));
+        solid->Fill(Rgba(10, 20, 30, 255));
+        const auto file = Encode(TEXTURE_2D, {clear});
+        file->PokeInt(ALPHA_MASK, 0);
+        EXPECT_EQ(BytesOf(ReadImage(file)), BytesOf(solid)) << format;
+        EXPECT_EQ(ReadTexture(file)->uploads.at({0, 0}), BytesOf(solid)) << format;
+    }
+}
+
+TEST(DDS, MipmapsOfACutoutStayCutOutAndBright) {
+    // Green, but for the right half and for one pixel in every square of the left.
+    const auto leaf = CreatePixmap(32, 32);
+    for (int y = 0; y < 32; ++y)
+        for (int x = 0; x < 16; ++x)
+            if (x % 2 || y % 2) leaf->WritePixel(x, y, Rgba(0, 255, 0));
+    const auto file = Encode(TEXTURE_2D, {leaf->Convert(TEXTURE_BC1_RGBA)}, 1, SAVE_BUILD_MIPMAPS);
+    for (int level = 0; level < 4; ++level) {
+        const auto image = ReadImage(file, level)->Convert(TEXTURE_RGBA);
+        EXPECT_EQ(image->ReadPixel(1, 1), Rgba(0, 255, 0)) << level;
+        EXPECT_EQ(image->ReadPixel(image->size.x - 1, 0), Rgba(0, 0, 0, 0)) << level;
+        if (level == 0) EXPECT_EQ(image->ReadPixel(2, 2), Rgba(0, 0, 0, 0));
     }
 }
 

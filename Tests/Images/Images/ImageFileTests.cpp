@@ -84,6 +84,35 @@ TEST_F(ImageFiles, TruncatedFilesAreRefusedAndDamagedOnesDoNoHarm) {
     }
 }
 
+TEST_F(ImageFiles, PrintersInksLoadAsPillowMixesThem) {
+    const String path = WriteSample({"inks.jpg", "-colorspace CMYK", TEXTURE_RGB});
+    EXPECT_LE(LargestDifference(LoadPixmap(path), DecodeWithPillow(path)), 1);
+}
+
+TEST_F(ImageFiles, TargaRowsMayRunEitherWay) {
+    using namespace std::string_literals;
+    for (const auto& [descriptor, first] : {std::pair('\x20', Rgba(0, 0, 255)), std::pair('\x30', Rgba(255, 0, 0))}) {
+        const std::string header = "\0\0\2"s + std::string(9, 0) + "\2\0\1\0\30"s + descriptor;
+        const auto image = LoadPixmap(MakeStream(header + "\xFF\0\0\0\0\xFF"s, "two.tga"));
+        ASSERT_TRUE(image);
+        EXPECT_EQ(image->ReadPixel(0, 0), first);
+    }
+}
+
+TEST_F(ImageFiles, ABlankImageMayBeTinyButNotExpandToGigabytes) {
+    constexpr auto WRITE_BLANK_PALETTE_IMAGE = R"(
+import struct, sys, zlib
+side = int(sys.argv[1])
+def chunk(kind, data): return struct.pack('>I', len(data)) + kind + data + struct.pack('>I', zlib.crc32(kind + data))
+open(sys.argv[2], 'wb').write(b'\x89PNG\r\n\x1a\n' + chunk(b'IHDR', struct.pack('>IIBBBBB', side, side, 1, 3, 0, 0, 0))
+    + chunk(b'PLTE', b'\xff\0\0') + chunk(b'IDAT', zlib.compress(bytes((side // 8 + 1) * side), 9)) + chunk(b'IEND', b'')))";
+    const String script = folder.Write("blank.py", WRITE_BLANK_PALETTE_IMAGE), path = folder / "blank.png";
+    for (const auto& [side, loads] : {std::pair(2000, true), std::pair(12000, false)}) {
+        ASSERT_EQ(std::system(("/usr/bin/python3 " + script + " " + String(side) + " " + path).c_str()), 0);
+        EXPECT_EQ(LoadPixmap(path, 0, 0, LOAD_QUIET | LOAD_UNMANAGED) != nullptr, loads) << side;
+    }
+}
+
 TEST_F(ImageFiles, SavedFilesLookTheSameElsewhere) {
     const auto photograph = LoadPixmap(PHOTOGRAPH, LOAD_QUIET)->ExtractRect(200, 200, 201, 150);
     for (TextureFormat format : {TEXTURE_RGB, TEXTURE_BGR, TEXTURE_RGBA, TEXTURE_BGRA}) {

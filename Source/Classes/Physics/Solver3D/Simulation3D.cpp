@@ -8,6 +8,8 @@
 #include "Classes/Physics/Solver3D/Constraint3D.h"
 #include "Classes/Physics/Solver3D/Seams.h"
 
+#include <BulletCollision/CollisionDispatch/btSimulationIslandManager.h>
+
 #include <utility>
 
 namespace BrelkEngine::Physics {
@@ -58,9 +60,61 @@ struct BodyCollector : btBroadphaseAabbCallback {
 } // namespace
 
 /// Filters pairs by their collision types. It does so in every step, since types and responses can change.
+///
+/// Debian builds Bullet without its own support for threads. The pairs are spread over threads here, which takes care
+/// of what they share: Bullet's pools and its list of manifolds.
 class Simulation3D::Dispatcher : public btCollisionDispatcher {
 public:
-    explicit Dispatcher(Simulation3D& owner) : btCollisionDispatcher(&owner.configuration), world(owner.world) {}
+    explicit Dispatcher(Simulation3D& owner)
+        : btCollisionDispatcher(&owner.configuration), world(owner.world), workers(owner.workers) {}
+
+    void dispatchAllCollisionPairs(btOverlappingPairCache* cache, const btDispatcherInfo& info,
+                                   btDispatcher*) override {
+        btBroadphasePair* const pairs = cache->getOverlappingPairArrayPtr();
+        const int count = cache->getNumOverlappingPairs(), listed = m_manifoldsPtr.size();
+        std::vector<ManifoldChanges> changes((count + PAIRS_PER_PART - 1) / PAIRS_PER_PART);
+        workers.Run(changes.size(), [&](int part, int) {
+            ownChanges = &changes[part];
+            for (int i = part * PAIRS_PER_PART; i < Min(count, (part + 1) * PAIRS_PER_PART); ++i)
+                getNearCallback()(pairs[i], *this, info);
+            ownChanges = nullptr;
+        });
+
+        // In the order of the pairs, so that runs repeat exactly.
+        int index = listed;
+        for (const ManifoldChanges& change : changes) {
+            for (btPersistentManifold* manifold : change.made) {
+                m_manifoldsPtr[index] = manifold;
+                manifold->m_index1a = index++;
+            }
+        }
+        for (const ManifoldChanges& change : changes)
+            for (btPersistentManifold* manifold : change.released) btCollisionDispatcher::releaseManifold(manifold);
+    }
+
+    btPersistentManifold* getNewManifold(const btCollisionObject* a, const btCollisionObject* b) override {
+        std::scoped_lock lock(mutex);
+        btPersistentManifold* manifold = btCollisionDispatcher::getNewManifold(a, b);
+        if (ownChanges) ownChanges->made.push_back(manifold);
+        return manifold;
+    }
+
+    void releaseManifold(btPersistentManifold* manifold) override {
+        if (ownChanges)
+            ownChanges->released.push_back(manifold);
+        else
+            btCollisionDispatcher::releaseManifold(manifold);
+    }
+
+    void* allocateCollisionAlgorithm(int size) override {
+        std::scoped_lock lock(mutex);
+        return btCollisionDispatcher::allocateCollisionAlgorithm(size);
+    }
+
+    void freeCollisionAlgorithm(void* algorithm) override {
+        std::scoped_lock lock(mutex);
+        btCollisionDispatcher::freeCollisionAlgorithm(algorithm);
+    }
 
     bool needsCollision(const btCollisionObject* a, const btCollisionObject* b) override {
         return btCollisionDispatcher::needsCollision(a, b) && RespondSolidly(world, *a, *b) &&
@@ -72,18 +126,65 @@ public:
     }
 
 private:
+    static constexpr int PAIRS_PER_PART = 256;
+
+    struct ManifoldChanges {
+        std::vector<btPersistentManifold*> made, released;
+    };
+
+    /// Of the part that the thread is busy with.
+    static thread_local inline ManifoldChanges* ownChanges = nullptr;
+
     /// Players keep out of the scenery by their own rules.
     static bool AvoidsByItself(const Body3D& player, const Body3D& other) {
         return player.IsPlayer() && !other.IsDynamic();
     }
 
     const PhysicsWorld& world;
+    WorkerGroup& workers;
+    std::mutex mutex;
+};
+
+/// Sorts what has to be solved into parts that have no moving body in common.
+class Simulation3D::Islands : public btSimulationIslandManager::IslandCallback {
+public:
+    struct Part {
+        std::vector<btCollisionObject*> bodies;
+        std::vector<btPersistentManifold*> manifolds;
+        std::vector<btTypedConstraint*> constraints;
+    };
+
+    explicit Islands(const btAlignedObjectArray<btTypedConstraint*>& constraints) {
+        for (int i = 0; i < constraints.size(); ++i) {
+            const int child = constraints[i]->getRigidBodyA().getIslandTag();
+            joints.emplace(child >= 0 ? child : constraints[i]->getRigidBodyB().getIslandTag(), constraints[i]);
+        }
+    }
+
+    void processIsland(btCollisionObject** bodies, int bodyCount, btPersistentManifold** manifolds, int manifoldCount,
+                       int island) override {
+        if (parts.empty() || parts.back().manifolds.size() + parts.back().constraints.size() >= MIN_PART_SIZE)
+            parts.emplace_back();
+        Part& part = parts.back();
+        part.bodies.insert(part.bodies.end(), bodies, bodies + bodyCount);
+        part.manifolds.insert(part.manifolds.end(), manifolds, manifolds + manifoldCount);
+        for (auto [joint, end] = joints.equal_range(island); joint != end; ++joint)
+            part.constraints.push_back(joint->second);
+    }
+
+    std::vector<Part> parts;
+
+private:
+    /// In manifolds and joints. Smaller islands share a part, since each takes the solver some preparation.
+    static constexpr size_t MIN_PART_SIZE = 256;
+
+    std::multimap<int, btTypedConstraint*> joints; ///< By island.
 };
 
 class Simulation3D::Dynamics : public btDiscreteDynamicsWorld {
 public:
     explicit Dynamics(Simulation3D& owner)
-        : btDiscreteDynamicsWorld(owner.dispatcher.get(), &owner.broadphase, &owner.solver, &owner.configuration),
+        : btDiscreteDynamicsWorld(owner.dispatcher.get(), &owner.broadphase, nullptr, &owner.configuration),
           owner(owner) {}
 
     /// Unlike stepSimulation(), takes exactly that many substeps.
@@ -96,7 +197,16 @@ public:
     void solveConstraints(btContactSolverInfo& info) override {
         for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i)
             owner.PrepareContacts(*m_dispatcher1->getManifoldByIndexInternal(i));
-        btDiscreteDynamicsWorld::solveConstraints(info);
+
+        Islands islands(m_constraints);
+        m_islandManager->buildAndProcessIslands(m_dispatcher1, this, &islands);
+        while (std::ssize(solvers) < owner.workers.GetThreadCount())
+            solvers.push_back(std::make_unique<btSequentialImpulseConstraintSolver>());
+        owner.workers.Run(islands.parts.size(), [&](int part, int thread) {
+            auto& [bodies, manifolds, constraints] = islands.parts[part];
+            solvers[thread]->solveGroup(bodies.data(), bodies.size(), manifolds.data(), manifolds.size(),
+                                        constraints.data(), constraints.size(), info, nullptr, m_dispatcher1);
+        });
     }
 
     /// Bullet's own continuous collision sweeps a sphere, and leaves out bodies of several parts.
@@ -132,6 +242,7 @@ public:
 
 private:
     Simulation3D& owner;
+    std::vector<std::unique_ptr<btSequentialImpulseConstraintSolver>> solvers; ///< One for each thread.
 };
 
 std::unique_ptr<Simulation> CreateSimulation3D(PhysicsWorld& world) {
@@ -238,6 +349,7 @@ void Simulation3D::Step(const StepSettings& step) {
     WakeOnChangedHeightfields();
     substep = step.GetDuration() / step.substeps;
     dynamics->getSolverInfo().m_numIterations = Max(step.iterations, MIN_ITERATIONS);
+    if (step.threads > 0) workers.SetThreadCount(step.threads);
     dynamics->Advance(step.substeps);
     ReportOverlaps();
     WakePlayers();

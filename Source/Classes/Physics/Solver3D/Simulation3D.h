@@ -2,6 +2,7 @@
 
 #include "Classes/Math/Aabb.h"
 #include "Classes/Physics/Simulation.h"
+#include "Classes/Physics/Solver3D/WorkerGroup.h"
 
 #include <btBulletDynamicsCommon.h>
 
@@ -24,6 +25,7 @@ public:
     std::unique_ptr<Constraint> CreateConstraint(const JointSettings& settings, Body* parent, Body& child) override;
     void SettingsChanged() override;
     void Step(const StepSettings& step) override;
+    int GetThreadCount() const override { return workers.GetThreadCount(); }
     void PrepareToEnd() override;
 
     /// The body joins at the next step or search. Until then it can be moved for free, which matters because new
@@ -59,6 +61,7 @@ public:
 private:
     class Dispatcher;
     class Dynamics;
+    class Islands;
 
     void AdmitBodies();
     std::vector<Body3D*> Search(const Aabb& area);
@@ -68,10 +71,10 @@ private:
     void WakePlayers();
 
     PhysicsWorld& world;
+    WorkerGroup workers;
     btDefaultCollisionConfiguration configuration;
     std::unique_ptr<Dispatcher> dispatcher;
     btDbvtBroadphase broadphase;
-    btSequentialImpulseConstraintSolver solver;
     std::unique_ptr<Dynamics> dynamics;
     btRigidBody ground;
     float substep = 0;

@@ -11,6 +11,9 @@ class RenderBuffer;
 class RenderTexture;
 struct RenderPipelineSettings;
 
+/// What depth is cleared to.
+inline constexpr Vec4 FAR_PLANE(1, 0, 0, 0);
+
 /// The images that one rendering draws into, and how it starts and ends.
 struct Attachments {
     struct Image {

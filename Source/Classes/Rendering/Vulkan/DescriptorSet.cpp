@@ -22,9 +22,9 @@ enum class Access {
 struct ImageBinding {
     TextureKind kind;
     Access access;
-    int fixedCount = 0; ///< 0: the limit of the kind
+    int fixedCount = 0; ///< 0: all slots of the kind
 
-    uint32_t Count() const { return fixedCount ? fixedCount : TextureSlots::GetLimit(kind); }
+    uint32_t Count() const { return fixedCount ? fixedCount : TextureSlots::GetCount(kind); }
 
     VkDescriptorType Type() const {
         return access == Access::Storage ? VK_DESCRIPTOR_TYPE_STORAGE_IMAGE : VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER;

@@ -10,6 +10,7 @@
 #include "Classes/Rendering/Vulkan/PostEffectPass.h"
 #include "Classes/Rendering/Vulkan/RenderBuffer.h"
 #include "Classes/Rendering/Vulkan/RenderTexture.h"
+#include "Classes/Rendering/Vulkan/RenderTextureCore.h"
 #include "Classes/Rendering/Vulkan/ScenePass.h"
 #include "Classes/Rendering/Vulkan/VulkanBuffer.h"
 
@@ -23,6 +24,17 @@ Attachments GetLayeredAttachments(RenderBuffer& buffer, const RenderLight& light
     Attachments attachments(buffer);
     attachments.viewCount = light.GetDescriptor().IsCube() ? CUBE_FACE_COUNT : 1;
     return attachments;
+}
+
+/// False when the images are not alike.
+bool CopyDepth(GPUCommandBuffer& commands, const Attachments& source, const Attachments& destination) {
+    if (!source.depth || !destination.depth) return false;
+    const VkImageCreateInfo &from = source.depth->core->GetInfo(), &to = destination.depth->core->GetInfo();
+    if (from.format != to.format || from.samples != to.samples || from.extent.width != to.extent.width ||
+        from.extent.height != to.extent.height)
+        return false;
+    commands.CopyImage(source.depth->core, destination.depth->core);
+    return true;
 }
 
 } // namespace
@@ -54,9 +66,13 @@ void FrameRecorder::RunHooks(HookId id, GPUCommandBuffer& target) {
         const auto object = hook.object.lock();
         if (!object && hook.needsObject) return true;
         target.Retain(object);
-        Core::ReportExceptions([&] { hook.function(renderer, object); });
+        bool succeeded = false;
+        Core::ReportExceptions([&] {
+            hook.function(renderer, object);
+            succeeded = true;
+        });
         called = true;
-        return !hook.repeat;
+        return !hook.repeat || !succeeded; // it would fail in every frame
     });
     if (!called) return;
     target.MemoryBarrier();
@@ -77,7 +93,7 @@ void FrameRecorder::RecordFrame() {
     if (!list.cameraLists.empty()) RunHooks(HOOKID_RENDER, commands);
     for (; view != views.end() && view->stage == Stage::Probe; ++view)
         DrawProbe(static_cast<RenderLight&>(*view->camera), *view->list);
-    for (; view != views.end(); ++view) DrawCamera(*view->camera, *view->list);
+    for (; view != views.end(); ++view) DrawCamera(*view);
 
     commands.TransitionLayout(image, VK_IMAGE_LAYOUT_GENERAL, VK_IMAGE_LAYOUT_PRESENT_SRC_KHR);
     commands.End();
@@ -135,7 +151,17 @@ void FrameRecorder::DrawProbe(const RenderLight& probe, const Culling::CameraVis
     FilterEnvironmentMap(commands, *source, linear, probe.GetSpecularCube(), EnvironmentFilter::Specular);
 }
 
-void FrameRecorder::DrawCamera(RenderCamera& camera, const Culling::CameraVisibilityList& cameraList) {
+bool FrameRecorder::IsDepthReused(const View& view) const {
+    const auto& target = view.camera->GetSettings().renderTarget;
+    const auto next = std::find_if(views.begin() + (&view - views.data()) + 1, views.end(), [&](const View& other) {
+        return other.stage == view.stage && other.camera->GetSettings().renderTarget == target;
+    });
+    return next != views.end() && !(next->camera->GetSettings().clearMode & CLEAR_DEPTH);
+}
+
+void FrameRecorder::DrawCamera(const View& view) {
+    RenderCamera& camera = *view.camera;
+    const Culling::CameraVisibilityList& cameraList = *view.list;
     const CameraSettings& settings = camera.GetSettings();
     const Attachments output(settings.renderTarget ? *settings.renderTarget : *window);
     if (!output.IsDrawable()) return;
@@ -146,14 +172,17 @@ void FrameRecorder::DrawCamera(RenderCamera& camera, const Culling::CameraVisibi
         return;
     }
 
-    const Attachments scene(*targets.mainBuffer, targets.samples);
+    Attachments scene(*targets.mainBuffer, targets.samples);
     if (!scene.IsDrawable()) return;
     PostEffectPass effects(commands, camera, cameraList.lightGridOffset);
     ScenePass pass(commands, list, cameraList, camera, scene.GetSize());
     if (!camera.NeedsRender()) return effects.DrawPostEffects(output, pass.GetViewport());
 
     pass.SetRenderFlags(targets.renderFlags | (effects.IsEmpty() ? RENDER_FINAL : 0));
+    if (!(settings.clearMode & CLEAR_COLOR)) effects.DrawUnderlay(output, scene, pass.GetViewport());
+    if (!(settings.clearMode & CLEAR_DEPTH) && !CopyDepth(commands, output, scene)) scene.depth->clear = FAR_PLANE;
     pass.DrawScene(scene, targets.refraction);
+    if (IsDepthReused(view)) CopyDepth(commands, Attachments(*targets.mainBuffer), output);
 
     if (targets.refraction) {
         const Attachments transparent(*targets.refractionBuffer);

@@ -34,7 +34,10 @@ private:
     bool IsWindowOverwritten() const;
     void DrawShadowMap(const RenderLight& light, const Culling::CameraVisibilityList& cameraList);
     void DrawProbe(const RenderLight& probe, const Culling::CameraVisibilityList& cameraList);
-    void DrawCamera(RenderCamera& camera, const Culling::CameraVisibilityList& cameraList);
+    void DrawCamera(const View& view);
+
+    /// Whether the next camera that draws into the same target goes on with this one's depth.
+    bool IsDepthReused(const View& view) const;
 
     GPUCommandBuffer& commands;
     const Culling::VisibilityList& list;

@@ -79,7 +79,7 @@ bool GPUDevice::Initialize(const WindowHandle& window, bool preferDiscreteGPU) {
     } catch (const std::runtime_error& error) {
         Shutdown();
         setUpFailed = true;
-        GetRenderingThreadManager()->ReportFailure(error.what());
+        GetRenderingThreadManager()->Fail(error.what());
     }
     return IsInitialized();
 }

@@ -2,6 +2,7 @@
 
 #include "Classes/Rendering/RenderCamera.h"
 #include "Classes/Rendering/RenderPostEffect.h"
+#include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Rendering/Vulkan/RenderBuffer.h"
 #include "Classes/Rendering/Vulkan/RenderTexture.h"
 #include "Classes/Rendering/Vulkan/RenderTextureCore.h"
@@ -46,6 +47,28 @@ PostEffectPass::PostEffectPass(GPUCommandBuffer& commands, RenderCamera& camera,
 
 RenderShader* PostEffectPass::ChooseShader(const PostEffectSubpass& subpass) const {
     return (targets.samples > 1 && subpass.multisampleShader ? subpass.multisampleShader : subpass.shader).get();
+}
+
+void PostEffectPass::DrawUnderlay(const Attachments& output, Attachments scene, const Vec4& viewport) {
+    const auto& shader = GetRenderingThreadManager()->GetUnderlayShader();
+    if (output.colors.empty() || !shader) return;
+    const Attachments::Image& shown = output.colors.front();
+    if (shown.core->GetInfo().samples != VK_SAMPLE_COUNT_1_BIT || shown.level > 0 || shown.layer > 0) return;
+
+    // A window's images have no slot that a shader could read them by.
+    const auto& copy = targets.pingPongBuffers[0]->GetColorAttachment(0);
+    const VkRect2D area = Clip(viewport, output.GetSize());
+    if (!copy->GetCore() || area.extent.width == 0 || area.extent.height == 0) return;
+    commands.BlitImage(shown.core, copy->GetCore(), area, 0, 0);
+
+    scene.colors.resize(1);
+    scene.colors.front().resolveInto = nullptr;
+    scene.depth.reset();
+    constants.renderFlags = IsEmpty() ? RENDER_FINAL : 0;
+    constants.outputSize = targets.size;
+    constants.inputs.fill(-1);
+    constants.inputs[0] = copy->GetSlot();
+    DrawFullScreen(commands, *shader, scene, AsBytes(constants), viewport);
 }
 
 void PostEffectPass::DrawPostEffects(Attachments output, const Vec4& viewport) {

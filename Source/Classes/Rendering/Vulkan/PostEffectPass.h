@@ -18,6 +18,9 @@ public:
     /// True when no effect has a subpass to draw, so that the scene is copied as it is.
     bool IsEmpty() const { return chain.empty(); }
 
+    /// Has the scene start as the picture that `output` shows already.
+    void DrawUnderlay(const Attachments& output, Attachments scene, const Vec4& viewport);
+
     /// Only the part of `output` that lies in `viewport` is written.
     void DrawPostEffects(Attachments output, const Vec4& viewport);
 

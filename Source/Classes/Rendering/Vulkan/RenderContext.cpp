@@ -1,7 +1,6 @@
 #include "Classes/Rendering/Vulkan/RenderContext.h"
 
 #include "Classes/Core/GameEngine.h"
-#include "Classes/Core/Report.h"
 #include "Classes/Culling/VisibilityList.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Rendering/RenderingThreadManager.h"
@@ -25,7 +24,7 @@ void RenderContext::Initialize(const std::shared_ptr<Window>& newWindow, int wid
     if (!gpu.Initialize(handle, GetEngine()->GetProjectFlag("preferDiscreteGPU", true))) return;
 
     auto created = std::make_shared<VulkanSurface>(gpu.GetVulkan(), handle);
-    if (!created->IsSupported()) RuntimeError("Surface not supported.");
+    if (!created->IsSupported()) return Refuse("Surface not supported.");
     surface = std::move(created);
 }
 
@@ -39,7 +38,9 @@ void RenderContext::Release() {
 }
 
 void RenderContext::SetVSync(bool value) {
-    if (std::exchange(vsync, value) != value) swapchain.reset();
+    if (std::exchange(vsync, value) == value) return;
+    swapchain.reset();
+    refused = false;
 }
 
 void RenderContext::SetVisibilityList(std::shared_ptr<Culling::VisibilityList> list) {
@@ -53,13 +54,25 @@ bool RenderContext::UpdateSize() {
     if (current.x <= 0 || current.y <= 0 || current == GetSize()) return false;
     SetSize(current);
     swapchain.reset();
+    refused = false;
     return true;
 }
 
 bool RenderContext::CreateSwapchain() {
     swapchain.reset();
-    swapchain = Swapchain::Create(GPUDevice::Get().GetVulkan(), surface, vsync);
+    if (refused) return false;
+    try {
+        swapchain = Swapchain::Create(GPUDevice::Get().GetVulkan(), surface, vsync);
+    } catch (const VulkanError& error) {
+        if (error.IsFatal()) throw;
+        Refuse(error.what());
+    }
     return swapchain != nullptr;
+}
+
+void RenderContext::Refuse(const std::string& reason) {
+    refused = true;
+    if (!std::exchange(refusalReported, true)) GetRenderingThreadManager()->ReportFailure(reason);
 }
 
 bool RenderContext::SubmitFrame(bool resized) {

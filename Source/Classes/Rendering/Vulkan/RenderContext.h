@@ -50,6 +50,7 @@ public:
 
 private:
     bool CreateSwapchain();
+    void Refuse(const std::string& reason);
 
     std::shared_ptr<Window> window;
     std::shared_ptr<VulkanSurface> surface;
@@ -57,6 +58,8 @@ private:
     std::shared_ptr<Culling::VisibilityList> visibilityList;
     bool vsync = false;
     bool framePending = false; ///< submitted, and still to be presented
+    bool refused = false;      ///< there is no swapchain to be had until the window changes
+    bool refusalReported = false;
 };
 
 } // namespace BrelkEngine::Render

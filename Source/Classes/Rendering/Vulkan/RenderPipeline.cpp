@@ -110,7 +110,7 @@ VkPipeline CreateGraphicsPipeline(const VulkanDevice& device, const ShaderStages
         MakeInfo<VkPipelineRasterizationStateCreateInfo>(VK_STRUCTURE_TYPE_PIPELINE_RASTERIZATION_STATE_CREATE_INFO);
     raster.polygonMode = settings.wireframe ? VK_POLYGON_MODE_LINE : VK_POLYGON_MODE_FILL;
     raster.cullMode = settings.cullBackFaces ? VK_CULL_MODE_BACK_BIT : VK_CULL_MODE_NONE;
-    raster.frontFace = VK_FRONT_FACE_CLOCKWISE;
+    raster.frontFace = settings.mirrored ? VK_FRONT_FACE_COUNTER_CLOCKWISE : VK_FRONT_FACE_CLOCKWISE;
     raster.depthBiasEnable = VK_TRUE;
     raster.lineWidth = 1;
 
@@ -175,6 +175,8 @@ std::shared_ptr<RenderPipeline> RenderPipeline::Build(const std::shared_ptr<Vulk
     if (stages[SHADER_STAGE_COMPUTE])
         return std::make_shared<RenderPipeline>(device, CreateComputePipeline(*device, stages));
 
+    if (stages[SHADER_STAGE_TESSELLATION_CONTROL] && GetViewMask(settings.viewCount) && !device->multiviewTessellation)
+        return nullptr;
     const auto topology = ChooseTopology(stages, settings.primitive);
     if (!stages[SHADER_STAGE_VERTEX] || !topology) return nullptr;
     return std::make_shared<RenderPipeline>(device, CreateGraphicsPipeline(*device, stages, settings, *topology));

@@ -8,11 +8,12 @@ namespace {
 
 auto PipelineState(const RenderPipelineSettings& s) {
     return std::tie(s.colorFormats, s.samples, s.depthFormat, s.viewCount, s.colorAttachmentCount, s.wireframe,
-                    s.transparent, s.depthWrite, s.depthTest, s.depthCompareOp, s.cullBackFaces, s.primitive);
+                    s.transparent, s.depthWrite, s.depthTest, s.depthCompareOp, s.cullBackFaces, s.mirrored,
+                    s.primitive);
 }
 
 auto DrawOrder(const RenderPipelineSettings& s) {
-    return std::tuple(s.order, s.depthSorted, s.transparent, s.depthSorted ? -s.sortDistance : s.sortDistance,
+    return std::tuple(s.order, s.depthSorted, s.depthSorted ? -s.sortDistance : s.sortDistance, s.transparent,
                       s.skinned, !s.IsMasked(), s.depthWrite, s.cullBackFaces, s.primitive, s.tessellation);
 }
 

@@ -29,6 +29,7 @@ struct RenderPipelineSettings {
     bool transparent = false; ///< blends, with premultiplied alpha
     float alphaCutoff = 1;    ///< below 1 selects the family's masked shaders
     bool cullBackFaces = true;
+    bool mirrored = false; ///< the view shows the polygons' corners running the other way
     bool depthWrite = true;
     bool depthTest = true;
 
@@ -44,8 +45,8 @@ struct RenderPipelineSettings {
     bool IsMasked() const { return alphaCutoff < 1; }
 };
 
-/// The drawing order: by `order`, then unsorted before sorted, opaque before blended, and by distance (far to near
-/// when sorted). The remaining state only keeps unlike batches apart.
+/// The drawing order: by `order`, then unsorted before sorted, and by distance (far to near when sorted). The remaining
+/// state only keeps unlike batches apart.
 bool operator<(const RenderPipelineSettings& a, const RenderPipelineSettings& b);
 
 /// Orders by just what is built into a pipeline.

@@ -30,9 +30,17 @@ std::shared_ptr<RenderPipeline> RenderShader::GetPipeline(const RenderPipelineSe
     }
 
     if (const auto cached = pipelines.find(settings); cached != pipelines.end()) return cached->second;
-    auto pipeline = RenderPipeline::Build(GPUDevice::Get().GetVulkan(), builtStages, settings);
-    if (pipeline) pipelines.emplace(settings, pipeline);
-    return pipeline;
+    return pipelines[settings] = BuildPipeline(settings);
+}
+
+std::shared_ptr<RenderPipeline> RenderShader::BuildPipeline(const RenderPipelineSettings& settings) const {
+    try {
+        return RenderPipeline::Build(GPUDevice::Get().GetVulkan(), builtStages, settings);
+    } catch (const VulkanError& error) {
+        if (error.IsFatal()) throw;
+        Warn("Error: A shader could not be prepared, and what it draws is missing. " + String(error.what()));
+        return nullptr;
+    }
 }
 
 } // namespace BrelkEngine::Render

@@ -23,10 +23,12 @@ public:
     void Clear();
 
     /// Built on first request and again after a module changed. Null when the modules and the settings make no
-    /// valid pipeline.
+    /// valid pipeline, or the driver refuses it.
     std::shared_ptr<RenderPipeline> GetPipeline(const RenderPipelineSettings& settings);
 
 private:
+    std::shared_ptr<RenderPipeline> BuildPipeline(const RenderPipelineSettings& settings) const;
+
     std::array<std::shared_ptr<RenderShaderModule>, SHADER_STAGE_COUNT> modules;
     ShaderStages builtStages;
     std::map<RenderPipelineSettings, std::shared_ptr<RenderPipeline>, PipelineStateLess> pipelines;

@@ -110,7 +110,7 @@ bool RenderTexture::Initialize(TextureType newType, int newFormat, int width, in
     Assert(newType >= TEXTURE_2D && newType <= TEXTURE_CUBE);
     Assert(width > 0 && height > 0 && depth > 0 && layerCount > 0);
     Assert(newType != TEXTURE_CUBE || layerCount == CUBE_FACE_COUNT);
-    if (slot >= 0) RuntimeError("Texture is already initialized.");
+    if (initialized) RuntimeError("Texture is already initialized.");
 
     type = newType;
     format = newFormat;
@@ -128,8 +128,12 @@ bool RenderTexture::Initialize(TextureType newType, int newFormat, int width, in
     kind = ChooseKind();
     const bool storage = flags & TEXTURE_STORAGE;
     const bool slotPerLevel = storage && (kind == TEXTURE_KIND_2D || kind == TEXTURE_KIND_VOLUME);
+    const bool internal = owner == Owner::Renderer;
     slot =
-        GPUDevice::Get().GetTextureSlots().Allocate(kind, storage, slotPerLevel ? mipCount : 1, Self<RenderTexture>());
+        GPUDevice::Get().GetTextureSlots().Allocate(kind, internal, slotPerLevel ? mipCount : 1, Self<RenderTexture>());
+    // Shaders cannot read an image without a slot, but they can draw into it.
+    initialized = slot >= 0 || internal;
+    if (!initialized) return false;
     QueueUpload();
     return true;
 }
@@ -184,7 +188,7 @@ void RenderTexture::FlagDescriptorsDirty() {
 
 void RenderTexture::StartBlank() {
     startsBlank = true;
-    if (slot < 0 || !IsCompressedFormat(format)) return;
+    if (!initialized || !IsCompressedFormat(format)) return;
 
     // A GPU cannot clear compressed images.
     const auto zeros = CreateBuffer(GetMipByteSize(0));
@@ -194,7 +198,7 @@ void RenderTexture::StartBlank() {
 }
 
 bool RenderTexture::SetPixels(const std::shared_ptr<Buffer>& pixels, int level, int layer) {
-    if (slot < 0) return false; // Initialize has reported why
+    if (!initialized) return false; // Initialize has reported why
     Assert(level >= 0 && level < mipCount && layer >= 0 && layer < layers);
     Assert(pixels && pixels->GetSize() >= GetMipByteSize(level));
 
@@ -208,7 +212,7 @@ bool RenderTexture::SetPixels(const std::shared_ptr<Buffer>& pixels, int level, 
 
 void RenderTexture::SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int sourceX, int sourceY, int width, int height,
                                  int x, int y, int level, int layer) {
-    if (slot < 0 || width <= 0 || height <= 0) return;
+    if (!initialized || width <= 0 || height <= 0) return;
     if (pixmap->format != GetFormat())
         RuntimeError("Error: Pixmap format in Texture::SetSubPixels() must match texture.");
     Assert(level >= 0 && level < mipCount && layer >= 0 && layer < layers);
@@ -228,7 +232,7 @@ void RenderTexture::SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int sour
 }
 
 void RenderTexture::RequestMipmaps(int layer) {
-    if (slot < 0 || mipCount == 1 || layer < 0 || layer >= layers) return;
+    if (!initialized || mipCount == 1 || layer < 0 || layer >= layers) return;
     mipmapLayers.insert(layer);
     QueueUpload();
 }
@@ -249,7 +253,7 @@ void RenderTexture::Wrap(std::shared_ptr<RenderTextureCore> image) {
 }
 
 const std::shared_ptr<RenderTextureCore>& RenderTexture::GetCore() {
-    if (!core && !unsupported && slot >= 0 && GPUDevice::Get().IsInitialized()) CreateImage();
+    if (!core && !unsupported && initialized && GPUDevice::Get().IsInitialized()) CreateImage();
     return core;
 }
 

@@ -26,11 +26,15 @@ class RenderTextureCore;
 /// no pixels. May be constructed and destroyed on any thread.
 class RenderTexture : public Mirror {
 public:
+    /// The renderer's own images always have room; those of the program are limited by the project settings.
+    enum class Owner { Renderer, Program };
+
+    explicit RenderTexture(Owner owner = Owner::Renderer) : owner(owner) {}
     ~RenderTexture() override;
 
     /// Once per texture. `format` is a TextureFormat, `flags` holds TextureFlags and `filter` is a TextureFilter.
     /// Only `samples` above 1 make it multisampled. `mipCount` 0 means the full chain when `mipmaps` is set.
-    /// Raises an error when the slots of its kind are used up.
+    /// False, after an error, when the program has used up the slots of its kind.
     bool Initialize(TextureType type, int format, int width, int height, int depth, int samples, bool mipmaps,
                     int layers, int flags, int filter, int mipCount);
 
@@ -55,7 +59,8 @@ public:
     /// True once every level of every layer was given to SetPixels.
     bool IsComplete() const;
 
-    /// The index by which shaders find the texture in the array of its kind; -1 until initialised.
+    /// The index by which shaders find the texture in the array of its kind; -1 until initialised, and when there was
+    /// none left.
     int GetSlot() const { return slot; }
 
     TextureKind GetKind() const { return kind; }
@@ -115,6 +120,8 @@ private:
     int flags = TEXTURE_DEFAULT;
     int filter = TEXTUREFILTER_LINEAR;
     int slot = -1;
+    const Owner owner;
+    bool initialized = false;
 
     std::shared_ptr<RenderTextureCore> core;
     std::atomic<uint64_t> imageHandle = 0, viewHandle = 0;

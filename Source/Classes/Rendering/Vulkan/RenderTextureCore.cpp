@@ -6,6 +6,23 @@
 
 namespace BrelkEngine::Render {
 
+namespace {
+
+/// What pictures in shades of grey are stored as. Shaders see the one channel as red, green and blue.
+bool IsGrey(VkFormat format) {
+    switch (format) {
+    case VK_FORMAT_R8_UNORM:
+    case VK_FORMAT_R16_UNORM:
+    case VK_FORMAT_R16_SFLOAT:
+    case VK_FORMAT_R32_SFLOAT:
+    case VK_FORMAT_BC4_UNORM_BLOCK:
+    case VK_FORMAT_BC4_SNORM_BLOCK: return true;
+    default: return false;
+    }
+}
+
+} // namespace
+
 RenderTextureCore::RenderTextureCore(std::shared_ptr<VulkanDevice> owner, const VkImageCreateInfo& info,
                                      VkImageViewType viewType)
     : device(std::move(owner)), info(info), viewType(viewType) {
@@ -64,6 +81,10 @@ VkImageView RenderTextureCore::GetView(VkImageViewType type, uint32_t level, uin
         viewInfo.viewType = type;
         viewInfo.format = info.format;
         viewInfo.subresourceRange = {GetLayers(0, 0, 1).aspectMask, level, levelCount, layer, layerCount};
+        const bool isWritten = info.usage & (VK_IMAGE_USAGE_STORAGE_BIT | VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT);
+        if (IsGrey(info.format) && !isWritten)
+            viewInfo.components = {VK_COMPONENT_SWIZZLE_R, VK_COMPONENT_SWIZZLE_R, VK_COMPONENT_SWIZZLE_R,
+                                   VK_COMPONENT_SWIZZLE_ONE};
         view = VulkanImageView(device, vkCreateImageView, viewInfo);
     }
     return view;

@@ -14,8 +14,6 @@ namespace BrelkEngine::Render {
 
 namespace {
 
-const Vec4 FAR_PLANE(1, 0, 0, 0);
-
 /// One bit for each environment map that holds linear light. A camera of a linked world sees its own world's sky, but
 /// the light of the world being rendered.
 int FindLinearMaps(const RenderWorld& rendered, const RenderCamera& camera) {
@@ -100,9 +98,9 @@ void ScenePass::DrawPass(const Attachments& target, Kind kind, std::initializer_
 bool ScenePass::IsDrawnIn(Kind kind, const RenderPipelineSettings& settings) const {
     switch (kind) {
     case Kind::Depth: return !settings.transparent && settings.depthWrite;
-    case Kind::Refraction: return settings.transparent;
+    case Kind::Refraction: return settings.depthSorted;
     case Kind::Shadow: return true;
-    default: return !(settings.transparent && refracting);
+    default: return !(settings.depthSorted && refracting);
     }
 }
 
@@ -114,13 +112,11 @@ void ScenePass::DrawBatch(const Attachments& target, Kind kind, const Culling::S
     const ShaderPass pass = kind == Kind::Depth    ? SHADER_PASS_DEPTH
                             : kind == Kind::Shadow ? SHADER_PASS_SHADOW
                                                    : SHADER_PASS_BASE;
-    const auto shader = family->GetFamilyShader(settings, pass, kind == Kind::Refraction);
+    const auto shader = family->GetFamilyShader(settings, pass, kind == Kind::Refraction && settings.transparent);
     if (!shader) return;
 
-    if (settings.transparent) {
-        settings.depthTest = settings.depthWrite = true;
-    } else if (kind == Kind::MainAfterDepth && settings.depthWrite && batch.depthCommands == batch.commands &&
-               family->GetFamilyShader(settings, SHADER_PASS_DEPTH, false)) {
+    if (kind == Kind::MainAfterDepth && !settings.transparent && settings.depthWrite &&
+        batch.depthCommands == batch.commands && family->GetFamilyShader(settings, SHADER_PASS_DEPTH, false)) {
         settings.depthCompareOp = DEPTH_COMPARE_EQUAL;
         settings.depthWrite = false;
     }

@@ -1,6 +1,5 @@
 #include "Classes/Rendering/Vulkan/Swapchain.h"
 
-#include "Classes/Core/Report.h"
 #include "Classes/Rendering/Vulkan/RenderBuffer.h"
 #include "Classes/Rendering/Vulkan/RenderTexture.h"
 #include "Classes/Rendering/Vulkan/RenderTextureCore.h"
@@ -58,7 +57,10 @@ std::unique_ptr<Swapchain> Swapchain::Create(std::shared_ptr<VulkanDevice> devic
     info.clipped = VK_TRUE;
 
     VkSwapchainKHR handle;
-    if (vkCreateSwapchainKHR(device->device, &info, nullptr, &handle) != VK_SUCCESS) return nullptr;
+    if (const VkResult result = vkCreateSwapchainKHR(device->device, &info, nullptr, &handle); result != VK_SUCCESS) {
+        if (surface->GetCapabilities().currentExtent.width == 0) return nullptr; // the window has just gone
+        throw VulkanError(result);
+    }
 
     std::unique_ptr<Swapchain> swapchain(new Swapchain);
     swapchain->device = device;
@@ -87,16 +89,20 @@ void Swapchain::WrapImages(VkExtent2D extent) {
     }
 }
 
+void Swapchain::MarkUnlessShown(VkResult result) {
+    if (result == VK_ERROR_DEVICE_LOST) throw VulkanError(result);
+    if (result < VK_SUCCESS) outOfDate = true;
+}
+
 bool Swapchain::Acquire() {
     if (imageHeld) return true; // the recording of the last frame failed
     FrameSlot& slot = GetSlot();
     const VkFence fence = slot.finished;
-    if (const VkResult result = vkWaitForFences(device->device, 1, &fence, VK_TRUE, UINT64_MAX))
-        RuntimeError("vkWaitForFences returned error " + std::to_string(result));
+    CheckVulkanResult(vkWaitForFences(device->device, 1, &fence, VK_TRUE, UINT64_MAX));
 
     const VkResult result = vkAcquireNextImageKHR(device->device, handle, ACQUIRE_TIMEOUT, slot.imageAvailable,
                                                   VK_NULL_HANDLE, &imageIndex);
-    if (result < VK_SUCCESS) outOfDate = true;
+    MarkUnlessShown(result);
     return imageHeld = result == VK_SUCCESS || result == VK_SUBOPTIMAL_KHR;
 }
 
@@ -137,7 +143,7 @@ void Swapchain::Present() {
     info.pWaitSemaphores = &drawn;
     info.pSwapchains = &swapchain;
     info.pImageIndices = &imageIndex;
-    if (vkQueuePresentKHR(device->queue, &info) < VK_SUCCESS) outOfDate = true;
+    MarkUnlessShown(vkQueuePresentKHR(device->queue, &info));
     slotIndex = (slotIndex + 1) % slots.size();
 }
 

@@ -22,7 +22,7 @@ public:
         VulkanSemaphore imageAvailable;
     };
 
-    /// Null while the window has no area, or when the driver refuses.
+    /// Null while the window has no area. Throws when the driver refuses.
     static std::unique_ptr<Swapchain> Create(std::shared_ptr<VulkanDevice> device,
                                              std::shared_ptr<VulkanSurface> surface, bool vsync);
 
@@ -51,6 +51,7 @@ private:
 
     Swapchain() = default;
     void WrapImages(VkExtent2D extent);
+    void MarkUnlessShown(VkResult result);
 
     std::shared_ptr<VulkanDevice> device;
     std::shared_ptr<VulkanSurface> surface;

@@ -5,6 +5,7 @@
 #include "Classes/Core/Report.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace BrelkEngine::Render {
 
@@ -14,23 +15,20 @@ struct KindInfo {
     const char* setting; ///< null for a fixed limit
     int defaultLimit;
     const char* name;
-    const char* storageName;
+    int reserved; ///< for the renderer's own images
 };
 
 /// By TextureKind.
 constexpr KindInfo KINDS[TEXTURE_KIND_COUNT] = {
-    {"maxTextures", 512, "2D", "2D"},
-    {"maxCubemaps", 128, "cubemap", "storage cubemap"},
-    {"maxShadowmaps", 64, "2D shadow map", "2D shadow map"},
-    {"maxIntegerTextures", 32, "integer", "integer"},
-    {"maxUIntegerTextures", 32, "unsigned integer", "unsigned integer"},
-    {"maxVolumeTextures", 256, "volume", "storage volume"},
-    {"maxCubeShadowmaps", 128, "cube shadowmap", "cube shadowmap"},
-    {nullptr, 32, "2DMS", "2DMS"},
+    {"maxTextures", 512, "2D", 64},
+    {"maxCubemaps", 128, "cubemap", 32},
+    {"maxShadowmaps", 64, "2D shadow map", 1},
+    {"maxIntegerTextures", 32, "integer", 1},
+    {"maxUIntegerTextures", 32, "unsigned integer", 1},
+    {"maxVolumeTextures", 256, "volume", 2},
+    {"maxCubeShadowmaps", 128, "cube shadowmap", 1},
+    {nullptr, 32, "2DMS", 32},
 };
-
-/// Every array must hold its default textures.
-constexpr int MIN_LIMIT = 2;
 
 } // namespace
 
@@ -41,15 +39,25 @@ TextureSlots::TextureSlots() {
 int TextureSlots::GetLimit(TextureKind kind) {
     const KindInfo& info = KINDS[kind];
     if (!info.setting) return info.defaultLimit;
-    return std::max(GetEngine()->GetProjectInteger(info.setting, info.defaultLimit), MIN_LIMIT);
+    return std::max(GetEngine()->GetProjectInteger(info.setting, info.defaultLimit), 0);
 }
 
-int TextureSlots::Allocate(TextureKind kind, bool storage, int count, const std::shared_ptr<RenderTexture>& texture) {
+int TextureSlots::GetCount(TextureKind kind) {
+    return int(std::min<int64_t>(int64_t(GetLimit(kind)) + KINDS[kind].reserved, std::numeric_limits<int>::max()));
+}
+
+int TextureSlots::Allocate(TextureKind kind, bool internal, int count, const std::shared_ptr<RenderTexture>& texture) {
     Pool& pool = pools[kind];
     const int slot = pool.ids->AllocateRange(count);
-    if (slot + count > GetLimit(kind)) {
+    const int64_t limit = internal ? GetCount(kind) : GetLimit(kind);
+    if (int64_t(slot) + count > limit) {
         pool.ids->Free(slot);
-        RuntimeError(std::string("Too many ") + (storage ? KINDS[kind].storageName : KINDS[kind].name) + " textures.");
+        const KindInfo& info = KINDS[kind];
+        String message =
+            "Error: Too many " + String(info.name) + " textures. Those beyond " + String(limit) + " are not shown.";
+        if (info.setting) message += " The project setting \"" + String(info.setting) + "\" is the limit.";
+        Warn(message);
+        return -1;
     }
     if (slot >= int(pool.textures.size())) pool.textures.resize(slot + 1);
     pool.textures[slot] = texture;

@@ -30,11 +30,14 @@ class TextureSlots {
 public:
     TextureSlots();
 
-    /// The number of slots of a kind, from the project settings.
+    /// How many slots of a kind the program's textures may take, from the project settings.
     static int GetLimit(TextureKind kind);
 
-    /// The first of `count` consecutive slots. Raises an error when the kind has none left.
-    int Allocate(TextureKind kind, bool storage, int count, const std::shared_ptr<RenderTexture>& texture);
+    /// All slots of a kind: the limit and those that are kept for the renderer's own images.
+    static int GetCount(TextureKind kind);
+
+    /// The first of `count` consecutive slots. When the kind has none left, it says so once and returns -1.
+    int Allocate(TextureKind kind, bool internal, int count, const std::shared_ptr<RenderTexture>& texture);
 
     /// Any thread.
     void Free(TextureKind kind, int slot);

@@ -11,8 +11,12 @@
 
 #include <algorithm>
 #include <deque>
+#include <functional>
 #include <optional>
-#include <string_view>
+#include <set>
+
+/// Defined by the linker for programs that are built for debugging; see BrelkConfig.cmake.in.
+extern "C" [[gnu::weak]] const char brelkDebugProgram;
 
 namespace BrelkEngine::Render {
 
@@ -31,10 +35,25 @@ constexpr uint32_t QUAD_PATCH_POINTS = 4;
 constexpr uint32_t CUBE_VIEWS = 6;
 constexpr float MAX_ANISOTROPY = 4;
 
+std::string Explain(VkResult result) {
+    switch (result) {
+    case VK_ERROR_DEVICE_LOST: return " (the GPU has stopped responding)";
+    case VK_ERROR_OUT_OF_HOST_MEMORY: return " (out of memory)";
+    case VK_ERROR_OUT_OF_DEVICE_MEMORY: return " (the GPU is out of memory)";
+    case VK_ERROR_SURFACE_LOST_KHR: return " (the window can no longer be drawn into)";
+    case VK_ERROR_NATIVE_WINDOW_IN_USE_KHR: return " (the window is already in use)";
+    default: return "";
+    }
+}
+
 VkPhysicalDeviceProperties GetProperties(VkPhysicalDevice device) {
     VkPhysicalDeviceProperties properties;
     vkGetPhysicalDeviceProperties(device, &properties);
     return properties;
+}
+
+bool IsSoftware(VkPhysicalDevice device) {
+    return GetProperties(device).deviceType == VK_PHYSICAL_DEVICE_TYPE_CPU;
 }
 
 std::deque<VkPhysicalDevice> ListCandidates(VkInstance instance, bool preferDiscreteGPU) {
@@ -46,6 +65,7 @@ std::deque<VkPhysicalDevice> ListCandidates(VkInstance instance, bool preferDisc
         else
             candidates.push_back(device);
     }
+    std::ranges::stable_partition(candidates, std::not_fn(IsSoftware));
     return candidates;
 }
 
@@ -84,6 +104,76 @@ VkPhysicalDeviceFeatures ChooseCoreFeatures(VkPhysicalDevice device) {
     return features;
 }
 
+std::set<std::string> ListExtensions(VkPhysicalDevice device) {
+    std::set<std::string> names;
+    for (const auto& extension :
+         Enumerate<VkExtensionProperties>(vkEnumerateDeviceExtensionProperties, device, nullptr))
+        names.insert(extension.extensionName);
+    return names;
+}
+
+bool HasFeatures(VkPhysicalDevice device, VkFormat format, VkFormatFeatureFlags features) {
+    VkFormatProperties offered;
+    vkGetPhysicalDeviceFormatProperties(device, format, &offered);
+    return (offered.optimalTilingFeatures & features) == features;
+}
+
+VkFormat ChooseDepthFormat(VkPhysicalDevice device) {
+    const auto found = std::ranges::find_if(DEPTH_FORMATS, [&](VkFormat format) {
+        return HasFeatures(device, format, VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT);
+    });
+    return found != std::end(DEPTH_FORMATS) ? *found : VK_FORMAT_UNDEFINED;
+}
+
+/// Why the renderer cannot use a device; empty when it can.
+std::string FindShortcoming(VkPhysicalDevice device) {
+    const VkPhysicalDeviceProperties properties = GetProperties(device);
+    const VkPhysicalDeviceLimits& limits = properties.limits;
+    if (properties.apiVersion < VK_API_VERSION_1_3) return "Vulkan 1.3 is required.";
+    const std::set<std::string> extensions = ListExtensions(device);
+    for (const char* name : REQUIRED_EXTENSIONS)
+        if (!extensions.contains(name)) return "Required device extension \"" + std::string(name) + "\"not found.";
+    if (limits.maxTessellationPatchSize < QUAD_PATCH_POINTS)
+        return "Hardware must support at least 4 tesselation patch points.";
+
+    auto multiview =
+        MakeInfo<VkPhysicalDeviceMultiviewProperties>(VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_MULTIVIEW_PROPERTIES);
+    auto extended = MakeInfo<VkPhysicalDeviceProperties2>(VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_PROPERTIES_2);
+    extended.pNext = &multiview;
+    vkGetPhysicalDeviceProperties2(device, &extended);
+    if (multiview.maxMultiviewViewCount < CUBE_VIEWS) return "maxMultiviewViewCount must be at leat 6";
+    if (limits.maxPushConstantsSize < PUSH_CONSTANT_SIZE)
+        return "Max push constants size is too small (" + std::to_string(limits.maxPushConstantsSize) + ")";
+
+    const uint32_t maxSamplers =
+        std::min({limits.maxPerStageDescriptorSamplers, limits.maxDescriptorSetSamplers,
+                  limits.maxPerStageDescriptorSampledImages, limits.maxDescriptorSetSampledImages});
+    const uint32_t maxStorageImages =
+        std::min(limits.maxPerStageDescriptorStorageImages, limits.maxDescriptorSetStorageImages);
+    if (DescriptorSet::CountDescriptors(VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER) > maxSamplers ||
+        DescriptorSet::CountDescriptors(VK_DESCRIPTOR_TYPE_STORAGE_IMAGE) > maxStorageImages)
+        return "Not enough shader samplers";
+    return ChooseDepthFormat(device) ? "" : "No supported depth image format found.";
+}
+
+/// The project lists its layers once, or apart for debug and release builds.
+const Json& ChooseLayers(const Json& setting) {
+#ifdef NDEBUG
+    const bool debug = &brelkDebugProgram != nullptr;
+#else
+    const bool debug = true;
+#endif
+    return setting.is_object() ? Member(setting, debug ? "debug" : "release") : setting;
+}
+
+bool OffersMultiviewTessellation(VkPhysicalDevice device) {
+    auto multiview = MakeInfo<VkPhysicalDeviceMultiviewFeatures>(VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_MULTIVIEW_FEATURES);
+    auto features = MakeInfo<VkPhysicalDeviceFeatures2>(VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_FEATURES_2);
+    features.pNext = &multiview;
+    vkGetPhysicalDeviceFeatures2(device, &features);
+    return multiview.multiviewTessellationShader;
+}
+
 uint64_t GetDeviceLocalMemory(VkPhysicalDevice device) {
     VkPhysicalDeviceMemoryProperties memory;
     vkGetPhysicalDeviceMemoryProperties(device, &memory);
@@ -95,8 +185,11 @@ uint64_t GetDeviceLocalMemory(VkPhysicalDevice device) {
 
 } // namespace
 
+VulkanError::VulkanError(VkResult result)
+    : std::runtime_error("Vulkan error :" + std::to_string(result) + Explain(result)), result(result) {}
+
 void CheckVulkanResult(VkResult result) {
-    if (result != VK_SUCCESS) RuntimeError("Vulkan error :" + std::to_string(result));
+    if (result != VK_SUCCESS) throw VulkanError(result);
 }
 
 std::shared_ptr<VulkanDevice> VulkanDevice::Create(const WindowHandle& window, bool preferDiscreteGPU) {
@@ -104,7 +197,6 @@ std::shared_ptr<VulkanDevice> VulkanDevice::Create(const WindowHandle& window, b
     vulkan->CreateInstance();
     const VulkanSurface surface(vulkan, window);
     vulkan->ChooseDevice(surface, preferDiscreteGPU);
-    vulkan->CheckLimits();
     vulkan->ChooseFormats(surface);
     vulkan->CreateSharedObjects();
 
@@ -136,7 +228,7 @@ void VulkanDevice::CreateInstance() {
     for (const VkExtensionProperties& extension : offeredExtensions) extensions.push_back(extension.extensionName);
 
     const auto offeredLayers = Enumerate<VkLayerProperties>(vkEnumerateInstanceLayerProperties);
-    const Json& wantedLayers = GetEngine()->GetProjectSetting("validationLayers");
+    const Json& wantedLayers = ChooseLayers(GetEngine()->GetProjectSetting("validationLayers"));
     std::vector<const char*> layers;
     for (const VkLayerProperties& layer : offeredLayers)
         if (std::count(wantedLayers.begin(), wantedLayers.end(), Json(layer.layerName)))
@@ -155,31 +247,27 @@ void VulkanDevice::CreateInstance() {
 }
 
 void VulkanDevice::ChooseDevice(VkSurfaceKHR surface, bool preferDiscreteGPU) {
-    if (!surface) throw DeviceSetUpError("Device not found.");
-    bool foundOlderVersion = false;
+    std::string shortcoming;
     for (VkPhysicalDevice candidate : ListCandidates(instance, preferDiscreteGPU)) {
-        const auto family = FindQueueFamily(candidate, surface);
+        const auto family = surface ? FindQueueFamily(candidate, surface) : std::nullopt;
         if (!family) continue;
-        if (GetProperties(candidate).apiVersion < VK_API_VERSION_1_3)
-            foundOlderVersion = true;
-        else if (CreateLogicalDevice(candidate, *family))
-            return;
+        const std::string found = FindShortcoming(candidate);
+        if (found.empty() && CreateLogicalDevice(candidate, *family)) break;
+        if (shortcoming.empty()) shortcoming = found;
+        if (!found.empty() && !IsSoftware(candidate))
+            Print("Warning: " + std::string(GetProperties(candidate).deviceName) + " cannot be used. " + found);
     }
-    throw DeviceSetUpError(foundOlderVersion ? "Vulkan 1.3 is required." : "Device not found.");
+    if (device) return;
+    throw DeviceSetUpError(shortcoming.empty() ? "Device not found." : shortcoming);
 }
 
 bool VulkanDevice::CreateLogicalDevice(VkPhysicalDevice candidate, uint32_t family) {
-    const auto offered = Enumerate<VkExtensionProperties>(vkEnumerateDeviceExtensionProperties, candidate, nullptr);
-    std::vector<const char*> extensions;
+    const std::set<std::string> offered = ListExtensions(candidate);
+    std::vector<const char*> extensions(std::begin(REQUIRED_EXTENSIONS), std::end(REQUIRED_EXTENSIONS));
     const auto enable = [&](const char* name) {
-        const bool found = std::ranges::any_of(offered, [&](const VkExtensionProperties& extension) {
-            return std::string_view(extension.extensionName) == name;
-        });
-        if (found) extensions.push_back(name);
-        return found;
+        if (offered.contains(name)) extensions.push_back(name);
+        return offered.contains(name);
     };
-    for (const char* name : REQUIRED_EXTENSIONS)
-        if (!enable(name)) throw DeviceSetUpError("Required device extension \"" + std::string(name) + "\"not found.");
     enable(VK_AMD_SHADER_IMAGE_LOAD_STORE_LOD_EXTENSION_NAME);
     conservativeRasterization = enable(VK_EXT_CONSERVATIVE_RASTERIZATION_EXTENSION_NAME);
     nonSeamlessCubeMaps = enable(VK_EXT_NON_SEAMLESS_CUBE_MAP_EXTENSION_NAME);
@@ -205,6 +293,7 @@ bool VulkanDevice::CreateLogicalDevice(VkPhysicalDevice candidate, uint32_t fami
     auto features11 = MakeInfo<VkPhysicalDeviceVulkan11Features>(VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_VULKAN_1_1_FEATURES);
     features11.pNext = &features12;
     features11.multiview = VK_TRUE;
+    features11.multiviewTessellationShader = multiviewTessellation = OffersMultiviewTessellation(candidate);
     features11.shaderDrawParameters = VK_TRUE;
 
     auto features = MakeInfo<VkPhysicalDeviceFeatures2>(VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_FEATURES_2);
@@ -239,38 +328,8 @@ bool VulkanDevice::CreateLogicalDevice(VkPhysicalDevice candidate, uint32_t fami
     return true;
 }
 
-void VulkanDevice::CheckLimits() const {
-    const VkPhysicalDeviceLimits& limits = properties.limits;
-    if (limits.maxTessellationPatchSize < QUAD_PATCH_POINTS)
-        throw DeviceSetUpError("Hardware must support at least 4 tesselation patch points.");
-
-    auto multiview =
-        MakeInfo<VkPhysicalDeviceMultiviewProperties>(VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_MULTIVIEW_PROPERTIES);
-    auto extended = MakeInfo<VkPhysicalDeviceProperties2>(VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_PROPERTIES_2);
-    extended.pNext = &multiview;
-    vkGetPhysicalDeviceProperties2(physicalDevice, &extended);
-    if (multiview.maxMultiviewViewCount < CUBE_VIEWS) throw DeviceSetUpError("maxMultiviewViewCount must be at leat 6");
-
-    if (limits.maxPushConstantsSize < PUSH_CONSTANT_SIZE)
-        throw DeviceSetUpError("Max push constants size is too small (" + std::to_string(limits.maxPushConstantsSize) +
-                               ")");
-
-    const uint32_t maxSamplers =
-        std::min({limits.maxPerStageDescriptorSamplers, limits.maxDescriptorSetSamplers,
-                  limits.maxPerStageDescriptorSampledImages, limits.maxDescriptorSetSampledImages});
-    const uint32_t maxStorageImages =
-        std::min(limits.maxPerStageDescriptorStorageImages, limits.maxDescriptorSetStorageImages);
-    if (DescriptorSet::CountDescriptors(VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER) > maxSamplers ||
-        DescriptorSet::CountDescriptors(VK_DESCRIPTOR_TYPE_STORAGE_IMAGE) > maxStorageImages)
-        throw DeviceSetUpError("Not enough shader samplers");
-}
-
 void VulkanDevice::ChooseFormats(VkSurfaceKHR surface) {
-    const auto depth = std::ranges::find_if(DEPTH_FORMATS, [&](VkFormat format) {
-        return Supports(format, VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT);
-    });
-    if (depth == std::end(DEPTH_FORMATS)) throw DeviceSetUpError("No supported depth image format found.");
-    depthFormat = *depth;
+    depthFormat = ChooseDepthFormat(physicalDevice);
 
     const auto offered = Enumerate<VkSurfaceFormatKHR>(vkGetPhysicalDeviceSurfaceFormatsKHR, physicalDevice, surface);
     surfaceFormat = offered.front();
@@ -312,9 +371,7 @@ void VulkanDevice::CreateSharedObjects() {
 }
 
 bool VulkanDevice::Supports(VkFormat format, VkFormatFeatureFlags features) const {
-    VkFormatProperties offered;
-    vkGetPhysicalDeviceFormatProperties(physicalDevice, format, &offered);
-    return (offered.optimalTilingFeatures & features) == features;
+    return HasFeatures(physicalDevice, format, features);
 }
 
 VkSampler VulkanDevice::GetSampler(const SamplerState& state) {
@@ -333,7 +390,8 @@ VkSampler VulkanDevice::GetSampler(const SamplerState& state) {
     info.addressModeU = addressMode(state.clampU);
     info.addressModeV = addressMode(state.clampV);
     info.addressModeW = addressMode(state.clampW);
-    info.anisotropyEnable = state.anisotropic;
+    // A software driver's anisotropic filter gives black where the texture coordinates hardly change.
+    info.anisotropyEnable = state.anisotropic && properties.deviceType != VK_PHYSICAL_DEVICE_TYPE_CPU;
     info.maxAnisotropy = MAX_ANISOTROPY;
     info.compareEnable = state.compareDepth;
     info.compareOp = state.compareDepth ? VK_COMPARE_OP_LESS_OR_EQUAL : VK_COMPARE_OP_ALWAYS;

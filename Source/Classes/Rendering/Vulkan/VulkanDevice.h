@@ -19,7 +19,17 @@ struct WindowHandle;
 
 constexpr uint32_t PUSH_CONSTANT_SIZE = 128;
 
-/// Raises an error for every result but VK_SUCCESS.
+/// A Vulkan call that failed. It is reported where it is caught, so that one failure gives one message.
+struct VulkanError : std::runtime_error {
+    explicit VulkanError(VkResult result);
+
+    /// False when only what was asked for is missing, and other draws can go on.
+    bool IsFatal() const { return result == VK_ERROR_DEVICE_LOST; }
+
+    VkResult result;
+};
+
+/// Throws a VulkanError for every result but VK_SUCCESS.
 void CheckVulkanResult(VkResult result);
 
 /// Runs one of Vulkan's "count, then fill" queries; `arguments` are those before the count.
@@ -52,7 +62,7 @@ struct SamplerState {
 /// the last to go, whichever thread releases the others.
 class VulkanDevice {
 public:
-    /// Throws DeviceSetUpError when no GPU will do.
+    /// Throws DeviceSetUpError when no GPU will do, with what the preferred one lacks.
     static std::shared_ptr<VulkanDevice> Create(const WindowHandle& window, bool preferDiscreteGPU);
 
     VulkanDevice(const VulkanDevice&) = delete;
@@ -82,6 +92,7 @@ public:
     VkFormat depthFormat = VK_FORMAT_UNDEFINED;
     bool conservativeRasterization = false;
     bool nonSeamlessCubeMaps = false;
+    bool multiviewTessellation = false;
 
 private:
     VulkanDevice() = default;
@@ -89,7 +100,6 @@ private:
     void CreateInstance();
     void ChooseDevice(VkSurfaceKHR surface, bool preferDiscreteGPU);
     bool CreateLogicalDevice(VkPhysicalDevice candidate, uint32_t family);
-    void CheckLimits() const;
     void ChooseFormats(VkSurfaceKHR surface);
     void CreateSharedObjects();
 

@@ -49,8 +49,11 @@ std::vector<GtkFileFilter*> AddFilters(GtkFileChooser* chooser, const FileReques
 void ProposePath(GtkFileChooser* chooser, const FileRequest& request) {
     const Handle<char, g_free> folder(
         g_canonicalize_filename(request.folder.empty() ? "." : request.folder.c_str(), nullptr));
-    if (!request.folder.empty() && g_file_test(folder.get(), G_FILE_TEST_IS_DIR))
-        gtk_file_chooser_set_current_folder(chooser, folder.get());
+
+    // Without a folder, the dialog lists recent files and selects nothing.
+    Handle<char, g_free> nearest(g_strdup(folder.get()));
+    while (!g_file_test(nearest.get(), G_FILE_TEST_IS_DIR)) nearest.reset(g_path_get_dirname(nearest.get()));
+    gtk_file_chooser_set_current_folder(chooser, nearest.get());
     if (request.name.empty()) return;
 
     const std::string path = folder.get() + ("/" + request.name);

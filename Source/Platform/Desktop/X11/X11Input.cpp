@@ -3,11 +3,12 @@
 #include "Platform/Desktop/X11/X11System.h"
 #include "Platform/Desktop/X11/X11Window.h"
 
-#include <X11/extensions/XInput2.h>
 #include <span>
 
 namespace BrelkEngine::Desktop {
 namespace {
+
+constexpr int LOCK_RETRY_MILLISECONDS = 50;
 
 /// A run of `count` key symbols and the KeyCode of the first.
 const struct {
@@ -40,6 +41,29 @@ int KeyOfSymbol(unsigned symbol) {
     return 0;
 }
 
+/// The KeyCode that a hardware key has on a US keyboard, or 0. X11 counts the keys of every PC keyboard alike.
+int KeyOfPosition(unsigned hardwareKey) {
+    constexpr struct {
+        unsigned first;
+        std::string_view symbols;
+    } ROWS[] = {{10, "1234567890-="}, {24, "qwertyuiop[]"}, {38, "asdfghjkl;'`"}, {51, "\\zxcvbnm,./"}};
+    for (const auto& [first, symbols] : ROWS)
+        if (hardwareKey - first < symbols.size()) return KeyOfSymbol(symbols[hardwareKey - first]);
+    return 0;
+}
+
+bool HasKeyFor(GdkKeymap* keymap, int key) {
+    for (const auto& run : KEYS) {
+        if (unsigned(key - run.key) >= run.count) continue;
+        GdkKeymapKey* found = nullptr;
+        int count = 0;
+        gdk_keymap_get_entries_for_keyval(keymap, run.symbol + (key - run.key), &found, &count);
+        const Handle<GdkKeymapKey, g_free> owner(found);
+        if (std::ranges::count(std::span(found, count), 0, &GdkKeymapKey::level) > 0) return true;
+    }
+    return false;
+}
+
 /// 0 for a key without a code. Letters follow the layout, and Shift changes nothing.
 int TranslateKey(GdkDisplay* display, const GdkEventKey& event) {
     if (event.keyval >= GDK_KEY_KP_Space && event.keyval <= GDK_KEY_KP_Equal) return KeyOfSymbol(event.keyval);
@@ -57,7 +81,10 @@ int TranslateKey(GdkDisplay* display, const GdkEventKey& event) {
     if (shifted >= KEY_D0 && shifted <= KEY_D9) return shifted;
     for (const int group : {int(event.group), 0, 1, 2, 3})
         if (const int key = keyAt(group, 0)) return key;
-    return 0;
+
+    // A letter that has no code of its own, such as those of a Russian layout, goes by its place.
+    const int key = KeyOfPosition(event.hardware_keycode);
+    return HasKeyFor(keymap, key) ? 0 : key;
 }
 
 /// 0 when the key stands for none.
@@ -96,10 +123,35 @@ void X11System::ReleaseLostKeys() {
     }
 }
 
-/// Raw motion comes for the whole screen, so it is only asked for while one of our windows has the focus.
-void X11System::ListenToRawMotion(bool listen) {
-    unsigned char bits[XIMaskLen(XI_RawMotion)] = {};
-    if (listen) XISetMask(bits, XI_RawMotion);
+/// Keeps the pointer in the focused window while it is hidden, so that it can neither click elsewhere nor, under
+/// XWayland, run out of motion at the window's edge.
+void X11System::UpdatePointerLock() {
+    const auto focused = focus.lock();
+    const auto wanted =
+        focused && focused->visible && focused->cursor == CURSOR_NONE && dialogDepth == 0 ? focused : nullptr;
+    pointerLockRetry.reset();
+    if (wanted == pointerLock.lock()) return;
+
+    if (!pointerLock.expired()) XUngrabPointer(server, CurrentTime);
+    pointerLock.reset();
+    if (wanted) {
+        constexpr unsigned EVENTS = ButtonPressMask | ButtonReleaseMask | PointerMotionMask;
+        if (XGrabPointer(server, wanted->handle, True, EVENTS, GrabModeAsync, GrabModeAsync, wanted->handle, None,
+                         CurrentTime) == GrabSuccess)
+            pointerLock = wanted;
+        else // the window is not on the screen yet, or the window manager is busy with a click
+            pointerLockRetry = std::make_unique<Ticker>(LOCK_RETRY_MILLISECONDS, [this] { UpdatePointerLock(); });
+    }
+    XFlush(server);
+}
+
+/// Raw input comes for the whole screen, so it is only asked for while one of our windows has the focus.
+void X11System::ListenToRawInput(bool listen) {
+    unsigned char bits[XIMaskLen(XI_LASTEVENT)] = {};
+    if (listen) {
+        XISetMask(bits, XI_RawMotion);
+        XISetMask(bits, XI_RawButtonPress);
+    }
     XIEventMask mask{XIAllMasterDevices, sizeof bits, bits};
     const ErrorTrap trap;
     if (!inputExtension || XISelectEvents(server, root, &mask, 1) != Success)
@@ -116,21 +168,41 @@ X11System::PointerDevice& X11System::GetPointerDevice(int id) {
     int count = 0;
     const Handle<XIDeviceInfo, XIFreeDeviceInfo> info(XIQueryDevice(server, id, &count));
     if (!info) return device;
+    // Whatever range XWayland gives for its pointer.
+    const bool countsPixels = std::string_view(info->name).starts_with("xwayland-");
     const int screen[] = {DisplayWidth(server, DefaultScreen(server)), DisplayHeight(server, DefaultScreen(server))};
     for (const XIAnyClassInfo* feature : std::span(info->classes, info->num_classes)) {
         if (feature->type != XIValuatorClass) continue;
         const auto* axis = reinterpret_cast<const XIValuatorClassInfo*>(feature);
         if (axis->number > 1 || axis->mode != XIModeAbsolute || axis->max <= axis->min) continue;
         device.absolute = true;
-        device.pixelsPerUnit[axis->number] = screen[axis->number] / (axis->max - axis->min);
+        if (!countsPixels) device.pixelsPerUnit[axis->number] = screen[axis->number] / (axis->max - axis->min);
     }
     return device;
 }
 
-void X11System::HandleRawMotion(const XGenericEventCookie& cookie) {
-    const auto window = cookie.evtype == XI_RawMotion && cookie.data ? focus.lock() : nullptr;
+void X11System::HandleRawInput(const XGenericEventCookie& cookie) {
+    const auto window = cookie.data ? focus.lock() : nullptr;
     if (!window) return;
     const auto& event = *static_cast<const XIRawEvent*>(cookie.data);
+    if (cookie.evtype == XI_RawMotion) return HandleRawMotion(event, *window);
+
+    // The window manager keeps the presses on its frames to itself.
+    constexpr int LEFT_BUTTON = 1;
+    if (cookie.evtype != XI_RawButtonPress || event.detail != LEFT_BUTTON) return;
+    const auto top = window->GetTopLevel();
+    if (top->IsFrameAt(GetPointer())) RunHandler([&] { top->Tell(&WindowListener::OnFramePress); });
+}
+
+/// GDK would keep back the buttons that a fine wheel presses.
+void X11System::ShowWheelButtons(const XGenericEventCookie& cookie) {
+    constexpr int WHEEL_UP = 4, WHEEL_DOWN = 5;
+    if (cookie.evtype != XI_ButtonPress || !cookie.data) return;
+    auto& event = *static_cast<XIDeviceEvent*>(cookie.data);
+    if (event.detail == WHEEL_UP || event.detail == WHEEL_DOWN) event.flags &= ~XIPointerEmulated;
+}
+
+void X11System::HandleRawMotion(const XIRawEvent& event, X11Window& window) {
     PointerDevice& device = GetPointerDevice(event.sourceid);
 
     // Tablets and virtual machines report positions instead of motion.
@@ -141,7 +213,12 @@ void X11System::HandleRawMotion(const XGenericEventCookie& cookie) {
         const double value = *reading++ * device.pixelsPerUnit[axis];
         motion[axis] = device.absolute ? value - std::exchange(device.last[axis], value).value_or(value) : value;
     }
-    window->Tell(&WindowListener::OnRawMotion, float(motion[0]), float(motion[1]));
+
+    // The server reports to a client that holds the pointer twice: as that, and as one that asked.
+    const RawMotion report{event.sourceid, event.time, motion[0], motion[1]};
+    if (!pointerLock.expired() && std::exchange(awaitedTwin, std::nullopt) == report) return;
+    awaitedTwin = report;
+    window.Tell(&WindowListener::OnRawMotion, float(motion[0]), float(motion[1]));
 }
 
 } // namespace BrelkEngine::Desktop

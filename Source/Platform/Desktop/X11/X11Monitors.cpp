@@ -1,12 +1,14 @@
 #include "Platform/Desktop/X11/X11System.h"
+#include "Platform/System/FatalSignals.h"
 
 #include <X11/extensions/Xrandr.h>
+#include <cmath>
 #include <span>
 
 namespace BrelkEngine::Desktop {
 namespace {
 
-/// GTK holds Xft.dpi in 1024ths.
+/// Settings hold dots per inch in 1024ths.
 constexpr float DPI_SETTING_AT_SCALE_1 = 96 * 1024;
 
 /// A monitor's connector as XRandR sees it.
@@ -40,7 +42,6 @@ public:
     RRMode GetMode() const { return controller ? controller->mode : None; }
 
     bool SetMode(RRMode mode) {
-        const ErrorTrap trap;
         return controller &&
                XRRSetCrtcConfig(server, resources.get(), info->crtc, CurrentTime, controller->x, controller->y, mode,
                                 controller->rotation, controller->outputs, controller->noutput) == RRSetConfigSuccess;
@@ -59,10 +60,26 @@ Rect ToRect(const GdkRectangle& r) {
 
 } // namespace
 
-std::vector<Monitor> X11System::GetMonitors() {
-    int dpi = 0;
-    g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &dpi, nullptr);
+/// What GTK's own programs go by. Desktops enlarge the windows, the fonts or both, and the user can overrule them.
+float X11System::GetDesktopScale() const {
+    const auto readSetting = [this](const char* name) {
+        GValue value = G_VALUE_INIT;
+        g_value_init(&value, G_TYPE_INT);
+        const bool known = gdk_screen_get_setting(gdk_display_get_default_screen(display), name, &value);
+        return known ? g_value_get_int(&value) : 0;
+    };
+    const auto readOverride = [](const char* name) {
+        const char* text = g_getenv(name);
+        return text ? std::max(float(g_ascii_strtod(text, nullptr)), 0.0f) : 0;
+    };
+    const auto firstOf = [](float preferred, float otherwise) { return preferred > 0 ? preferred : otherwise; };
 
+    const float windows = firstOf(std::floor(readOverride("GDK_SCALE")), readSetting("gdk-window-scaling-factor"));
+    const float fonts = firstOf(readSetting("gdk-unscaled-dpi"), readSetting("gtk-xft-dpi"));
+    return firstOf(windows, 1) * firstOf(fonts / DPI_SETTING_AT_SCALE_1, 1) * firstOf(readOverride("GDK_DPI_SCALE"), 1);
+}
+
+std::vector<Monitor> X11System::GetMonitors() {
     std::vector<Monitor> monitors;
     for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
         GdkMonitor* source = gdk_display_get_monitor(display, i);
@@ -74,7 +91,7 @@ std::vector<Monitor> X11System::GetMonitors() {
         Monitor monitor{connector ? connector : std::to_string(i),
                         ToRect(area),
                         ToRect(workArea),
-                        dpi > 0 ? float(dpi) / DPI_SETTING_AT_SCALE_1 : 1,
+                        GetDesktopScale(),
                         {ToRect(area).Extent()}};
         for (const auto& [id, size] : Output(server, monitor.name).GetModes())
             if (std::ranges::find(monitor.modes, size) == monitor.modes.end()) monitor.modes.push_back(size);
@@ -84,9 +101,26 @@ std::vector<Monitor> X11System::GetMonitors() {
     return monitors;
 }
 
+/// Remembers the mode to go back to, even when a signal ends the program.
+void X11System::KeepDesktopMode(const std::string& monitor, XID mode) {
+    const std::scoped_lock lock(desktopModesMutex);
+    desktopModes.try_emplace(monitor, mode);
+    if (std::exchange(guardsDesktopModes, true)) return;
+    Platform::RunBeforeFatalSignals([this, address = std::string(DisplayString(server))] {
+        // The signal may have stopped a thread that was using the program's own connection.
+        ::Display* connection = XOpenDisplay(address.c_str());
+        if (!connection) return;
+        const std::scoped_lock modesLock(desktopModesMutex);
+        for (const auto& [name, id] : desktopModes) Output(connection, name).SetMode(id);
+        XCloseDisplay(connection);
+    });
+}
+
 bool X11System::SetMonitorMode(const std::string& monitor, std::optional<Size> mode) {
     Output output(server, monitor);
+    const ErrorTrap trap;
     if (!mode) {
+        const std::scoped_lock lock(desktopModesMutex);
         const auto saved = desktopModes.extract(monitor);
         return saved.empty() || output.SetMode(saved.mapped());
     }
@@ -95,7 +129,7 @@ bool X11System::SetMonitorMode(const std::string& monitor, std::optional<Size> m
     if (std::ranges::count(modes, std::pair(output.GetMode(), *mode))) return true;
     for (const auto& [id, size] : modes) {
         if (size != *mode) continue;
-        desktopModes.try_emplace(monitor, output.GetMode());
+        KeepDesktopMode(monitor, output.GetMode());
         return output.SetMode(id);
     }
 

@@ -1,6 +1,11 @@
 #include "Platform/Desktop/X11/X11System.h"
 
 #include "Classes/Core/GameEngine.h"
+#include "Classes/Files/Path.h"
+#include "Classes/Images/Bitmap.h"
+#include "Classes/Images/Icon.h"
+#include "Classes/Images/Pixmap.h"
+#include "Platform/Desktop/DesktopShell.h"
 #include "Platform/Desktop/Painter.h"
 #include "Platform/Desktop/X11/X11Window.h"
 
@@ -14,6 +19,9 @@ namespace {
 
 /// How long a window manager may take to move the focus before the request counts as refused.
 constexpr int FOCUS_PATIENCE_MILLISECONDS = 1500;
+
+/// How long the focus may take from one of our windows or dialogs to the next.
+constexpr int LEAVE_PATIENCE_MILLISECONDS = 250;
 
 /// Marks a request as made for the user, which window managers do not second-guess.
 constexpr long SOURCE_USER = 2;
@@ -50,6 +58,25 @@ void AdoptDesktopFont() {
     if (family && g_ascii_strcasecmp(family, "Sans") != 0) Painter::SetSystemFont(std::string(family) + ",sans-serif");
 }
 
+/// Gives the program's windows and dialogs the picture that lies beside it.
+void AdoptProgramIcon() {
+    constexpr float SCALES[] = {0.25f, 0.5f, 1}; // 32, 64 and 128 pixels
+    const auto icon = LoadIcon(AppDir() + "/" + PROGRAM_ICON, LOAD_QUIET);
+    GList* pictures = nullptr;
+    for (const float scale : SCALES) {
+        const auto pixmap = icon ? icon->Rasterize(scale, false) : nullptr;
+        const auto bitmap = pixmap ? pixmap->GetBitmap() : nullptr;
+        if (!bitmap) continue;
+        auto* pixels = reinterpret_cast<unsigned char*>(const_cast<uint32_t*>(bitmap->pixels.data()));
+        const Handle<cairo_surface_t, cairo_surface_destroy> surface(cairo_image_surface_create_for_data(
+            pixels, CAIRO_FORMAT_ARGB32, bitmap->width, bitmap->height, bitmap->width * 4));
+        pictures =
+            g_list_append(pictures, gdk_pixbuf_get_from_surface(surface.get(), 0, 0, bitmap->width, bitmap->height));
+    }
+    gtk_window_set_default_icon_list(pictures);
+    g_list_free_full(pictures, g_object_unref);
+}
+
 /// Empty for a process of another user.
 std::string ProgramOf(long process) {
     const std::string folder = "/proc/" + std::to_string(process);
@@ -81,7 +108,14 @@ X11System* X11System::Connect() {
     gdk_set_allowed_backends("x11");
     static bool localeKept = false;
     if (!std::exchange(localeKept, true)) gtk_disable_setlocale();
-    if (gtk_init_check(nullptr, nullptr)) system = new X11System;
+
+    // A preference for another backend is meant for programs that have the choice.
+    constexpr auto PREFERENCE = "GDK_BACKEND";
+    const Handle<char, g_free> preferred(g_strdup(g_getenv(PREFERENCE)));
+    g_unsetenv(PREFERENCE);
+    const bool connected = gtk_init_check(nullptr, nullptr);
+    if (preferred) g_setenv(PREFERENCE, preferred.get(), true);
+    if (connected) system = new X11System;
     return system;
 }
 
@@ -95,6 +129,7 @@ X11System::X11System()
     // Every coordinate is a real pixel; interfaces do their own scaling.
     gdk_x11_display_set_window_scale(display, 1);
     AdoptDesktopFont();
+    AdoptProgramIcon();
     markWindow = XCreateSimpleWindow(server, root, 0, 0, markWidth, 1, 0, 0, 0);
     int firstEvent = 0, firstError = 0;
     XQueryExtension(server, "XInputExtension", &inputExtension, &firstEvent, &firstError);
@@ -144,7 +179,10 @@ std::vector<std::shared_ptr<X11Window>> X11System::GetWindows() const {
 }
 
 GdkFilterReturn X11System::Filter(const XEvent& event) {
-    if (event.type == GenericEvent && event.xcookie.extension == inputExtension) HandleRawMotion(event.xcookie);
+    if (event.type == GenericEvent && event.xcookie.extension == inputExtension) {
+        HandleRawInput(event.xcookie);
+        ShowWheelButtons(event.xcookie);
+    }
 
     // Taken here because GDK would hold them back for its own frame clock.
     const auto window = event.type == Expose ? Find(event.xexpose.window) : nullptr;
@@ -155,6 +193,7 @@ GdkFilterReturn X11System::Filter(const XEvent& event) {
 }
 
 void X11System::Receive(GdkEvent* event) {
+    if (event->type == GDK_FOCUS_CHANGE && !event->focus_change.in) WatchForLeaving();
     if (!Find(event->any.window)) return gtk_main_do_event(event);
     if (event->type == GDK_EXPOSE || (dialogDepth > 0 && IsUserInput(event->type))) return;
     events.emplace_back(gdk_event_copy(event));
@@ -193,10 +232,19 @@ void X11System::WithEventsHeld(const std::function<void()>& wait) {
     });
 }
 
+/// The focused window or else a full-screen one, which would cover a dialog that does not belong to it.
+std::shared_ptr<X11Window> X11System::FindDialogOwner() const {
+    if (auto focused = focus.lock()) return focused;
+    for (auto& window : GetWindows())
+        if (window->role == WindowRole::FullScreen && window->visible) return window;
+    return nullptr;
+}
+
 int X11System::RunDialog(GtkWidget* dialog) {
     gtk_widget_realize(dialog);
     GdkWindow* surface = gtk_widget_get_window(dialog);
-    if (const auto owner = focus.lock()) {
+    const auto owner = FindDialogOwner();
+    if (owner) {
         gdk_window_set_transient_for(surface, owner->GetTopLevel()->window);
         gdk_seat_ungrab(gdk_display_get_default_seat(display));
     }
@@ -206,11 +254,31 @@ int X11System::RunDialog(GtkWidget* dialog) {
 
     focusDeadline.reset();
     ++dialogDepth;
+    UpdatePointerLock();
     const int response = gtk_dialog_run(GTK_DIALOG(dialog));
     --dialogDepth;
+    UpdatePointerLock();
+    const bool stays = HasProgramFocus();
     gtk_widget_hide(dialog);
+    if (owner && stays) RequestFocus(owner);
     gdk_display_flush(display);
     return response;
+}
+
+/// Whether one of our windows or dialogs has the focus or is about to get it.
+bool X11System::HasProgramFocus() const {
+    XID handle = None;
+    int revert = 0;
+    XGetInputFocus(server, &handle, &revert);
+    return focusDeadline || gdk_x11_window_lookup_for_display(display, handle);
+}
+
+void X11System::WatchForLeaving() {
+    leaveTimer = std::make_unique<Ticker>(LEAVE_PATIENCE_MILLISECONDS, [this] {
+        leaveTimer.reset();
+        if (HasProgramFocus()) return;
+        for (const auto& window : GetWindows()) window->Tell(&WindowListener::OnProgramLeft);
+    });
 }
 
 std::shared_ptr<X11Window> X11System::GetServerFocus() const {
@@ -239,6 +307,7 @@ void X11System::RequestFocus(const std::shared_ptr<X11Window>& window) {
 /// Asks the server rather than believing an event, which may be older than our latest request.
 void X11System::FollowServerFocus() {
     const auto actual = GetServerFocus();
+    if (const auto dialog = actual ? actual->FindDialog() : nullptr) return RequestFocus(dialog);
     const auto current = focus.lock();
     if (actual == (current ? current->GetTopLevel() : nullptr))
         focusDeadline.reset();
@@ -253,7 +322,8 @@ void X11System::MoveFocus(const std::shared_ptr<X11Window>& window) {
         focusDeadline.reset();
         heldKeys.clear();
     }
-    if (!previous || !window) ListenToRawMotion(window != nullptr);
+    if (!previous || !window) ListenToRawInput(window != nullptr);
+    UpdatePointerLock();
     gtk_im_context_reset(composer.get());
     if (previous) previous->Tell(&WindowListener::OnFocus, false);
     if (window && focus.lock() == window) window->Tell(&WindowListener::OnFocus, true);

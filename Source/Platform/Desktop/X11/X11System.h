@@ -5,10 +5,12 @@
 #include "Platform/Desktop/MessageLoop.h"
 #include "Platform/Desktop/WindowSystem.h"
 
+#include <X11/extensions/XInput2.h>
 #include <deque>
 #include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 #include <map>
+#include <mutex>
 
 namespace BrelkEngine::Desktop {
 
@@ -46,6 +48,14 @@ private:
         std::optional<double> last[2];
     };
 
+    struct RawMotion {
+        int device = 0;
+        Time time = 0;
+        double dx = 0, dy = 0;
+
+        bool operator==(const RawMotion&) const = default;
+    };
+
     X11System();
 
     /// The items of a window property of format 32, and the text of one of format 8.
@@ -57,23 +67,32 @@ private:
     void MarkRequests();
     bool HasReachedMark() const;
 
+    float GetDesktopScale() const;
+    void KeepDesktopMode(const std::string& monitor, XID mode);
+
     std::shared_ptr<X11Window> Find(XID handle) const;
     std::shared_ptr<X11Window> Find(GdkWindow* window) const;
     std::vector<std::shared_ptr<X11Window>> GetWindows() const;
     void Receive(GdkEvent* event);
     void DispatchEvents();
     GdkFilterReturn Filter(const XEvent& event);
+    std::shared_ptr<X11Window> FindDialogOwner() const;
     void WithEventsHeld(const std::function<void()>& wait);
 
     void RequestFocus(const std::shared_ptr<X11Window>& window);
     void MoveFocus(const std::shared_ptr<X11Window>& window);
     void FollowServerFocus();
     std::shared_ptr<X11Window> GetServerFocus() const;
+    bool HasProgramFocus() const;
+    void WatchForLeaving();
 
     void HandleKey(GdkEventKey& event, std::shared_ptr<X11Window> window);
     void ReleaseLostKeys();
-    void ListenToRawMotion(bool listen);
-    void HandleRawMotion(const XGenericEventCookie& cookie);
+    void UpdatePointerLock();
+    void ListenToRawInput(bool listen);
+    void HandleRawInput(const XGenericEventCookie& cookie);
+    static void ShowWheelButtons(const XGenericEventCookie& cookie);
+    void HandleRawMotion(const XIRawEvent& event, X11Window& window);
     PointerDevice& GetPointerDevice(int id);
 
     GdkDisplay* const display;
@@ -94,19 +113,33 @@ private:
     /// Runs while the window manager has yet to follow a focus request.
     std::unique_ptr<Ticker> focusDeadline;
 
+    /// Runs from the loss of the focus until it is clear whether another program has got it.
+    std::unique_ptr<Ticker> leaveTimer;
+
     Handle<GtkIMContext, g_object_unref> composer;
     std::string composedText;
 
     /// The KeyCode that each hardware key went down with; a modifier must not change it before it goes up.
     std::map<unsigned, int> heldKeys;
+
+    /// The window that keeps the hidden pointer inside.
+    std::weak_ptr<X11Window> pointerLock;
+    std::unique_ptr<Ticker> pointerLockRetry;
     int inputExtension = 0;
     std::map<int, PointerDevice> pointerDevices;
+
+    /// When a wheel last moved by a known part of a notch. It presses the buttons of a plain wheel as well, and these
+    /// count only where the part is not known: for the first notch after the pointer came from elsewhere.
+    uint32_t fineWheelTime = 0;
+    std::optional<RawMotion> awaitedTwin;
 
     /// The frames that the window manager gives to fixed and to resizable windows.
     std::optional<Margins> knownFrames[2];
 
     /// The desktop's own mode of each monitor that was switched.
     std::map<std::string, XID> desktopModes;
+    std::mutex desktopModesMutex;
+    bool guardsDesktopModes = false;
 };
 
 /// Makes GDK ignore the X errors of its scope, such as those for windows that have just gone.

@@ -3,6 +3,7 @@
 #include "Platform/Desktop/Input.h"
 #include "Platform/Desktop/Painter.h"
 
+#include <X11/Xatom.h>
 #include <X11/extensions/shape.h>
 #include <cairo-xlib.h>
 
@@ -18,7 +19,8 @@ constexpr GdkRGBA BLANK_COLOR{0.2, 0.2, 0.2, 1};
 
 constexpr int EVENT_MASK = GDK_EXPOSURE_MASK | GDK_STRUCTURE_MASK | GDK_PROPERTY_CHANGE_MASK | GDK_FOCUS_CHANGE_MASK |
                            GDK_KEY_PRESS_MASK | GDK_KEY_RELEASE_MASK | GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK |
-                           GDK_POINTER_MOTION_MASK | GDK_ENTER_NOTIFY_MASK | GDK_LEAVE_NOTIFY_MASK | GDK_SCROLL_MASK;
+                           GDK_POINTER_MOTION_MASK | GDK_ENTER_NOTIFY_MASK | GDK_LEAVE_NOTIFY_MASK | GDK_SCROLL_MASK |
+                           GDK_SMOOTH_SCROLL_MASK;
 
 /// Indexed by Cursor.
 const char* const CURSOR_NAMES[] = {"none",      "default",   "pointer",     "crosshair",   "text",
@@ -68,6 +70,37 @@ std::shared_ptr<X11Window> X11Window::GetTopLevel() {
     return role == WindowRole::Child ? parent->GetTopLevel() : shared_from_this();
 }
 
+/// The dialog that a disabled window waits for: the focused one if it has several. Null when it waits for none.
+std::shared_ptr<X11Window> X11Window::FindDialog() {
+    std::shared_ptr<X11Window> dialog;
+    if (enabled) return dialog;
+    for (const auto& other : system.GetWindows()) {
+        if (!other->IsManaged() || !other->visible || !other->parent || other->parent->GetTopLevel().get() != this)
+            continue;
+        const auto inner = other->FindDialog();
+        const auto& candidate = inner ? inner : other;
+        if (const auto focused = system.focus.lock(); !dialog || (focused && focused->GetTopLevel() == candidate))
+            dialog = candidate;
+    }
+    return dialog;
+}
+
+/// Whether a point of the screen shows the frame of this window.
+bool X11Window::IsFrameAt(Point point) const {
+    if (!visible || !frame.Around(rect).Contains(point.x, point.y) || rect.Contains(point.x, point.y)) return false;
+    XID shown = None, outermost = handle;
+    int x = 0, y = 0;
+    XTranslateCoordinates(system.server, system.root, system.root, point.x, point.y, &x, &y, &shown);
+    for (XID above = handle; above != None && above != system.root;) {
+        outermost = above;
+        XID rootWindow = None, *children = nullptr;
+        unsigned count = 0;
+        if (!XQueryTree(system.server, outermost, &rootWindow, &above, &children, &count)) return false;
+        XFree(children);
+    }
+    return shown == outermost;
+}
+
 void X11Window::ApplyRole() {
     frame = {};
     if (acceptsFiles) gdk_window_register_dnd(gdk_window_get_toplevel(window));
@@ -89,26 +122,64 @@ void X11Window::ApplyRole() {
     else
         XDeleteProperty(system.server, handle, gdk_x11_get_xatom_by_name("WM_TRANSIENT_FOR"));
     gdk_window_set_type_hint(window, popup ? GDK_WINDOW_TYPE_HINT_POPUP_MENU : GDK_WINDOW_TYPE_HINT_NORMAL);
+    if (!popup) IntroduceProgram();
     gdk_window_set_decorations(window, GdkWMDecoration(framed ? GDK_DECOR_ALL : 0));
     ApplyShape();
     if (framed) AskForFrame();
 }
 
-std::optional<Margins> X11Window::ReadFrame() const {
-    const auto widths = system.ReadNumbers(handle, "_NET_FRAME_EXTENTS");
+/// Desktops group the windows of a program by its class, and find its shortcut by it.
+void X11Window::IntroduceProgram() {
+    std::string name = g_get_prgname();
+    XClassHint hint{name.data(), name.data()};
+    XSetClassHint(system.server, handle, &hint);
+    const Handle<GList, g_list_free> pictures(gtk_window_get_default_icon_list());
+    gdk_window_set_icon_list(window, pictures.get());
+}
+
+std::optional<Margins> X11Window::ReadFrame(XID of) const {
+    const auto widths = system.ReadNumbers(of, "_NET_FRAME_EXTENTS");
     if (widths.size() < 4) return std::nullopt;
     return Margins{int(widths[0]), int(widths[1]), int(widths[2]), int(widths[3])};
 }
 
+std::optional<Margins> X11Window::AwaitFrame(XID of) const {
+    std::optional<Margins> found;
+    for (int waited = 0; waited < FRAME_PATIENCE_MILLISECONDS && !(found = ReadFrame(of)); ++waited) g_usleep(1000);
+    return found;
+}
+
+/// For window managers that only tell the frame of a window that is shown: shows one that nobody can see.
+std::optional<Margins> X11Window::TryFrame() const {
+    constexpr int FAR_OUTSIDE = -5000;
+    const XID trial = XCreateSimpleWindow(system.server, system.root, FAR_OUTSIDE, FAR_OUTSIDE, 1, 1, 0, 0, 0);
+    for (const char* zeroed : {"_NET_WM_WINDOW_OPACITY", "_NET_WM_USER_TIME"}) {
+        constexpr long ZERO = 0;
+        XChangeProperty(system.server, trial, gdk_x11_get_xatom_by_name(zeroed), XA_CARDINAL, 32, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(&ZERO), 1);
+    }
+    XSizeHints hints{};
+    hints.flags = USPosition | (resizable ? 0 : PMinSize | PMaxSize);
+    hints.min_width = hints.min_height = hints.max_width = hints.max_height = 1;
+    XSetWMNormalHints(system.server, trial, &hints);
+    XMapWindow(system.server, trial);
+    const auto found = AwaitFrame(trial);
+    XDestroyWindow(system.server, trial);
+    return found;
+}
+
 /// Learns the frame before the window is shown, because sizes that include it are set and read from the start.
 void X11Window::AskForFrame() {
+    const auto isSupported = [this](const char* hint) {
+        return gdk_x11_screen_supports_net_wm_hint(gdk_window_get_screen(window), gdk_atom_intern_static_string(hint));
+    };
     constexpr auto REQUEST = "_NET_REQUEST_FRAME_EXTENTS";
     auto& known = system.knownFrames[resizable];
-    if (!known &&
-        gdk_x11_screen_supports_net_wm_hint(gdk_window_get_screen(window), gdk_atom_intern_static_string(REQUEST))) {
+    if (!known && isSupported(REQUEST)) {
         system.SendToWindowManager(handle, REQUEST);
-        for (int waited = 0; waited < FRAME_PATIENCE_MILLISECONDS && !(known = ReadFrame()); ++waited) g_usleep(1000);
+        known = AwaitFrame(handle);
     }
+    if (!known && isSupported("_NET_FRAME_EXTENTS")) known = TryFrame().value_or(Margins());
     frame = known.value_or(Margins());
 }
 
@@ -185,7 +256,11 @@ void X11Window::UncutChildren() {
 void X11Window::SetVisible(bool value) {
     if (std::exchange(visible, value) == value) return;
     if (visible) {
+        // What a maximised window is mapped with is the shape that the user can restore it to.
+        const Rect reported = rect;
+        if (state == WindowState::Maximized) rect = normalRect;
         ApplyShape();
+        rect = reported;
         if (IsManaged()) ApplyState();
         gdk_window_show(window);
         XSync(system.server, False);
@@ -199,10 +274,14 @@ void X11Window::SetVisible(bool value) {
 }
 
 void X11Window::SetState(WindowState value) {
-    state = value;
+    if (state == WindowState::Normal) normalRect = rect;
+    const bool wasMinimized = std::exchange(state, value) == WindowState::Minimized;
     if (!IsManaged() || !visible) return;
     awaitingShape = true;
     ApplyState();
+    // Some window managers bring a window back only together with the focus.
+    if (wasMinimized && state != WindowState::Minimized) system.RequestFocus(shared_from_this());
+    AwaitWindowManager();
     gdk_display_flush(system.display);
 }
 
@@ -222,6 +301,7 @@ void X11Window::SetCursor(int kind) {
     if (std::exchange(cursor, kind) == kind) return;
     const Handle<GdkCursor, g_object_unref> shape(gdk_cursor_new_from_name(system.display, CURSOR_NAMES[kind]));
     gdk_window_set_cursor(window, shape.get());
+    system.UpdatePointerLock();
 }
 
 void X11Window::Present(const Painter& painter, const Rect& area) {

@@ -22,6 +22,7 @@ public:
     void SetMinimumClientSize(Size size) override;
     void SetVisible(bool value) override;
     void SetState(WindowState value) override;
+    void SetEnabled(bool value) override { enabled = value; }
     void Activate() override;
     void SetCursor(int kind) override;
     void Present(const Painter& painter, const Rect& area) override;
@@ -36,19 +37,28 @@ private:
 
     bool IsManaged() const { return role != WindowRole::Popup && role != WindowRole::Child; }
     bool IsWithin(const X11Window& ancestor) const;
+    std::shared_ptr<X11Window> FindDialog();
+    bool IsFrameAt(Point point) const;
     std::shared_ptr<X11Window> GetTopLevel();
 
     void ApplyRole();
+    void IntroduceProgram();
     void ApplyShape();
     void UncutChildren();
     void ApplyState();
     void AskForFrame();
-    std::optional<Margins> ReadFrame() const;
+    std::optional<Margins> ReadFrame(XID of) const;
+    std::optional<Margins> AwaitFrame(XID of) const;
+    std::optional<Margins> TryFrame() const;
 
     void HandleEvent(GdkEvent& event);
     void HandleButton(const GdkEventButton& event);
+    void HandleWheel(const GdkEventScroll& event);
     void HandleState(const GdkEventWindowState& event);
+    void FollowServerState();
     void HandleConfigure();
+    void AwaitWindowManager();
+    bool IsMaximizedOnServer() const;
     void FollowServerShape(bool byUser);
     void WatchForSizeMoveEnd();
     std::shared_ptr<X11Window> FindDropTarget(Point point);
@@ -67,10 +77,13 @@ private:
 
     /// The client area: in the parent for a child, else on the screen.
     Rect rect{0, 0, 1, 1};
+
+    /// What it was when the window was last neither maximised nor minimised.
+    Rect normalRect{0, 0, 1, 1};
     Margins frame;
     Size minimumSize;
     WindowState state = WindowState::Normal;
-    bool visible = false;
+    bool visible = false, enabled = true;
     int cursor = -1;
 
     /// Set from a request to the window manager until its answers have died down.

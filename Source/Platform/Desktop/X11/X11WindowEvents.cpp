@@ -42,11 +42,7 @@ void X11Window::HandleEvent(GdkEvent& event) {
         if (event.crossing.mode != GDK_CROSSING_GRAB && !(event.crossing.state & ANY_BUTTON))
             Tell(&WindowListener::OnLeave);
         return;
-    case GDK_SCROLL:
-        if (event.scroll.direction == GDK_SCROLL_UP || event.scroll.direction == GDK_SCROLL_DOWN)
-            Tell(&WindowListener::OnWheel, event.scroll.direction == GDK_SCROLL_UP ? -1.0f : 1.0f,
-                 PointOf(event.scroll));
-        return;
+    case GDK_SCROLL: return HandleWheel(event.scroll);
     case GDK_DRAG_MOTION:
     case GDK_DROP_START: return HandleDrag(event.dnd);
     case GDK_SELECTION_NOTIFY: return FinishDrop();
@@ -62,12 +58,28 @@ void X11Window::HandleButton(const GdkEventButton& event) {
             Tell(&WindowListener::OnButton, button, event.type == GDK_BUTTON_PRESS, PointOf(event), event.time);
 }
 
+void X11Window::HandleWheel(const GdkEventScroll& event) {
+    float notches = event.direction == GDK_SCROLL_UP ? -1 : event.direction == GDK_SCROLL_DOWN ? 1 : 0;
+    if (event.direction == GDK_SCROLL_SMOOTH) {
+        notches = float(event.delta_y);
+        if (notches != 0) system.fineWheelTime = event.time;
+    } else if (event.time == system.fineWheelTime) {
+        return;
+    }
+    if (notches != 0) Tell(&WindowListener::OnWheel, notches, PointOf(event));
+}
+
 void X11Window::HandleState(const GdkEventWindowState& event) {
-    if (!visible || !(event.changed_mask & (GDK_WINDOW_STATE_ICONIFIED | GDK_WINDOW_STATE_MAXIMIZED))) return;
+    if (event.changed_mask & (GDK_WINDOW_STATE_ICONIFIED | GDK_WINDOW_STATE_MAXIMIZED)) FollowServerState();
+}
+
+void X11Window::FollowServerState() {
+    if (!visible) return;
     const GdkWindowState now = gdk_window_get_state(window);
-    state = now & GDK_WINDOW_STATE_ICONIFIED   ? WindowState::Minimized
-            : now & GDK_WINDOW_STATE_MAXIMIZED ? WindowState::Maximized
-                                               : WindowState::Normal;
+    const bool maximized = now & GDK_WINDOW_STATE_MAXIMIZED && role != WindowRole::FullScreen;
+    state = now & GDK_WINDOW_STATE_ICONIFIED ? WindowState::Minimized
+            : maximized                      ? WindowState::Maximized
+                                             : WindowState::Normal;
     Tell(&WindowListener::OnState, state);
 }
 
@@ -75,15 +87,26 @@ void X11Window::HandleConfigure() {
     if (!IsManaged()) return;
     UncutChildren();
     if (!awaitingShape) return FollowServerShape(state == WindowState::Normal);
-    if (settleTimer) return;
+    if (!settleTimer) AwaitWindowManager();
+}
+
+/// Follows the window manager once it has worked through what was asked of it. It may have refused.
+void X11Window::AwaitWindowManager() {
     system.MarkRequests();
     settleTimer = std::make_unique<Ticker>(SETTLE_MILLISECONDS, [this, periods = 0]() mutable {
         if (++periods < MOST_SETTLE_PERIODS && !system.HasReachedMark()) return;
         const auto self = shared_from_this();
         settleTimer.reset();
         awaitingShape = false;
+        FollowServerState();
         FollowServerShape(false);
     });
+}
+
+/// The window manager may report the new shape before GDK knows of the new state.
+bool X11Window::IsMaximizedOnServer() const {
+    const auto states = system.ReadNumbers(handle, "_NET_WM_STATE");
+    return std::ranges::count(states, long(gdk_x11_get_xatom_by_name("_NET_WM_STATE_MAXIMIZED_VERT"))) > 0;
 }
 
 /// Asks the server rather than believing an event, which may be out of date.
@@ -98,7 +121,8 @@ void X11Window::FollowServerShape(bool byUser) {
     Rect actual{0, 0, attributes.width, attributes.height};
     XID child = None;
     XTranslateCoordinates(system.server, handle, system.root, 0, 0, &actual.x, &actual.y, &child);
-    frame = ReadFrame().value_or(frame);
+    frame = ReadFrame(handle).value_or(frame);
+    if (!IsMaximizedOnServer()) normalRect = actual;
     const Rect before = std::exchange(rect, actual);
     if (before == actual) return;
 
