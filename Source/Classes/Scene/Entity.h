@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Json.h"
 #include "Classes/Core/Object.h"
+#include "Classes/Core/Report.h"
 #include "Classes/Core/String.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Mat4.h"
@@ -140,7 +141,14 @@ public:
     void Point(float x, float y, float z, int axis = 2, float rate = 1, float roll = 0) {
         Point(Vec3(x, y, z), axis, rate, roll);
     }
-    virtual void Point(const std::shared_ptr<Entity>& target, int axis = 2, float rate = 1, float roll = 0);
+    virtual void Point(const std::shared_ptr<Entity>& target);
+
+    /// A template, so that the 0 of Point(0, 0, 4) is a number and not a null entity.
+    template <class Target>
+    void Point(const std::shared_ptr<Target>& target, int axis, float rate = 1, float roll = 0) {
+        Assert(target, "Entity must not be NULL");
+        Point(target->GetPosition(true), axis, rate, roll);
+    }
 
     virtual float GetDistance(const Vec3& point) const;
     float GetDistance(float x, float y, float z) const { return GetDistance(Vec3(x, y, z)); }

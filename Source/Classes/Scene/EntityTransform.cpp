@@ -152,9 +152,8 @@ void Entity::Point(const Vec3& target, int axis, float rate, float roll) {
         SetRotation(ownMatrix.GetQuaternion().Slerp(Quat(angles), rate), true);
 }
 
-void Entity::Point(const std::shared_ptr<Entity>& target, int axis, float rate, float roll) {
-    Assert(target, "Entity must not be NULL");
-    Point(target->GetPosition(true), axis, rate, roll);
+void Entity::Point(const std::shared_ptr<Entity>& target) {
+    Point<Entity>(target, AXIS_Z);
 }
 
 float Entity::GetDistance(const Vec3& point) const {
