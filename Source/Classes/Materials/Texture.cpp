@@ -238,6 +238,14 @@ int Texture::CountLayers(int level) const {
     return level >= 0 && level < mipmapCount ? GetDepth(level) : 0;
 }
 
+uint64_t Texture::GetImageHandle() const {
+    return renderTexture->GetImageHandle();
+}
+
+uint64_t Texture::GetCoreHandle() const {
+    return renderTexture->GetViewHandle();
+}
+
 int Texture::GetWidth(int level) const {
     return level > 0 ? MipmapExtent(size.x, level) : size.x;
 }

@@ -104,6 +104,11 @@ public:
     /// Only for handing to commands: the mirror belongs to the rendering thread.
     const std::shared_ptr<Render::RenderTexture>& GetRenderTexture() const { return renderTexture; }
 
+    /// The VkImage and its VkImageView, as numbers; 0 until the rendering thread has made them. For code that shares
+    /// the engine's device.
+    uint64_t GetImageHandle() const;
+    uint64_t GetCoreHandle() const;
+
     void BeginImage(const TextureDescription& description) override { Initialize(description); }
     void ReceivePixels(const std::shared_ptr<Buffer>& pixels, int level, int layer) override;
     void KeepPixmap(std::shared_ptr<Pixmap> pixmap) override { pixmaps.push_back(std::move(pixmap)); }
