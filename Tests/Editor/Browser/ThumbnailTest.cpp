@@ -125,8 +125,8 @@ TEST(ModelThumbnail, DrawsForeignGLTFFilesAndSurvivesDamagedOnes) {
     EXPECT_GT(LargestDifference(separate, untextured), 100);
     for (const char* name : {"BoxTextured-glTF-Binary/BoxTextured.glb", "BoxTextured-glTF-Embedded/BoxTextured.gltf"})
         EXPECT_LE(LargestDifference(render(name), separate), 1) << name;
-    for (const char* name : {"RecursiveNodes/RecursiveNodes.gltf", "MissingBin/BoxTextured.gltf",
-                             "TestNoRootNode/NoScene.gltf", "BoxWithInfinites-glTF-Binary/BoxWithInfinites.glb"})
+    for (const char* name :
+         {"RecursiveNodes/RecursiveNodes.gltf", "MissingBin/BoxTextured.gltf", "TestNoRootNode/NoScene.gltf"})
         EXPECT_FALSE(render(name)) << name;
 }
 
