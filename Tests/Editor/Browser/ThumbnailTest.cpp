@@ -128,6 +128,7 @@ TEST(ModelThumbnail, DrawsForeignGLTFFilesAndSurvivesDamagedOnes) {
     for (const char* name :
          {"RecursiveNodes/RecursiveNodes.gltf", "MissingBin/BoxTextured.gltf", "TestNoRootNode/NoScene.gltf"})
         EXPECT_FALSE(render(name)) << name;
+    EXPECT_TRUE(render("BoxWithInfinites-glTF-Binary/BoxWithInfinites.glb")) << "the rest of it";
 }
 
 struct Inbox : ThumbnailReceiver {
