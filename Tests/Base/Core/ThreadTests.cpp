@@ -2,11 +2,15 @@
 #include "Classes/Core/IDSystem.h"
 #include "Classes/Core/Thread.h"
 #include "Classes/Core/ThreadManager.h"
+#include "Platform/System/FatalSignals.h"
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/PrintCapture.h"
 
+#include <csignal>
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 using namespace BrelkEngine;
 
@@ -95,6 +99,15 @@ TEST(ThreadManager, ExitJoinsARunningWorker) {
     EXPECT_EXIT(exitWhileBusy(), testing::ExitedWithCode(3), "joined");
 }
 
+TEST(Thread, OneMoreActsBeforeASignalEndsTheProcess) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto die = [](int signal) {
+        Platform::RunBeforeFatalSignals([] { std::fputs("the last act", stderr); });
+        raise(signal);
+    };
+    for (const int signal : {SIGTERM, SIGABRT}) EXPECT_EXIT(die(signal), testing::KilledBySignal(signal), "last act");
+}
+
 TEST(Thread, StartsOnWaitAndHandsBackItsResult) {
     const auto extra = std::make_shared<Object>();
     const auto thread = CreateThread([](std::shared_ptr<Object> object) { return object; }, extra, false);
@@ -102,6 +115,16 @@ TEST(Thread, StartsOnWaitAndHandsBackItsResult) {
     thread->Wait();
     EXPECT_EQ(thread->GetState(), THREAD_FINISHED);
     EXPECT_EQ(thread->GetResult(), extra);
+}
+
+TEST(Thread, GivesWayToOthersWhenAsked) {
+    int nice = 0;
+    const auto thread = CreateThread([&] { nice = getpriority(PRIO_PROCESS, gettid()); }, false);
+    EXPECT_FALSE(thread->SetPriority(2));
+    EXPECT_TRUE(thread->SetPriority(-1));
+    thread->Wait();
+    EXPECT_GT(nice, getpriority(PRIO_PROCESS, gettid()));
+    EXPECT_FALSE(thread->SetPriority(0));
 }
 
 TEST(IDSystem, ReusesTheBestFitAndMergesNeighbours) {
