@@ -85,7 +85,9 @@ void Pixmap::InvalidateBitmap() {
 
 std::shared_ptr<Bitmap> Pixmap::GetBitmap() {
     if (bitmap || !pixels) return bitmap;
-    const auto source = format == TEXTURE_BGRA ? Self<Pixmap>() : Convert(TEXTURE_BGRA);
+    auto source = Self<Pixmap>();
+    if (format == TEXTURE_R8) source = source->Convert(TEXTURE_R16_UNORM); // which is grey and not red, as on the GPU
+    if (source->format != TEXTURE_BGRA) source = source->Convert(TEXTURE_BGRA);
     if (!source) return nullptr;
 
     auto result = std::make_shared<Bitmap>(Bitmap{size.x, size.y, std::vector<uint32_t>(size_t(size.x) * size.y)});

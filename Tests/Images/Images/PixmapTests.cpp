@@ -233,6 +233,10 @@ TEST(Pixmap, TheBitmapIsPremultipliedAndKeptUntilAPixelChanges) {
     EXPECT_FALSE(CreatePixmap(4, 4, TEXTURE_BC6H_UFLOAT)->GetBitmap());
 }
 
+TEST(Pixmap, TheBitmapOfASingleChannelIsGrey) {
+    EXPECT_THAT(MakePixmap(2, 1, TEXTURE_R8, {0x80, 0x13})->GetBitmap()->pixels, ElementsAre(0xFF808080, 0xFF131313));
+}
+
 TEST(Pixmap, TexturesAreSharedPerFilterWhileHeld) {
     // This layer never looks inside a texture, so any distinct address will do for one.
     SetTextureFactory([](const PixmapPtr&, TextureFlags, TextureFilter) {
