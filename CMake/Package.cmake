@@ -10,6 +10,12 @@ set(sdkLibraries BrelkEngine BrelkGUI BrelkImages BrelkBase BrelkPluginSDK)
 add_custom_target(SDK)
 add_dependencies(SDK BrelkLayers ${sdkLibraries})
 
+# Games have no precompiled header to help them, so the one that they include is compiled without.
+file(CONFIGURE OUTPUT PublicHeader.cpp CONTENT "#include \"Brelk.h\"\n")
+add_library(PublicHeader OBJECT ${CMAKE_BINARY_DIR}/PublicHeader.cpp)
+target_link_libraries(PublicHeader PRIVATE BrelkEngine)
+add_dependencies(SDK PublicHeader)
+
 set(sdkSystemLibraries ${EngineLibraries_LDFLAGS} ${BRELK_RECAST_LIBRARIES} meshoptimizer ${Lua_LDFLAGS}
     ${DesktopLibraries_LDFLAGS} ${ImageLibraries_LDFLAGS} ${BaseLibraries_LDFLAGS} ${CMAKE_DL_LIBS} -pthread)
 if(BRELK_SANITIZE)

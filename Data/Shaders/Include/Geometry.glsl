@@ -16,7 +16,7 @@ struct Corner {
     vec3 displacement; // for a height of 1
     int material;
     int node;
-    int primitives; // the first of the draw's primitive records, or 0
+    uint seam; // bit 0: the corner lies on a seam, bit 1: so does the edge to the next corner
 };
 
 // `face` is the view of a cube that is being drawn, else 0.

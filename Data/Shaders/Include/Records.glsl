@@ -45,7 +45,7 @@ struct Material {
     float reserved1;
     float extraScale;
     vec3 mappingFactor;
-    float reserved2;
+    uint decodedTextures; // bit i: colorTextures gives linear light for texture i
     float refractionIndex;
     float refractionStrength;
     vec2 displacement;        // amount, offset
@@ -60,7 +60,7 @@ layout(std430, set = 0, binding = 0) readonly buffer DrawDataBuffer { uint drawD
 layout(std430, set = 0, binding = 1) readonly buffer NodeBuffer { uvec4 nodeRows[]; }; // four rows to a node id
 layout(std430, set = 0, binding = 2) readonly buffer MaterialBuffer { Material materials[]; };
 layout(std430, set = 0, binding = 3) readonly buffer LightGridBuffer { int lightGrid[]; };
-layout(std430, set = 0, binding = 4) readonly buffer PrimitiveBuffer { uvec4 primitives[]; }; // flags, parameter bytes, seams
+layout(std430, set = 0, binding = 4) readonly buffer PrimitiveBuffer { uvec4 primitives[]; }; // flags, parameter bytes
 
 #ifndef NO_DRAW_CONSTANTS
 layout(push_constant) uniform DrawConstants {

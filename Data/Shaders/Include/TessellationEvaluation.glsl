@@ -26,8 +26,6 @@ float Grow(float distance) { return clamp(distance * SEAM_SLOPE, 0.0, 1.0); }
 // 0 on seams, so that polygons which are displaced differently stay joined there. Along an edge it depends on that edge
 // alone, which its two polygons therefore agree about.
 float LeaveSeams() {
-    if (corners[0].primitives == 0) return 1.0;
-    uint seams = primitives[corners[0].primitives + gl_PrimitiveID].z;
     float share = 1.0;
     for (int i = 0; i < CORNERS; ++i) {
 #if CORNERS == 3
@@ -36,8 +34,8 @@ float LeaveSeams() {
         vec2 away = abs(gl_TessCoord.xy - vec2(i == 1 || i == 2, i >= 2));
         float fromCorner = max(away.x, away.y), fromEdge = i % 2 == 0 ? away.y : away.x;
 #endif
-        if ((seams & (1u << i)) != 0u) share = min(share, Grow(fromCorner));
-        if ((seams & (16u << i)) != 0u) share = min(share, Grow(fromEdge));
+        if ((corners[i].seam & 1u) != 0u) share = min(share, Grow(fromCorner));
+        if ((corners[i].seam & 2u) != 0u) share = min(share, Grow(fromEdge));
     }
     return share;
 }

@@ -263,7 +263,7 @@ private:
     bool BelongsTo(const std::shared_ptr<Window>& owner) const;
     void ApplyCursor();
     int CountClick(int button, const iVec2& position, uint32_t time);
-    void PaintBlock(WidgetBlock& block, const iVec2& origin);
+    void PaintBlock(const WidgetBlock& block, const Vec4& color, const iVec2& origin);
 
     /// Draws inside `bounds` with the program's colours and font.
     template <class Draw>

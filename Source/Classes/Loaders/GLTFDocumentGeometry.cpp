@@ -19,10 +19,13 @@ GLTFElements GetKnownElements(GLTFDocument& document, int accessor) {
     return document.GetElements(accessor);
 }
 
-/// What has no place counts as 0.
-Vec3 MakeFinite(Vec3 v) {
-    for (int i = 0; i < 3; ++i)
-        if (!std::isfinite(v[i])) v[i] = 0;
+/// Infinities and what is no number become 0, and set `found`.
+Vec3 MakeFinite(Vec3 v, bool& found) {
+    for (int i = 0; i < 3; ++i) {
+        if (std::isfinite(v[i])) continue;
+        v[i] = 0;
+        found = true;
+    }
     return v;
 }
 
@@ -53,9 +56,9 @@ struct Attributes {
         displacement = find("DISPLACEMENT");
     }
 
-    void Fill(Vertex& vertex, size_t i) const {
-        if (i < position.count) vertex.position = FromGLTF(MakeFinite(position.GetFloats(i).xyz()));
-        if (i < normal.count) vertex.normal = FromGLTF(MakeFinite(normal.GetFloats(i).xyz()));
+    void Fill(Vertex& vertex, size_t i) {
+        if (i < position.count) vertex.position = FromGLTF(MakeFinite(position.GetFloats(i).xyz(), hasInfinities));
+        if (i < normal.count) vertex.normal = FromGLTF(MakeFinite(normal.GetFloats(i).xyz(), hasInfinities));
         if (i < texCoords.count) vertex.texcoords = Vec4(Vec3(texCoords.GetFloats(i).xy(), 0), 0);
         if (i < secondTexCoords.count) {
             const Vec4 value = secondTexCoords.GetFloats(i);
@@ -76,6 +79,7 @@ struct Attributes {
 
     GLTFElements position, normal, texCoords, secondTexCoords, color, joints, weights, displacement;
     size_t vertexCount = 0;
+    bool hasInfinities = false;
 };
 
 void ReadJoints(const GLTFElements& joints, GLTFGeometry& geometry) {
@@ -132,7 +136,7 @@ GLTFGeometry GLTFDocument::ReadGeometry(const GLTFPrimitive& primitive) {
     geometry.polygonPoints = primitive.quads ? 4 : 3;
     if (primitive.mode < GLTF_TRIANGLES) return geometry;
 
-    const Attributes attributes(*this, primitive);
+    Attributes attributes(*this, primitive);
     const size_t count = attributes.vertexCount;
     if (count == 0) return geometry;
     const GLTFElements indices = primitive.indices < 0 ? GLTFElements() : GetKnownElements(*this, primitive.indices);
@@ -144,6 +148,7 @@ GLTFGeometry GLTFDocument::ReadGeometry(const GLTFPrimitive& primitive) {
     // All attributes in one pass, because the vertices of a large mesh outgrow the caches.
     geometry.vertices.reserve(count);
     for (size_t i = 0; i < count; ++i) attributes.Fill(geometry.vertices.emplace_back(), i);
+    if (attributes.hasInfinities) Omit("infinite positions");
     geometry.hasNormals = attributes.normal.count > 0;
     geometry.hasTexCoords = attributes.texCoords.count > 0;
     if (attributes.weights.count > 0) ReadJoints(attributes.joints, geometry);

@@ -2,8 +2,8 @@
 
 #include "Classes/Models/Mesh.h"
 
-#include <bit>
-#include <string_view>
+#include <cmath>
+#include <optional>
 #include <unordered_map>
 
 namespace BrelkEngine {
@@ -11,20 +11,37 @@ namespace BrelkEngine {
 namespace {
 
 constexpr float MIN_DISPLACEMENT_NORMAL = 0.01f;
+/// As a share of the mesh's radius.
+constexpr float SAME_PLACE = 1e-5f;
+
 constexpr float MIN_SAME_DIRECTION = 0.999f;
 constexpr float MAX_TEXCOORD_GAP = 1e-3f;
-constexpr int FIRST_EDGE_BIT = 4;
 
-/// Numbers the vertices so that those in the same place get the same number.
-std::vector<uint32_t> NumberPlaces(std::span<const Vertex> vertices) {
-    std::unordered_map<std::string_view, uint32_t> numbers;
-    std::vector<Vec3> positions;
-    positions.reserve(vertices.size());
+/// Numbers the vertices so that those in the same place, but for rounding, get the same number.
+std::vector<uint32_t> NumberPlaces(std::span<const Vertex> vertices, float tolerance) {
+    struct Place {
+        Vec3 position;
+        uint32_t number;
+    };
+    std::unordered_multimap<uint64_t, Place> cells;
+    const float cellSize = 4 * tolerance;
+    const auto hash = [&](const Vec3& point) {
+        const auto cell = [&](float position) { return uint64_t(int64_t(std::floor(position / cellSize))); };
+        return cell(point.x) * 73856093 ^ cell(point.y) * 19349663 ^ cell(point.z) * 83492791;
+    };
+
+    uint32_t count = 0;
     std::vector<uint32_t> places;
     for (const Vertex& vertex : vertices) {
-        const Vec3& position = positions.emplace_back(vertex.position + Vec3()); // makes -0 an ordinary 0
-        const std::string_view bytes(reinterpret_cast<const char*>(&position), sizeof position);
-        places.push_back(numbers.try_emplace(bytes, uint32_t(numbers.size())).first->second);
+        std::optional<uint32_t> found;
+        for (int corner = 0; corner < 8 && !found; ++corner) {
+            const Vec3 side(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
+            const auto [first, last] = cells.equal_range(hash(vertex.position + side * tolerance));
+            for (auto place = first; place != last && !found; ++place)
+                if (place->second.position.DistanceToPoint(vertex.position) <= tolerance) found = place->second.number;
+        }
+        if (!found) cells.emplace(hash(vertex.position), Place{vertex.position, found.emplace(count++)});
+        places.push_back(*found);
     }
     return places;
 }
@@ -36,6 +53,7 @@ bool MeetsTexture(const Vec2& a, const Vec2& b) {
 }
 
 bool MovesAlike(const Vertex& a, const Vertex& b) {
+    if (a.displacement == 0 && b.displacement == 0) return true;
     return GetDisplacementNormal(a).Dot(GetDisplacementNormal(b)) > MIN_SAME_DIRECTION &&
            a.displacement == b.displacement && MeetsTexture(a.texcoords.xy(), b.texcoords.xy());
 }
@@ -47,14 +65,14 @@ Vec3 GetDisplacementNormal(const Vertex& vertex) {
     return isSet ? vertex.displacementNormal : vertex.normal;
 }
 
-std::vector<uint32_t> FindSeams(const Mesh& mesh) {
+std::vector<uint8_t> FindSeams(const Mesh& mesh) {
     struct Edge {
         const Vertex *low, *high; ///< as the first of its polygons has them
-        bool isSeam = false;
+        bool isSeam = true;       ///< until another polygon joins it
     };
     const uint32_t sides = mesh.polygonPoints, corners = mesh.CountPrimitives() * sides;
     if (sides < MESH_TRIANGLES || mesh.indices.size() < corners) return {};
-    const auto places = NumberPlaces(mesh.vertices);
+    const auto places = NumberPlaces(mesh.vertices, Max(mesh.bounds.radius, 1e-3f) * SAME_PLACE);
     std::unordered_map<uint64_t, Edge> edges;
     const auto forEachEdge = [&](auto visit) {
         for (uint32_t corner = 0; corner < corners; ++corner) {
@@ -68,20 +86,20 @@ std::vector<uint32_t> FindSeams(const Mesh& mesh) {
     std::vector<bool> isOnSeam(mesh.vertices.size()); // by place
     forEachEdge([&](uint32_t, uint32_t low, uint32_t high, uint64_t key) {
         const Vertex &a = mesh.vertices[low], &b = mesh.vertices[high];
-        Edge& edge = edges.try_emplace(key, Edge{&a, &b}).first->second;
-        if (MovesAlike(*edge.low, a) && MovesAlike(*edge.high, b)) return;
-        edge.isSeam = isOnSeam[places[low]] = isOnSeam[places[high]] = true;
+        const auto [entry, isFirst] = edges.try_emplace(key, Edge{&a, &b});
+        Edge& edge = entry->second;
+        edge.isSeam = isFirst || !MovesAlike(*edge.low, a) || !MovesAlike(*edge.high, b);
+    });
+    forEachEdge([&](uint32_t, uint32_t low, uint32_t high, uint64_t key) {
+        if (edges.at(key).isSeam) isOnSeam[places[low]] = isOnSeam[places[high]] = true;
     });
 
-    std::vector<uint32_t> seams(mesh.CountPrimitives());
-    bool found = false;
+    std::vector<uint8_t> seams(corners);
     forEachEdge([&](uint32_t corner, uint32_t, uint32_t, uint64_t key) {
-        uint32_t& bits = seams[corner / sides];
-        if (isOnSeam[places[mesh.indices[corner]]]) bits |= 1u << corner % sides;
-        if (edges.at(key).isSeam) bits |= 1u << (FIRST_EDGE_BIT + corner % sides);
-        found |= bits != 0;
+        if (isOnSeam[places[mesh.indices[corner]]]) seams[corner] |= SEAM_CORNER;
+        if (edges.at(key).isSeam) seams[corner] |= SEAM_EDGE;
     });
-    return found ? seams : std::vector<uint32_t>();
+    return std::ranges::count(isOnSeam, true) ? seams : std::vector<uint8_t>();
 }
 
 } // namespace BrelkEngine

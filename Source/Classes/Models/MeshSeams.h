@@ -13,8 +13,14 @@ struct Vertex;
 /// The direction in which displacement moves a vertex.
 Vec3 GetDisplacementNormal(const Vertex& vertex);
 
-/// For each polygon, bit i marks its corner i and bit 4 + i its edge from corner i to the next, when they lie on a
-/// seam: an edge whose two polygons would be displaced differently, and so come apart. Empty for a mesh without seams.
-std::vector<uint32_t> FindSeams(const Mesh& mesh);
+/// A seam is an edge whose two polygons would be displaced differently, and so come apart, or an open one, where
+/// another mesh may join.
+enum SeamFlags : uint8_t {
+    SEAM_CORNER = 1, ///< the polygon's corner lies on a seam
+    SEAM_EDGE = 2,   ///< so does the whole edge from there to the next corner
+};
+
+/// The flags of each corner of each polygon, in the order of the mesh's indices. Empty for a mesh without seams.
+std::vector<uint8_t> FindSeams(const Mesh& mesh);
 
 } // namespace BrelkEngine

@@ -77,20 +77,31 @@ bool IsDisplaced(const Mesh& mesh) {
     return mesh.material && mesh.material->GetTessellation() && mesh.material->GetTexture(TEXTURE_DISPLACEMENT);
 }
 
-/// Creases on every edge and no seams are what the shaders assume without records.
+/// Tells the vertices about the seams. One whose polygons differ in that is doubled.
+void MarkSeams(const Mesh& mesh, PackedMesh& packed) {
+    const auto seams = FindSeams(mesh);
+    std::unordered_map<uint32_t, uint32_t> doubles;
+    for (size_t corner = 0; corner < std::min(seams.size(), packed.indices.size()); ++corner) {
+        uint32_t& vertex = packed.indices[corner];
+        if (seams[corner] & SEAM_EDGE) {
+            const auto [entry, isNew] = doubles.try_emplace(vertex, uint32_t(packed.vertices.size()));
+            if (isNew) packed.vertices.push_back(Render::GPUVertex(packed.vertices[vertex]));
+            vertex = entry->second;
+        }
+        packed.vertices[vertex].seam = seams[corner];
+    }
+}
+
+/// Creases on every edge are what the shaders assume without records.
 std::vector<Render::GPUPrimitive> PackPrimitives(const Mesh& mesh) {
-    const auto seams = IsDisplaced(mesh) ? FindSeams(mesh) : std::vector<uint32_t>();
-    if (mesh.primitives.empty() && seams.empty()) return {};
+    if (mesh.primitives.empty()) return {};
     std::vector<Render::GPUPrimitive> packed(mesh.CountPrimitives());
     for (size_t i = 0; i < std::min(packed.size(), mesh.primitives.size()); ++i) {
         packed[i].flags = mesh.primitives[i].flags;
         for (int k = 0; k < 4; ++k) packed[i].param[k] = ToByte(Mod(mesh.primitives[i].param[k], 1.0f));
     }
-    for (size_t i = 0; i < seams.size(); ++i) packed[i].seams = seams[i];
-    const auto isAssumed = [](const auto& record) {
-        return record.flags == PRIMITIVE_ALL_CREASES && record.seams == 0;
-    };
-    if (std::ranges::all_of(packed, isAssumed)) return {};
+    if (std::ranges::all_of(packed, [](const auto& record) { return record.flags == PRIMITIVE_ALL_CREASES; }))
+        return {};
     return packed;
 }
 
@@ -104,18 +115,16 @@ std::vector<uint32_t> SortTriangles(const std::vector<uint32_t>& indices) {
     return order;
 }
 
-void OptimizeTriangleOrder(const Mesh& mesh, PackedMesh& packed) {
-    meshopt_optimizeVertexCache(packed.indices.data(), mesh.indices.data(), packed.indices.size(),
-                                mesh.vertices.size());
+void OptimizeTriangleOrder(PackedMesh& packed) {
+    const auto indices = packed.indices;
+    meshopt_optimizeVertexCache(packed.indices.data(), indices.data(), indices.size(), packed.vertices.size());
 
     auto& records = packed.primitives;
-    const auto differ = [](const auto& a, const auto& b) {
-        return a.flags != b.flags || a.param != b.param || a.seams != b.seams;
-    };
+    const auto differ = [](const auto& a, const auto& b) { return a.flags != b.flags || a.param != b.param; };
     if (std::ranges::adjacent_find(records, differ) == records.end()) return;
 
     // The optimiser does not say where each triangle went, but it keeps their corners in order.
-    const auto before = SortTriangles(mesh.indices), after = SortTriangles(packed.indices);
+    const auto before = SortTriangles(indices), after = SortTriangles(packed.indices);
     const auto original = records;
     for (size_t i = 0; i < after.size(); ++i) records[after[i]] = original[before[i]];
 }
@@ -128,7 +137,8 @@ PackedMesh PackMesh(const Mesh& mesh) {
     for (const Vertex& vertex : mesh.vertices) packed.vertices.push_back(PackVertex(vertex, mesh.GetSkinned()));
     packed.primitives = PackPrimitives(mesh);
     packed.indices.assign(mesh.indices.begin(), mesh.indices.end() - mesh.indices.size() % mesh.polygonPoints);
-    if (mesh.polygonPoints == MESH_TRIANGLES && !packed.indices.empty()) OptimizeTriangleOrder(mesh, packed);
+    if (IsDisplaced(mesh)) MarkSeams(mesh, packed);
+    if (mesh.polygonPoints == MESH_TRIANGLES && !packed.indices.empty()) OptimizeTriangleOrder(packed);
     return packed;
 }
 

@@ -39,7 +39,7 @@ constexpr uint32_t PackBytes(int r, int g, int b, int a) {
 
 struct GPUVertex {
     Vec3 position;
-    float padding = 0;
+    float seam = 0; ///< SeamFlags of the polygon corners that it stands for
     Vec2 texCoords;
     /// Skinned: the vertex colour in bytes, as r + 256 * g and b + 256 * a. Else the direction of the displacement, on
     /// an octahedron that is folded flat.
@@ -54,8 +54,7 @@ static_assert(sizeof(GPUVertex) == 44 && offsetof(GPUVertex, texCoords) == 16 &&
 struct GPUPrimitive {
     int32_t flags = 0;
     std::array<uint8_t, 4> param{};
-    uint32_t seams = 0; ///< corners and edges that displacement leaves in place; see FindSeams()
-    uint32_t reserved = 0;
+    std::array<uint32_t, 2> reserved{};
 };
 static_assert(sizeof(GPUPrimitive) == 16);
 
@@ -215,7 +214,7 @@ struct MaterialRecord {
     float reserved1 = 0;
     float extraScale = 1;
     Vec3 mappingFactor{1, 1, 1};
-    float reserved2 = 0;
+    uint32_t decodedTextures = 0; ///< bit i: shaders get linear light from texture i, see RenderTexture::IsDecoded()
     float refractionIndex = 1.5f;
     float refractionStrength = 0.1f;
     Vec2 displacement{0.1f, 0.1f};                            ///< amount, offset

@@ -52,7 +52,7 @@ std::shared_ptr<Texture> LoadBrdfTable() {
 
 /// The renderer has no caller to throw to, and a window that stays empty explains nothing.
 void TellFailure(const WString& reason) {
-    Core::ReportExceptions([&] { RuntimeError("Error: The picture cannot be drawn. " + reason); });
+    Core::ReportExceptions([&] { RuntimeError("The picture cannot be drawn. " + reason); });
 }
 
 void UpdateCameraLights(const World& world, const std::shared_ptr<Framebuffer>& framebuffer) {

@@ -338,7 +338,7 @@ bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, con
 }
 
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity) {
-    return JsonToLuaTable(data, entity, findEntity, {});
+    return JsonToLuaTable(data, entity, findEntity, Json());
 }
 
 bool LuaTableToJson(Json& out, const Lua::Reference& table, int depth) {

@@ -125,9 +125,10 @@ TEST(ModelThumbnail, DrawsForeignGLTFFilesAndSurvivesDamagedOnes) {
     EXPECT_GT(LargestDifference(separate, untextured), 100);
     for (const char* name : {"BoxTextured-glTF-Binary/BoxTextured.glb", "BoxTextured-glTF-Embedded/BoxTextured.gltf"})
         EXPECT_LE(LargestDifference(render(name), separate), 1) << name;
-    for (const char* name : {"RecursiveNodes/RecursiveNodes.gltf", "MissingBin/BoxTextured.gltf",
-                             "TestNoRootNode/NoScene.gltf", "BoxWithInfinites-glTF-Binary/BoxWithInfinites.glb"})
+    for (const char* name :
+         {"RecursiveNodes/RecursiveNodes.gltf", "MissingBin/BoxTextured.gltf", "TestNoRootNode/NoScene.gltf"})
         EXPECT_FALSE(render(name)) << name;
+    EXPECT_TRUE(render("BoxWithInfinites-glTF-Binary/BoxWithInfinites.glb")) << "the rest of it";
 }
 
 struct Inbox : ThumbnailReceiver {
