@@ -86,7 +86,8 @@ public:
     /// Of one layer of the level.
     uint64_t GetMipmapBytes(int level) const;
 
-    /// The file's images, layer after layer with all their levels. Empty unless loaded with LOAD_KEEP_PIXMAPS.
+    /// The images that it was made from, layer after layer with all their levels, for saving it. Those of a file are
+    /// there only after a load with LOAD_KEEP_PIXMAPS.
     const std::vector<std::shared_ptr<Pixmap>>& GetPixmaps() const { return pixmaps; }
     void SetPixmaps(std::vector<std::shared_ptr<Pixmap>> images) {
         pixmaps = std::move(images);

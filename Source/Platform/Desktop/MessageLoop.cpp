@@ -13,10 +13,10 @@ namespace {
 /// Handlers that keep making new work must not hold up the caller's own loop.
 constexpr gint64 LONGEST_PUMP_MICROSECONDS = 50'000;
 
-/// GLib runs everything that is due at the most urgent priority before it looks at the next one. Input comes first.
-/// Timers, paints and the events of other threads share the priority at which GTK redraws its dialogs, so that they
-/// take turns: none can hold up the others, however long it takes.
-constexpr int TURN_PRIORITY = G_PRIORITY_HIGH_IDLE + 20;
+/// GLib runs everything that is due at the most urgent priority before it looks at the next one. Input and the work of
+/// GTK's dialogs come first. Timers, paints and the events of other threads take turns, so that none can hold up the
+/// others, however long it takes.
+constexpr int TURN_PRIORITY = G_PRIORITY_DEFAULT_IDLE;
 
 std::exception_ptr pendingException;
 std::atomic<bool> wakePending;

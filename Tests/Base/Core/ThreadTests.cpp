@@ -2,9 +2,11 @@
 #include "Classes/Core/IDSystem.h"
 #include "Classes/Core/Thread.h"
 #include "Classes/Core/ThreadManager.h"
+#include "Platform/System/FatalSignals.h"
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/PrintCapture.h"
 
+#include <csignal>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
@@ -95,6 +97,15 @@ TEST(ThreadManager, ExitJoinsARunningWorker) {
         std::exit(3);
     };
     EXPECT_EXIT(exitWhileBusy(), testing::ExitedWithCode(3), "joined");
+}
+
+TEST(Thread, OneMoreActsBeforeASignalEndsTheProcess) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto die = [](int signal) {
+        Platform::RunBeforeFatalSignals([] { std::fputs("the last act", stderr); });
+        raise(signal);
+    };
+    for (const int signal : {SIGTERM, SIGABRT}) EXPECT_EXIT(die(signal), testing::KilledBySignal(signal), "last act");
 }
 
 TEST(Thread, StartsOnWaitAndHandsBackItsResult) {

@@ -107,17 +107,19 @@ TEST(Shell, ShortcutsServeTheDesktopToOpenFolders) {
     const String link = String(GetProgramsFolder(0)) + "/Viewer.desktop";
     EXPECT_FALSE(CreateShortcut("/bin/true", folder / "missing/a.desktop"));
     ASSERT_TRUE(CreateDir(GetProgramsFolder(0), true));
+    const String icon = folder.Write("Icons/Program.svg", "<svg/>");
     ASSERT_TRUE(CreateShortcut(WriteRecorder(folder, "a \"$b\" viewer"), link, "Two\nExec=lines"));
+    EXPECT_THAT(ReadBytes(link), HasSubstr("\nIcon=" + icon + "\n"));
     EXPECT_THAT(ReadBytes(link), HasSubstr("Name=Viewer\nComment=Two\\nExec=lines\n"));
 
     const String config = getenv("XDG_CONFIG_HOME");
     CreateDir(config, true);
-    ASSERT_TRUE(SaveFile(config + "/mimeapps.list", "[Default Applications]\ninode/directory=Viewer.desktop\n"));
+    ASSERT_TRUE(SaveFile(config + "/mimeapps.list",
+                         "[Default Applications]\ninode/directory=Viewer.desktop\nimage/png=Viewer.desktop\n"));
     ASSERT_TRUE(RevealFile(folder.Write("shown/file.txt", "")));
     EXPECT_THAT(TakeRecord(folder), HasSubstr(folder / "shown"));
 
     // A document goes to its application even if it could run.
-    ASSERT_TRUE(SaveFile(config + "/mimeapps.list", "[Default Applications]\nimage/png=Viewer.desktop\n"));
     const TempFolder downloads;
     ASSERT_TRUE(OpenDocument(WriteRecorder(downloads, "rock.png")));
     EXPECT_THAT(TakeRecord(folder), HasSubstr(downloads / "rock.png"));

@@ -117,6 +117,14 @@ TEST_F(RealWindow, MaximizesMinimizesAndRestores) {
     window->Restore();
     EXPECT_TRUE(PumpUntil([&] { return root->GetSize() == iVec2(400, 300); }));
 
+    window->Maximize();
+    EXPECT_TRUE(PumpUntil([&] { return root->GetSize().x == TEST_SCREEN_SIZE.x; }));
+    window->Hide();
+    window->Show();
+    EXPECT_TRUE(PumpUntil([&] { return IsOnScreen(window); }));
+    window->Restore();
+    EXPECT_TRUE(PumpUntil([&] { return root->GetSize() == iVec2(400, 300); }));
+
     EventLog log(window);
     window->Minimize();
     EXPECT_TRUE(PumpUntil([&] { return !IsOnScreen(window) && !ActiveWindow(); }));
@@ -157,6 +165,45 @@ TEST_F(RealWindow, TranslatesKeysAndCharacters) {
     EXPECT_TRUE(window->KeyDown(KEY_W));
     Xdotool("keyup w");
     EXPECT_TRUE(PumpUntil([&] { return !window->KeyDown(KEY_W); }));
+}
+
+TEST_F(RealWindow, KnowsTheKeysOfOtherLayouts) {
+    constexpr auto W_A_S_D = "key 25 38 39 40", KEYPAD_POINT = "key Num_Lock 91 Num_Lock";
+    const struct {
+        const char* layout;
+        const char* keys;
+        std::vector<int> codes, characters;
+    } cases[] = {
+        {"ru", W_A_S_D, {KEY_W, KEY_A, KEY_S, KEY_D}, {u'ц', u'ф', u'ы', u'в'}},
+        {"fr", "key 25 38", {KEY_Z, KEY_Q}, {'z', 'q'}},
+        {"de", "key 47 48", {KEY_SEMICOLON, KEY_QUOTES}, {u'ö', u'ä'}},
+        {"de", KEYPAD_POINT, {KEY_NUMLOCK, KEY_NUMPADPERIOD, KEY_NUMLOCK}, {'.'}},
+        {"us", W_A_S_D, {KEY_W, KEY_A, KEY_S, KEY_D}, {'w', 'a', 's', 'd'}},
+    };
+    for (const auto& [layout, keys, codes, characters] : cases) {
+        RunWhilePumping(String("setxkbmap ") + layout);
+        EventLog log(window);
+        Xdotool(keys);
+        EXPECT_TRUE(PumpUntil([&] { return log.Count(EVENT_KEYUP) == int(codes.size()); })) << layout;
+        EXPECT_EQ(log.Data(EVENT_KEYDOWN), codes) << layout;
+        EXPECT_EQ(log.Data(EVENT_KEYCHAR), characters) << layout;
+    }
+}
+
+TEST_F(RealWindow, KeepsAHiddenPointerInside) {
+    const auto game = CreateWindow("Game", 0, 0, 400, 300, window->GetDisplay());
+    ASSERT_TRUE(WaitUntilShown(game));
+    MovePointer(game, 200, 150);
+    game->HideMouse();
+    game->ResetMouse();
+    Xdotool("mousemove_relative 10 0");
+    ASSERT_TRUE(PumpUntil([&] { return game->GetMouseAxis().x == 10; }));
+    Xdotool("mousemove_relative 1000 0");
+    EXPECT_TRUE(PumpUntil([&] { return game->GetMouseAxis().x == 1010; })) << game->GetMouseAxis();
+    EXPECT_EQ(game->GetMousePosition().x, 399);
+    game->ShowMouse();
+    Xdotool("mousemove_relative 100 0");
+    EXPECT_TRUE(PumpUntil([&] { return game->GetMousePosition().x == 499; }));
 }
 
 TEST_F(RealWindow, ReportsButtonsWheelAndRawMotion) {
@@ -217,6 +264,17 @@ TEST_F(RealWindow, ChildrenAndPopupsGetClicksButNotTheFocus) {
     EXPECT_TRUE(window->GetKids().empty());
     window->Hide();
     EXPECT_TRUE(PumpUntil([&] { return !IsOnScreen(window) && Covers(child, 0x00FF00); }));
+}
+
+TEST_F(RealWindow, ADisabledWindowLeavesTheFocusToItsDialog) {
+    const auto dialog = CreateWindow("Dialog", 0, 0, 200, 200, window, WINDOW_TITLEBAR);
+    ASSERT_TRUE(WaitUntilShown(dialog));
+    window->Disable();
+    EventLog log(dialog);
+    ClickAt(window, 200, 150);
+    Xdotool("key a");
+    EXPECT_TRUE(PumpUntil([&] { return log.Count(EVENT_KEYUP) == 1; }));
+    EXPECT_EQ(log.Count(EVENT_WINDOWDEACTIVATE), 0);
 }
 
 TEST_F(RealWindow, LateFocusReportsDoNotUndoAnActivation) {

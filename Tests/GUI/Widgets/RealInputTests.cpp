@@ -70,6 +70,11 @@ TEST_F(RealInput, ChoosesFromASubmenuAndADropDownList) {
     for (const char* item : {"a", "b", "c"}) box->AddItem(item);
 
     ClickAt(window, 20, 10);
+    const auto entries = AwaitPopup(0);
+    ClickAt(window, 200, -8);
+    EXPECT_TRUE(PumpUntil([&] { return !IsOnScreen(entries); })) << "a press on the frame may start to move the window";
+
+    ClickAt(window, 20, 10);
     MovePointer(AwaitPopup(0), 60, 15);
     ClickAt(AwaitPopup(1), 60, 15);
     EXPECT_TRUE(PumpUntil([&] { return chosen.Count(EVENT_WIDGETACTION) == 1; }));

@@ -143,10 +143,7 @@ X11System::X11System()
 
     const auto onCommit = +[](GtkIMContext*, const char* text, X11System* self) { self->composedText += text; };
     g_signal_connect(composer.get(), "commit", G_CALLBACK(onCommit), this);
-    const auto onScale = +[](GObject*, GParamSpec*, X11System* self) {
-        for (const auto& window : self->GetWindows()) RunHandler([&] { window->Tell(&WindowListener::OnScaleChange); });
-    };
-    g_signal_connect(gtk_settings_get_default(), "notify::gtk-xft-dpi", G_CALLBACK(onScale), this);
+    desktopScale = GetDesktopScale();
 
     GetEngine()->AtShutdown([this] {
         for (const auto& entry : std::map(desktopModes)) SetMonitorMode(entry.first, std::nullopt);
@@ -194,6 +191,7 @@ GdkFilterReturn X11System::Filter(const XEvent& event) {
 
 void X11System::Receive(GdkEvent* event) {
     if (event->type == GDK_FOCUS_CHANGE && !event->focus_change.in) WatchForLeaving();
+    if (event->type == GDK_SETTING) FollowDesktopScale();
     if (!Find(event->any.window)) return gtk_main_do_event(event);
     if (event->type == GDK_EXPOSE || (dialogDepth > 0 && IsUserInput(event->type))) return;
 
@@ -213,6 +211,12 @@ void X11System::DispatchEventsLater() {
         laterDispatch.reset();
         DispatchEvents();
     });
+}
+
+void X11System::FollowDesktopScale() {
+    const float scale = GetDesktopScale();
+    if (std::exchange(desktopScale, scale) == scale) return;
+    for (const auto& window : GetWindows()) RunHandler([&] { window->Tell(&WindowListener::OnScaleChange); });
 }
 
 void X11System::DispatchEvents() {

@@ -68,6 +68,7 @@ private:
     bool HasReachedMark() const;
 
     float GetDesktopScale() const;
+    void FollowDesktopScale();
     void KeepDesktopMode(const std::string& monitor, XID mode);
 
     std::shared_ptr<X11Window> Find(XID handle) const;
@@ -102,6 +103,7 @@ private:
     std::map<XID, std::weak_ptr<X11Window>> windows;
     DataChannel channel;
 
+    float desktopScale = 1;
     XID markWindow = None;
     unsigned markWidth = 1;
 
