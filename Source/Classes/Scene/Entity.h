@@ -2,7 +2,6 @@
 
 #include "Classes/Core/Json.h"
 #include "Classes/Core/Object.h"
-#include "Classes/Core/Report.h"
 #include "Classes/Core/String.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Mat4.h"
@@ -14,6 +13,7 @@
 #include "Classes/Scene/PickInfo.h"
 #include "Classes/Scene/WeakList.h"
 
+#include <concepts>
 #include <cstdint>
 #include <memory>
 #include <set>
@@ -142,12 +142,10 @@ public:
         Point(Vec3(x, y, z), axis, rate, roll);
     }
     virtual void Point(const std::shared_ptr<Entity>& target);
-
-    /// A template, so that the 0 of Point(0, 0, 4) is a number and not a null entity.
-    template <class Target>
+    /// A template, so that the 0 in Point(0, 0, 4) is not taken for an entity.
+    template <std::derived_from<Entity> Target>
     void Point(const std::shared_ptr<Target>& target, int axis, float rate = 1, float roll = 0) {
-        Assert(target, "Entity must not be NULL");
-        Point(target->GetPosition(true), axis, rate, roll);
+        PointAt(target.get(), axis, rate, roll);
     }
 
     virtual float GetDistance(const Vec3& point) const;
@@ -600,6 +598,7 @@ private:
 
     void SplitLocalMatrix(const Mat4& local);
     void MoveScaleIntoGeometry(const Mat4& space);
+    void PointAt(const Entity* target, int axis, float rate, float roll);
     void UpdateTransformUnlessDeferred();
     void UpdateChildren();
     void PropagateMatrixChange();

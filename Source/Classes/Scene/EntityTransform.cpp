@@ -153,7 +153,12 @@ void Entity::Point(const Vec3& target, int axis, float rate, float roll) {
 }
 
 void Entity::Point(const std::shared_ptr<Entity>& target) {
-    Point<Entity>(target, AXIS_Z);
+    PointAt(target.get(), AXIS_Z, 1, 0);
+}
+
+void Entity::PointAt(const Entity* target, int axis, float rate, float roll) {
+    Assert(target != nullptr, "Entity must not be NULL");
+    Point(target->GetPosition(true), axis, rate, roll);
 }
 
 float Entity::GetDistance(const Vec3& point) const {
