@@ -2,6 +2,7 @@
 
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/DiskPath.h"
+#include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Process.h"
 #include "Editor/Project.h"
@@ -78,10 +79,12 @@ bool RunConverter(const Converter& converter, const WString& sourcePath, Project
     const WString route = ShownPath(source) + " to " + ShownPath(destination);
     Print("Converting " + route);
 
-    // The old result is only given up for a converter that is there.
     const WString programPath = FindProgram(converter, source);
     if (!IsOnDisk(programPath)) return ReportMissingProgram(converter);
-    if (destination == source || (IsOnDisk(destination) && !DeleteFile(destination))) {
+
+    // The old result is only given up for a new one.
+    const WString aside = GetPathAside(destination);
+    if (destination == source || (IsOnDisk(destination) && !RenameFile(destination, aside))) {
         Print("Error: Failed to overwrite file \"" + destination + "\"");
         return false;
     }
@@ -89,15 +92,20 @@ bool RunConverter(const Converter& converter, const WString& sourcePath, Project
     std::error_code ignored;
     const auto sourceTime = std::filesystem::last_write_time(DiskPath(source), ignored);
     const auto process = CreateProcess(programPath, MakeArguments(converter, source));
-    if (!process) return ReportMissingProgram(converter);
+    if (!process) {
+        RenameFile(aside, destination);
+        return ReportMissingProgram(converter);
+    }
     process->Wait();
     for (const auto& output : {process->outputStream, process->errorStream})
         while (!output->Eof()) Print(output->ReadLine());
     if (IsOnDisk(destination)) {
         // What the source becomes meanwhile is newer than the result.
         std::filesystem::last_write_time(DiskPath(destination), sourceTime, ignored);
+        DeleteFile(aside);
         return true;
     }
+    RenameFile(aside, destination);
 
     Print("Error: Failed to convert " + route);
     project.RecordFailedConversion(source);

@@ -10,9 +10,6 @@ namespace {
 
 constexpr float TITLE_FONT_SCALE = 1.8f;
 
-/// How much white a disabled caption keeps; the rest is the colour of the button.
-constexpr float DIMMED_SHARE = 0.45f;
-
 } // namespace
 
 std::shared_ptr<Panel> CreatePage(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent,
@@ -49,10 +46,6 @@ std::shared_ptr<Panel> CreateIconPanel(const WString& name, float scale, int x, 
 
 void SetButtonEnabled(Widget& button, bool enabled) {
     enabled ? button.Enable() : button.Disable();
-    const float share = enabled ? 1 : DIMMED_SHARE;
-    const auto over = [&](ColorRole face) { return Vec4(share) + button.GetColor(face) * (1 - share); };
-    button.SetColor(over(COLOR_BACKGROUND), COLOR_FOREGROUND);
-    button.SetColor(over(COLOR_SELECTION), COLOR_SELECTED_TEXT);
 }
 
 void ShowError(const WString& text) {

@@ -31,7 +31,6 @@ std::shared_ptr<Icon> LoadUIIcon(const WString& name);
 std::shared_ptr<Panel> CreateIconPanel(const WString& name, float scale, int x, int y, int width, int height,
                                        const std::shared_ptr<Widget>& parent);
 
-/// Enables or disables a button. Buttons look the same either way, so this also dims the caption.
 void SetButtonEnabled(Widget& button, bool enabled);
 
 /// The critical message box titled "Error".

@@ -13,5 +13,6 @@ layout(set = 0, binding = 11) uniform sampler3D volumeTextures[];
 layout(set = 0, binding = 12) uniform sampler2DArrayShadow cubeShadowMaps[]; // one layer to a face
 layout(set = 0, binding = 15) uniform sampler2DArray cubeFaces[];
 layout(set = 0, binding = 19) uniform sampler2DMS multisampledTextures[];
+layout(set = 0, binding = 20) uniform sampler2D colorTextures[]; // `textures` again, see SampleColor()
 
 #endif

@@ -16,9 +16,11 @@ vec4 SampleTexture(int slot) {
 
 // The same for a texture that holds a colour, which is returned as linear light.
 vec4 SampleColor(int slot) {
-    if (!HasTexture(fragment.material, slot)) return vec4(1);
-    vec4 texel = SampleTexture(slot);
-    return vec4(ToLinear(texel.rgb), texel.a);
+    int map = materials[fragment.material].textures[slot];
+    if (map < 0) return vec4(1);
+    vec4 texel = texture(colorTextures[map], MapTexCoords(fragment.material, slot, fragment.texCoords));
+    bool isDecoded = (materials[fragment.material].decodedTextures & 1u << slot) != 0u;
+    return isDecoded ? texel : vec4(ToLinear(texel.rgb), texel.a);
 }
 
 bool IsOutsideClipRegion() {

@@ -45,7 +45,7 @@ struct Material {
     float reserved1;
     float extraScale;
     vec3 mappingFactor;
-    float reserved2;
+    uint decodedTextures; // bit i: colorTextures gives linear light for texture i
     float refractionIndex;
     float refractionStrength;
     vec2 displacement;        // amount, offset

@@ -4,7 +4,7 @@
 #include "Geometry.glsl"
 
 layout(location = 0) in vec4 inPosition;
-layout(location = 1) in vec4 inTexCoords; // in z and w the colour of a skinned vertex, two bytes to each
+layout(location = 1) in vec4 inTexCoords; // in z and w the axis of displacement, or the colour of a skinned vertex
 layout(location = 2) in vec4 inFrame; // turns +Z into the normal
 layout(location = 3) in uvec4 inBonesOrColor;
 layout(location = 4) in vec4 inWeights; // of three bones, then of the displacement
@@ -38,6 +38,12 @@ void Skin(int skeleton, inout vec3 position, inout vec3 normal) {
     normal = posedNormal;
 }
 
+// Each number holds two bytes.
+vec4 SkinnedColor() {
+    vec2 greenAlpha = floor(inTexCoords.zw / 256.0), redBlue = inTexCoords.zw - 256.0 * greenAlpha;
+    return vec4(redBlue.x, greenAlpha.x, redBlue.y, greenAlpha.y) / 255.0;
+}
+
 Corner ReadCorner() {
     Corner result;
     result.node = DrawNode(gl_InstanceIndex);
@@ -48,8 +54,7 @@ Corner ReadCorner() {
     vec3 normal = Rotate(normalize(inFrame), vec3(0, 0, 1));
 #ifdef SKINNED
     Skin(NodeSkeleton(result.node), position, normal);
-    vec2 green_alpha = floor(inTexCoords.zw / 256.0), red_blue = inTexCoords.zw - 256.0 * green_alpha;
-    result.color *= vec4(red_blue.x, green_alpha.x, red_blue.y, green_alpha.y) / 255.0;
+    result.color *= SkinnedColor();
 #else
     result.color *= vec4(inBonesOrColor) / 255.0;
 #endif

@@ -83,11 +83,15 @@ bool Mentions(const std::string& text, const std::string& name) {
     return false;
 }
 
-/// By name or, in a scene with geometry, as its side file.
+/// By name, in the formats that load what they name; or, in a scene with geometry, as its side file.
 bool Uses(const WString& document, const WString& file) {
+    const WString kind = ExtractExt(document).Lower();
+    const bool namesFiles = kind == "gltf" || kind == "glb" || kind == "obj";
+    const bool mayBeScene = ExtractExt(file).Lower() == "bin" && StripExt(document).Lower() == StripExt(file).Lower();
+    if (!namesFiles && !mayBeScene) return false;
     const std::string text = Unescape(ReadText(document));
-    const bool hasSideFile = StripExt(document).Lower() == StripExt(file).Lower() && ExtractExt(file).Lower() == "bin";
-    return Mentions(text, String(StripDir(file))) || (hasSideFile && text.find("\"vertexCount\"") != text.npos);
+    return (namesFiles && Mentions(text, String(StripDir(file)))) ||
+           (mayBeScene && text.find("\"vertexCount\"") != text.npos);
 }
 
 /// Of the file itself and not of what it may link to.
@@ -105,12 +109,14 @@ WString NumberedName(const WString& name, int number) {
 } // namespace
 
 Companions::Companions(const WString& path) : document(RealPath(AbsolutePath(path))), folder(ExtractDir(document)) {
+    const WString namedFolder = ExtractDir(AbsolutePath(path));
+    const bool isLink = RealPath(namedFolder) != folder;
+    if (!isLink) folder = namedFolder;
     for (const WString& name : LoadDir(folder, false)) occupants.try_emplace(name.Lower(), Occupant{name});
+    if (!isLink) return;
 
-    // A loader that follows the link looks there first.
-    const WString linkFolder = ExtractDir(AbsolutePath(path));
-    if (RealPath(linkFolder) == folder) return;
-    for (const WString& name : LoadDir(linkFolder, false))
+    // A loader that follows the link looks beside that first.
+    for (const WString& name : LoadDir(namedFolder, false))
         occupants.try_emplace(name.Lower(), Occupant{name}).first->second.shadowed = true;
 }
 

@@ -44,7 +44,7 @@ private:
 /// document alone. The document's present contents decide, so ask before they are replaced.
 bool BelongsTo(const WString& file, const WString& document);
 
-/// Another file of the same folder that uses `file`; or empty. Searches the text files.
+/// Another document of the same folder that loads `file`; or empty. Reads those that could.
 WString FindOtherUser(const WString& file, const WString& document);
 
 } // namespace BrelkEngine

@@ -20,7 +20,7 @@ WString FromDiskPath(const std::string& path);
 std::optional<std::string> FindDiskFile(const WString& path);
 std::optional<std::string> FindDiskFolder(const WString& path);
 
-/// With links resolved, as far as the path exists.
+/// With links resolved, as far as the path exists; also a last one that leads to no file.
 WString RealPath(const WString& path);
 
 /// The names between separators, without empty ones.

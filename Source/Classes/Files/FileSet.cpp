@@ -35,11 +35,10 @@ bool FailInSystem() {
 /// The file that saving to `path` replaces; empty when there can be none.
 fs::path ResolveTarget(const WString& path, int flags) {
     if (IsUrl(path) || DiskPath(path).empty()) return {};
-    std::error_code error;
-    const fs::path absolute = fs::absolute(DiskPath(path), error), target = fs::weakly_canonical(absolute, error);
-    if (!(flags & SAVE_IN_FOLDER)) return target;
-    const fs::path folder = fs::weakly_canonical(absolute.parent_path(), error);
-    return IsInsideDir(target.string(), folder.string()) ? target : folder / absolute.filename();
+    const WString absolute = AbsolutePath(path), target = RealPath(absolute);
+    if (!(flags & SAVE_IN_FOLDER)) return DiskPath(target);
+    const WString folder = RealPath(ExtractDir(absolute));
+    return DiskPath(IsInsideDir(target, folder) ? target : JoinPath(folder, StripDir(absolute)));
 }
 
 /// The same for every save of one file, so that the next save clears away what a killed one has left.
@@ -140,6 +139,10 @@ WString TakeSaveError() {
     const WString error = saveError.data();
     saveError[0] = 0;
     return error;
+}
+
+WString GetPathAside(const WString& path) {
+    return JoinPath(ExtractDir(path), TEMPORARY_PREFIX + StripDir(path));
 }
 
 bool IsTemporarySaveFile(const WString& path) {

@@ -46,4 +46,7 @@ private:
     std::vector<Entry> entries;
 };
 
+/// A name beside `path` for which IsTemporarySaveFile() holds, to set a file aside.
+WString GetPathAside(const WString& path);
+
 } // namespace BrelkEngine

@@ -82,9 +82,12 @@ bool CopyContents(const WString& source, const WString& destination, bool recurs
 } // namespace
 
 WString RealPath(const WString& path) {
-    std::error_code error;
-    const std::string real = fs::weakly_canonical(DiskPath(path), error);
-    return error ? path : FromDiskPath(real);
+    constexpr int MAX_LINKS = 40;
+    std::error_code error, missing;
+    fs::path real = fs::weakly_canonical(DiskPath(path), error);
+    for (int links = 0; !error && links < MAX_LINKS && fs::is_symlink(fs::symlink_status(real, missing)); ++links)
+        real = fs::weakly_canonical(real.parent_path() / fs::read_symlink(real, error), error);
+    return error ? path : FromDiskPath(real.string());
 }
 
 int FileType(const WString& path, bool searchPackages) {

@@ -18,8 +18,8 @@ namespace {
 /// A read holds up its caller, often a whole window, so it gives up on a server that is slow to answer.
 constexpr int READ_SECONDS = 20, READ_STALL_SECONDS = 5;
 
-/// Servers that have kept a read waiting in vain. The next reads fail at once for a while, since a folder of materials
-/// may name one server a hundred times.
+/// Servers that have kept a read waiting in vain. The next reads from them fail at once for a while, since a folder of
+/// materials may name one a hundred times. After several such servers, so do reads from any other.
 class SilentServers {
 public:
     void Add(const WString& server) {
@@ -29,11 +29,12 @@ public:
 
     bool Includes(const WString& server) {
         const std::scoped_lock lock(mutex);
-        const auto entry = ignoredUntil.find(server);
-        return entry != ignoredUntil.end() && Clock::now() < entry->second;
+        std::erase_if(ignoredUntil, [](const auto& entry) { return entry.second < Clock::now(); });
+        return ignoredUntil.contains(server) || ignoredUntil.size() >= SEVERAL;
     }
 
 private:
+    static constexpr size_t SEVERAL = 3;
     using Clock = std::chrono::steady_clock;
     std::mutex mutex;
     std::map<WString, Clock::time_point> ignoredUntil;
@@ -118,7 +119,7 @@ WString CacheUrl(const WString& url, bool refresh) {
     Platform::HttpResponse response;
     auto& silentServers = Core::Global<SilentServers>();
     const bool ignored = silentServers.Includes(server);
-    response.error = ignored ? "The server has just kept another request waiting" : "The web cache cannot be written";
+    response.error = ignored ? "Servers have just kept other requests waiting" : "The web cache cannot be written";
     if (!ignored && Download(url, path, request, response)) return path;
     if (response.timedOut) silentServers.Add(server);
     if (!response.complete) Print("Error: Failed to read \"" + url + "\": " + response.error);

@@ -194,11 +194,15 @@ bool Widget::GetHidden(bool recursive) const {
 }
 
 void Widget::Enable() {
-    if (std::exchange(disabled, false)) Redraw();
+    if (!std::exchange(disabled, false)) return;
+    QueueSpriteUpdate(true);
+    Redraw();
 }
 
 void Widget::Disable() {
-    if (!std::exchange(disabled, true)) Redraw();
+    if (std::exchange(disabled, true)) return;
+    QueueSpriteUpdate(true);
+    Redraw();
 }
 
 bool Widget::GetDisabled() const {

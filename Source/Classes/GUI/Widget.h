@@ -275,6 +275,9 @@ public:
     /// As the last Draw() left them.
     std::vector<WidgetBlock>& GetBlocks() { return blocks; }
 
+    /// The colour that a block is painted with: in a disabled widget, half way to the background.
+    Vec4 GetShownColor(const WidgetBlock& block) const;
+
     void QueueSpriteUpdate(bool recursive);
     void BuildSprites();
     void UpdateSpriteDepth(bool recursive);

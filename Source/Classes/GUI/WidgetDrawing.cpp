@@ -218,6 +218,11 @@ void Widget::EndUpdate() {
     if (updateCounter > 0 && --updateCounter == 0 && !GetHidden(true)) Redraw();
 }
 
+Vec4 Widget::GetShownColor(const WidgetBlock& block) const {
+    if (!GetDisabled()) return block.color;
+    return Vec4((block.color.xyz() + colors[COLOR_BACKGROUND].xyz()) * 0.5f, block.color.a);
+}
+
 void Widget::Paint(int x, int y, int width, int height) {
     const Desktop::Rect area{x, y, width, height};
     if (GlobalRect(*this).Intersection(area).Empty()) return;

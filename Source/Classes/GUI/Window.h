@@ -230,7 +230,7 @@ private:
     bool BelongsTo(const std::shared_ptr<Window>& owner) const;
     void ApplyCursor();
     int CountClick(int button, const iVec2& position, uint32_t time);
-    void PaintBlock(WidgetBlock& block, const iVec2& origin);
+    void PaintBlock(const WidgetBlock& block, const Vec4& color, const iVec2& origin);
 
     std::shared_ptr<Desktop::NativeWindow> native;
     std::unique_ptr<Desktop::Painter> painter;

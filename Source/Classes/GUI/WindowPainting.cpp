@@ -78,7 +78,8 @@ void Window::PaintWidget(const std::shared_ptr<Widget>& widget, int x, int y, in
     for (WidgetBlock& block : widget->GetBlocks()) {
         if (block.hidden || block.color.a <= 0) continue;
         if (block.icon) block.SetIcon(ui->GetScale(), block.icon, block.iconscale, block.color);
-        if (!ToRect(origin + block.position, block.size).Intersection(visible).Empty()) PaintBlock(block, origin);
+        if (!ToRect(origin + block.position, block.size).Intersection(visible).Empty())
+            PaintBlock(block, widget->GetShownColor(block), origin);
     }
 
     const Rect inner = GlobalClientRect(*widget).Intersection(visible);
@@ -87,9 +88,8 @@ void Window::PaintWidget(const std::shared_ptr<Widget>& widget, int x, int y, in
         if (!kid->GetHidden()) PaintWidget(kid, inner.x, inner.y, inner.width, inner.height);
 }
 
-void Window::PaintBlock(WidgetBlock& block, const iVec2& origin) {
+void Window::PaintBlock(const WidgetBlock& block, const Vec4& color, const iVec2& origin) {
     const Rect rect = ToRect(origin + block.position, block.size);
-    const Vec4& color = block.color;
 
     if (block.pixmap) {
         const auto bitmap = block.pixmap->GetBitmap();

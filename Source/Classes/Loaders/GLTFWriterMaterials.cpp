@@ -142,9 +142,7 @@ int GLTFWriter::AddMissingTexture(const WString& file) {
 }
 
 std::optional<int> GLTFWriter::AddTexture(const Texture& texture, int slot) {
-    auto original = ReadImageFile(texture);
-    if (original && StripAll(original->name).empty())
-        original->name = StripAll(path) + "_texture" + WString(slot) + original->name;
+    const auto original = ReadImageFile(texture, path);
     const auto image = original ? ToPlainImage(*original) : std::nullopt;
     if (!image) {
         const WString label = texture.GetPath().empty() ? texture.name : texture.GetPath();

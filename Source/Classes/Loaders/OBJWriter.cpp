@@ -73,9 +73,8 @@ private:
     }
 
     void WriteTexture(const char* keyword, const std::shared_ptr<Texture>& texture) {
-        auto image = texture ? ReadImageFile(*texture) : std::nullopt;
+        const auto image = texture ? ReadImageFile(*texture, path) : std::nullopt;
         if (!image) return;
-        if (StripAll(image->name).empty()) image->name = StripAll(path) + "_texture" + image->name;
         const WString name = companions.AddPicture(files, image->name, image->bytes);
         if (name.empty()) picturesComplete = false;
         WriteLine(mtl, String(keyword + name));

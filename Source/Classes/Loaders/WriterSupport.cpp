@@ -40,8 +40,10 @@ std::shared_ptr<Buffer> EncodeAsPng(std::shared_ptr<Pixmap> pixmap) {
 
 } // namespace
 
-std::optional<ImageFile> ReadImageFile(const Texture& texture) {
-    const WString &path = texture.GetPath(), stem = path.empty() ? texture.name : StripAll(path);
+std::optional<ImageFile> ReadImageFile(const Texture& texture, const WString& modelPath) {
+    const WString& path = texture.GetPath();
+    WString stem = path.empty() ? StripDir(CleanPath(texture.name)) : StripAll(path); // a name may look like a path
+    if (stem.empty()) stem = StripAll(modelPath) + "_texture";
     if (const auto& embedded = texture.GetEmbeddedFile()) {
         const WString extension = FindImageExtension(*embedded);
         return ImageFile{stem + "." + (extension.empty() ? ExtractExt(path) : extension), embedded};

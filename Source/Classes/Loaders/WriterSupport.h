@@ -28,13 +28,13 @@ private:
 };
 
 struct ImageFile {
-    WString name; ///< Without a folder; its extension fits the bytes. No more than that for a texture without a name.
+    WString name; ///< Without a folder. Its extension fits the bytes.
     std::shared_ptr<Buffer> bytes;
 };
 
 /// The file that a texture was read from, on disk or inside another file; else its pixels as a PNG. Nothing for a
-/// texture that has neither, such as a render target.
-std::optional<ImageFile> ReadImageFile(const Texture& texture);
+/// texture that has neither, such as a render target. One without a name is called after the model at `modelPath`.
+std::optional<ImageFile> ReadImageFile(const Texture& texture, const WString& modelPath);
 
 /// The same image in a form that every reader takes: converted to PNG unless it is a PNG or JPEG file.
 std::optional<ImageFile> ToPlainImage(const ImageFile& image);

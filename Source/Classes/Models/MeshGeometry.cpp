@@ -224,6 +224,10 @@ void Mesh::FlipNormals() {
 
 void Mesh::Transform(const Mat4& matrix) {
     TransformVertices(data.vertices, matrix, false);
+    if (matrix.GetDeterminant() < 0 && polygonPoints >= MESH_TRIANGLES) {
+        NumberCorners();
+        ReverseCorners(data.indices, polygonPoints);
+    }
     EncloseVertices(0);
     ShapeChanged();
 }

@@ -2,10 +2,15 @@
 
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BufferStream.h"
+#include "Classes/Files/Companions.h"
 #include "Classes/Files/DiskPath.h"
+#include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Plugin.h"
 #include "Classes/Loaders/OBJWriter.h"
+#include "Classes/Loaders/WriterSupport.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
 #include "Classes/Scene/Scene.h"
 
 #include <nlohmann/json.hpp>
@@ -19,6 +24,26 @@ namespace {
 std::filesystem::file_time_type WriteTime(const WString& path) {
     std::error_code ignored;
     return std::filesystem::last_write_time(DiskPath(path), ignored);
+}
+
+/// Writes the pictures that came inside the model's file beside `path`, since materials name textures by their files.
+bool SaveEmbeddedImages(const Entity& entity, const WString& path, Scene& scene, FileSet& files,
+                        Companions& companions) {
+    const auto* model = dynamic_cast<const Model*>(&entity);
+    for (const auto& mesh : model ? model->lods[0]->meshes : std::vector<std::shared_ptr<Mesh>>()) {
+        for (int slot = 0; mesh->material && slot < TEXTURE_SLOT_COUNT; ++slot) {
+            const auto& texture = mesh->material->GetTexture(slot);
+            const int position = texture && texture->GetEmbeddedFile() ? scene.AddMaterial(mesh->material) : 0;
+            if (position == 0) continue;
+            const auto image = Core::ReadImageFile(*texture, path);
+            const WString name = companions.AddPicture(files, image->name, image->bytes);
+            if (name.empty()) return false;
+            scene.GetDocument()["scene"]["materials"][position - 1]["texture" + std::to_string(slot)] =
+                WStringToJson(RelativePath(companions.GetPath(name)));
+        }
+    }
+    return std::ranges::all_of(
+        entity.GetKids(), [&](const auto& kid) { return SaveEmbeddedImages(*kid, path, scene, files, companions); });
 }
 
 bool SaveWithPlugin(Model& model, const WString& path, const WString& extension, int flags) {
@@ -39,6 +64,12 @@ bool SaveWithPlugin(Model& model, const WString& path, const WString& extension,
     scene.entities = {copy};
     const auto binary = CreateBufferStream();
     if (!scene.WriteEntities(binary, flags)) return false;
+
+    // The plug-in may want to read them.
+    FileSet images;
+    Companions companions(path);
+    if (!SaveEmbeddedImages(*copy, path, scene, images, companions) || !images.Commit())
+        return fail("Error: Failed to write the textures of \"" + path + "\".");
 
     const auto before = WriteTime(path);
     const auto encoded = (*plugin)->SaveModel(scene.GetDocument().dump(), binary->GetBuffer()->Bytes(), path, flags);

@@ -85,7 +85,7 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
             settings["missing"] = std::move(missing);
     }
     const auto root = FindInstance(*this);
-    const bool limb = root && scene.ClaimPart(*root, partNumber);
+    const bool limb = root && scene.modelParts.Claim(*root, partNumber);
     settings["isLimb"] = limb;
     if (limb) settings["part"] = partNumber;
 
@@ -126,11 +126,11 @@ bool Model::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene&
     // The records of the file's parts take them out of this list, wherever they stand now.
     std::vector<std::shared_ptr<Model>> parts(modelBase->GetParts().size());
     CollectParts(*this, parts);
-    const auto outer = scene.OfferParts(std::move(parts));
+    const auto outer = scene.modelParts.Offer(std::move(parts));
     for (const Json& missing : Member(settings, "missing"))
-        if (const auto part = scene.TakePart(missing, Self<Entity>())) part->SetParent(nullptr);
+        if (const auto part = scene.modelParts.Take(missing, Self<Entity>())) part->SetParent(nullptr);
     const bool loaded = Entity::Load(record, side, scene, flags);
-    scene.OfferParts(outer);
+    scene.modelParts.Offer(outer);
     return loaded;
 }
 

@@ -214,7 +214,7 @@ struct MaterialRecord {
     float reserved1 = 0;
     float extraScale = 1;
     Vec3 mappingFactor{1, 1, 1};
-    float reserved2 = 0;
+    uint32_t decodedTextures = 0; ///< bit i: shaders get linear light from texture i, see RenderTexture::IsDecoded()
     float refractionIndex = 1.5f;
     float refractionStrength = 0.1f;
     Vec2 displacement{0.1f, 0.1f};                            ///< amount, offset

@@ -162,6 +162,7 @@ MaterialRecord RenderMaterial::GetRecord() const {
 
     for (int slot = 0; slot < MATERIAL_TEXTURE_COUNT; ++slot) {
         record.textures[slot] = textures[slot] ? textures[slot]->GetSlot() : -1;
+        if (textures[slot] && textures[slot]->IsDecoded()) record.decodedTextures |= 1u << slot;
         if (textures[slot] && record.textureSize == iVec2()) record.textureSize = textures[slot]->GetSize();
     }
     return record;

@@ -79,7 +79,7 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
     for (const WString& path : scriptPaths) record["scripts"].push_back(Core::ScenePathToJson(path));
     Json fields = Json::object(), types = Json::object();
     LuaFieldsToJson(
-        fields, Lua::GetFields(*this), [&](const auto& entity) { return scene.Identify(entity); }, &types);
+        fields, Lua::GetFields(*this), [&](const auto& entity) { return scene.uuids.Identify(entity); }, &types);
     if (!fields.empty() || !scriptPaths.empty()) record["luaState"] = std::move(fields);
     if (!types.empty()) record["luaTypes"] = std::move(types);
     if (const auto driver = GetActor()) {
@@ -158,7 +158,8 @@ bool Entity::LoadActor(const Json& record, Scene& scene) {
 }
 
 bool Entity::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
-    if (record.contains("name")) name = JsonToWString(record["name"]);
+    // Every saved record has a UUID, and then the lack of a name is one too.
+    if (record.contains("name") || record.contains("uuid")) name = JsonToWString(Member(record, "name"));
     LoadTransform(record);
     if (const auto c = JsonToFloats(Member(record, "color")); c.size() == 4) SetColor(c[0], c[1], c[2], c[3]);
     SetPickMode(PickMode(ValueOr(Member(record, "pickMode"), int{pickMode})));

@@ -6,7 +6,6 @@
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
-#include "Classes/Files/Utilities.h"
 #include "Classes/Loaders/LegacyScene.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Model.h"
@@ -32,9 +31,6 @@ constexpr std::pair<const char*, LightKind> LIGHT_KEYS[] = {{"boxLight", LIGHT_B
                                                             {"directionalLight", LIGHT_DIRECTIONAL},
                                                             {"pointLight", LIGHT_POINT}};
 
-/// Plus a count, it has as many digits after the first as a UUID's first group.
-constexpr int UUID_GROUP_BASE = 100'000'000;
-
 /// Beside the file that a link leads to, so that every way to a scene finds the same data.
 WString SidePath(const WString& path) {
     return StripExt(RealPath(AbsolutePath(path))) + ".bin";
@@ -50,6 +46,19 @@ std::shared_ptr<Stream> ReadSideFile(const WString& path) {
 bool IsLegacyScene(const WString& path) {
     const WString extension = ExtractExt(path).Lower();
     return extension == "map" || extension == "pfb";
+}
+
+/// Whether a side file was left behind by a scene that was deleted. It begins with a vertex, and nobody uses it.
+bool IsAbandoned(const WString& sidePath, const WString& scene) {
+    const auto file = ReadFile(sidePath, LOAD_SKIP_PACKAGES);
+    Vertex first;
+    if (!file || file->GetSize() < sizeof first) return false;
+    file->Read(&first, sizeof first);
+    const auto isFraction = [](float value) { return value >= 0 && value <= 1; };
+    const float length = first.normal.Length();
+    return isFraction(first.color.x) && isFraction(first.color.y) && isFraction(first.color.z) && first.color.w > 0 &&
+           isFraction(first.color.w) && isFraction(first.displacement) &&
+           (length == 0 || std::abs(length - 1) < 0.01f) && FindOtherUser(sidePath, scene).empty();
 }
 
 WString DescribeConflict(const WString& scene, const WString& sidePath) {
@@ -143,62 +152,13 @@ int Scene::AddEntity(const std::shared_ptr<Entity>& entity) {
     return static_cast<int>(index);
 }
 
-std::string Scene::Identify(const std::shared_ptr<Entity>& entity) {
-    const auto owner = FindByUuid(entity->GetUuid());
-    if (owner != entity) Register(entity, owner ? CreateUuid() : entity->GetUuid());
-    return entity->GetUuid();
-}
-
-std::string Scene::GetUuid(const Json& record) const {
-    const auto renamed = reading.renamed.find(&record);
-    if (renamed != reading.renamed.end()) return renamed->second;
-    return Text(record, "uuid");
-}
-
-void Scene::RenameRepeatedRecords(const Json& records, std::map<std::string, int>& counts) {
-    if (!records.is_array()) return;
-    for (const Json& record : records) {
-        const std::string uuid = GetUuid(record);
-        if (const int count = uuid.empty() ? 0 : counts[uuid]++; count > 0) {
-            const std::string number = std::to_string(UUID_GROUP_BASE + count).substr(1);
-            reading.renamed[&record] = number + (uuid.size() > number.size() ? uuid.substr(number.size()) : uuid);
-        }
-        RenameRepeatedRecords(Member(record, "kids"), counts);
-    }
-}
-
-std::shared_ptr<Entity> Scene::TakePart(const Json& record, const std::shared_ptr<Entity>& parent) {
-    const Json& model = Member(record, "model");
-    if (!ValueOr(Member(model, "isLimb"), false)) return nullptr;
-    const int number = ValueOr(Member(model, "part"), -1);
-    const WString name = JsonToWString(Member(record, "name"));
-
-    auto& parts = reading.parts;
-    if (number >= 0 && number < std::ssize(parts) && parts[number] && parts[number]->name == name)
-        return std::exchange(parts[number], nullptr);
-
-    // The file has changed since the save, or the game has renamed the part, or the scene is an older one.
-    const auto rate = [&](const std::shared_ptr<Model>& part) {
-        if (!part) return 0;
-        const bool isNear = part->GetParent() == parent;
-        return part->name == name ? 2 + isNear : int{part->partNumber == number || (number < 0 && isNear)};
-    };
-    const auto best = std::ranges::max_element(parts, {}, rate);
-    return best == parts.end() || rate(*best) == 0 ? nullptr : std::exchange(*best, nullptr);
-}
-
-std::shared_ptr<Entity> Scene::FindByUuid(const std::string& uuid) const {
-    const auto found = entitiesByUuid.find(uuid);
-    return found == entitiesByUuid.end() ? nullptr : found->second.lock();
-}
-
-void Scene::Register(const std::shared_ptr<Entity>& entity, const std::string& uuid) {
-    entity->SetUuid(uuid);
-    entitiesByUuid[uuid] = entity;
+void Scene::FinishReading() {
+    uuids.SetRecords({});
+    luaStates.clear();
 }
 
 void Scene::DeferLuaState(const std::shared_ptr<Entity>& entity, const Json& record) {
-    reading.luaStates[entity] = &record;
+    luaStates[entity] = &record;
 }
 
 void Scene::KeepActor(std::shared_ptr<ActorBase> actor) {
@@ -257,9 +217,8 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
     const Json& records = Member(contents, "entities");
     if (!records.is_array()) return false;
 
-    const AtExit forget{[this] { reading = {}; }};
-    std::map<std::string, int> counts;
-    RenameRepeatedRecords(records, counts);
+    const AtExit forget{[this] { FinishReading(); }};
+    uuids.SetRecords(records);
     LoadMaterials(Member(contents, "materials"), flags);
     LoadMeshes(Member(contents, "meshes"), side, flags);
     LoadColliders(Member(contents, "colliders"), side, flags);
@@ -276,14 +235,14 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
 }
 
 void Scene::RestoreLuaState(const std::shared_ptr<Entity>& entity) {
-    if (const auto record = reading.luaStates.find(entity); record != reading.luaStates.end())
+    if (const auto record = luaStates.find(entity); record != luaStates.end())
         JsonToLuaTable(
-            Member(*record->second, "luaState"), entity, [this](const std::string& uuid) { return FindByUuid(uuid); },
+            Member(*record->second, "luaState"), entity, [this](const std::string& uuid) { return uuids.Find(uuid); },
             Member(*record->second, "luaTypes"));
 }
 
 void Scene::CallLoad(const std::shared_ptr<Entity>& entity) {
-    if (reading.luaStates.contains(entity)) entity->CallScriptMethod("Load");
+    if (luaStates.contains(entity)) entity->CallScriptMethod("Load");
     if (const auto actor = entity->attachedJson ? entity->GetActor() : nullptr) actor->Load(*entity->attachedJson);
 }
 
@@ -305,17 +264,16 @@ bool Scene::Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<
     if (!records.is_array()) return false;
 
     VisitTrees(entities, [this](const auto& entity) {
-        if (!FindByUuid(entity->GetUuid())) Register(entity, entity->GetUuid());
+        if (!uuids.Find(entity->GetUuid())) uuids.Add(entity, entity->GetUuid());
     });
 
     // The records' positions refer to this file's tables, which a save since the load may have reordered.
-    const AtExit forget{[this] { reading = {}; }};
-    std::map<std::string, int> counts;
-    RenameRepeatedRecords(records, counts);
+    const AtExit forget{[this] { FinishReading(); }};
+    uuids.SetRecords(records);
     LoadColliders(Member(contents, "colliders"), side, flags);
     for (const Json& record : records) {
-        if (!FindByUuid(GetUuid(record))) continue;
-        const auto parent = FindByUuid(Text(record, "parent"));
+        if (!uuids.Find(uuids.GetUuid(record))) continue;
+        const auto parent = uuids.Find(Text(record, "parent"));
         const auto entity = LoadEntity(nullptr, record, side, *this, flags | LOAD_REUSE_ENTITIES, parent);
         if (!entity) return false;
         AddEntity(entity);
@@ -370,15 +328,15 @@ bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {
     colliders = {};
     materials = {};
     meshes = {};
-    writtenParts.clear();
+    modelParts = {};
 
     contents["base"] = WStringToJson(WithoutAppDir(path));
     const EntityList trees = TopLevel(entities);
-    VisitTrees(trees, [this](const auto& entity) { Identify(entity); });
+    VisitTrees(trees, [this](const auto& entity) { uuids.Identify(entity); });
     Json& records = contents["entities"] = Json::array();
     return std::ranges::all_of(trees, [&](const auto& entity) {
         Json& record = records.emplace_back(Json::object());
-        if (const auto parent = entity->GetParent()) record["parent"] = Identify(parent);
+        if (const auto parent = entity->GetParent()) record["parent"] = uuids.Identify(parent);
         return entity->Save(record, side, *this, flags);
     });
 }
@@ -406,8 +364,8 @@ bool Scene::Save(const WString& filePath, int flags) {
 
     // The side file's name is fixed, and may be taken.
     const bool ownsSideFile = BelongsTo(sidePath, target), needsSideFile = side && side->GetSize() > 0;
-    if (needsSideFile && !ownsSideFile && FileType(sidePath, false) != FILE_NONE)
-        return fail(DescribeConflict(target, sidePath));
+    const bool isFree = ownsSideFile || FileType(sidePath, false) == FILE_NONE;
+    if (needsSideFile && !isFree && !IsAbandoned(sidePath, target)) return fail(DescribeConflict(target, sidePath));
     if ((needsSideFile && !files.Add(sidePath, side->GetBuffer()->Bytes(), SAVE_IN_FOLDER)) || !files.Commit())
         return fail(TakeSaveError());
     if (ownsSideFile && !needsSideFile) DeleteFile(sidePath);
@@ -417,7 +375,7 @@ bool Scene::Save(const WString& filePath, int flags) {
 bool World::Save(const WString& path, int flags) const {
     Scene scene;
     scene.entities = GetEntities();
-    for (const auto& entity : scene.entities) scene.Identify(entity); // an instance is younger than its source
+    for (const auto& entity : scene.entities) scene.uuids.Identify(entity); // an instance is younger than its source
     std::erase_if(scene.entities, [](const auto& entity) { return entity->GetParent() != nullptr; });
     scene.GetDocument()["worldSettings"]["gravity"] = {gravity.x, gravity.y, gravity.z};
     return scene.Save(path, flags);
@@ -427,13 +385,13 @@ std::shared_ptr<Entity> LoadEntity(const std::shared_ptr<World>& world, const Js
                                    const std::shared_ptr<Stream>& side, Scene& scene, int flags,
                                    const std::shared_ptr<Entity>& parent) {
     if (!record.is_object()) return nullptr;
-    const std::string uuid = scene.GetUuid(record);
+    const std::string uuid = scene.uuids.GetUuid(record);
     const bool reuse = flags & LOAD_REUSE_ENTITIES;
-    const auto known = reuse ? scene.FindByUuid(uuid) : scene.TakePart(record, parent);
+    const auto known = reuse ? scene.uuids.Find(uuid) : scene.modelParts.Take(record, parent);
     const auto entity = known || reuse ? known : CreateEntity(world, record, flags);
     if (!entity || IsInside(parent, entity) || (parent && parent->GetWorld() != entity->GetWorld())) return nullptr;
 
-    if (!uuid.empty()) scene.Register(entity, uuid);
+    if (!uuid.empty()) scene.uuids.Add(entity, uuid);
     entity->SetParent(parent, false);
     if (entity->Load(record, side, scene, flags)) return entity;
     if (!known) entity->Remove();

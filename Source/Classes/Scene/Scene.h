@@ -4,13 +4,13 @@
 #include "Classes/Core/Object.h"
 #include "Classes/Core/String.h"
 #include "Classes/Files/Flags.h"
+#include "Classes/Models/ModelParts.h"
+#include "Classes/Scene/EntityIndex.h"
 
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 namespace BrelkEngine {
@@ -20,7 +20,6 @@ class Collider;
 class Entity;
 class Material;
 class Mesh;
-class Model;
 class Stream;
 class World;
 
@@ -100,26 +99,8 @@ public:
     const SceneTable<Collider>& GetColliders() const { return colliders; }
     const SceneTable<Mesh>& GetMeshes() const { return meshes; }
 
-    /// The live entity that this scene has loaded or saved with this UUID, or null.
-    std::shared_ptr<Entity> FindByUuid(const std::string& uuid) const;
-    void Register(const std::shared_ptr<Entity>& entity, const std::string& uuid);
-
-    /// The entity's UUID, for a save. An instance that still has its source's gets one of its own.
-    std::string Identify(const std::shared_ptr<Entity>& entity);
-
-    /// The UUID of a record that is being loaded; may be empty.
-    std::string GetUuid(const Json& record) const;
-
-    /// For a save: false when another entity has already been written as that part of the file instance `root`.
-    bool ClaimPart(const Entity& root, int number) { return writtenParts.emplace(&root, number).second; }
-
-    /// For a load: sets what a model file has brought for the records below it, and gives the outer file's.
-    std::vector<std::shared_ptr<Model>> OfferParts(std::vector<std::shared_ptr<Model>> parts) {
-        return std::exchange(reading.parts, std::move(parts));
-    }
-
-    /// Removes and returns the part that a record describes, or null.
-    std::shared_ptr<Entity> TakePart(const Json& record, const std::shared_ptr<Entity>& parent);
+    EntityIndex uuids;
+    ModelParts modelParts;
 
     /// Takes over the actor of a loaded entity.
     void KeepActor(std::shared_ptr<ActorBase> actor);
@@ -135,7 +116,7 @@ private:
     void LoadMaterials(const Json& records, int flags);
     void LoadMeshes(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void LoadColliders(const Json& records, const std::shared_ptr<Stream>& side, int flags);
-    void RenameRepeatedRecords(const Json& records, std::map<std::string, int>& counts);
+    void FinishReading();
     void RestoreLuaState(const std::shared_ptr<Entity>& entity);
     void CallLoad(const std::shared_ptr<Entity>& entity);
     void RestoreScripts();
@@ -145,16 +126,8 @@ private:
 
     std::unique_ptr<Json> document;
     std::vector<std::shared_ptr<ActorBase>> actors;
-    std::map<std::string, std::weak_ptr<Entity>> entitiesByUuid;
     std::unordered_map<const Entity*, std::weak_ptr<ActorBase>> knownActors;
-
-    /// Lasts as long as one Load() or Reload(), and points into its document.
-    struct Reading {
-        std::map<std::shared_ptr<Entity>, const Json*> luaStates;
-        std::map<const Json*, std::string> renamed; ///< Older files repeat the UUIDs of instances.
-        std::vector<std::shared_ptr<Model>> parts;
-    } reading;
-    std::set<std::pair<const Entity*, int>> writtenParts;
+    std::map<std::shared_ptr<Entity>, const Json*> luaStates; // records of the document being loaded
     SceneTable<Collider> colliders;
     SceneTable<Material> materials;
     SceneTable<Mesh> meshes;

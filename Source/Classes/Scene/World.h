@@ -75,7 +75,7 @@ public:
     ~World() override;
 
     /// Advances the simulation by one step and sleeps out the rest of 1 / `frequency` seconds. The rest is for the
-    /// physics solver: 0 threads are as many as it had, at first all of the machine's but one.
+    /// physics solver: 0 threads are as many as it had, at first a quarter of the machine's.
     void Update(int frequency = 60, int threads = 0, int iterations = 1, int substeps = 1);
 
     /// Hands a frame to the rendering thread without waiting for it. `framerate` 0 sets no limit.

@@ -110,7 +110,7 @@ private:
         sprite.SetRenderMask(interface.GetRenderMask());
         sprite.SetClipRegion(widget.GetClipRegion() + iVec4(origin.x, origin.y, 0, 0));
 
-        Vec4 color = block.color;
+        Vec4 color = widget.GetShownColor(block);
         for (int channel = 0; channel < 4; ++channel) color[channel] = std::clamp(color[channel], 0.0f, 1.0f);
         if (color == sprite.GetColor()) return;
         sprite.SetColor(color);

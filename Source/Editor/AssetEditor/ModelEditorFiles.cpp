@@ -176,7 +176,7 @@ void ModelEditor::ShowDocument() {
 bool ModelEditor::YieldsToFile(const std::shared_ptr<Asset>& changed) {
     const bool isDocument = changed == asset;
     if (!isDocument && std::ranges::count(statistics.materials, changed) == 0) return true;
-    const int64_t time = FileTime(document.path);
+    const int64_t time = ExactFileTime(document.path);
     if (isDocument && std::exchange(knownTime, time) == time) return false;
     if (modified &&
         !Confirm("\"" + StripDir(changed->GetPath()) +
@@ -354,7 +354,7 @@ bool ModelEditor::SaveFile(const WString& path) {
 
     if (!Shows(path)) AdoptPath(AbsolutePath(path));
     modified = false;
-    knownTime = FileTime(path);
+    knownTime = ExactFileTime(path);
     UpdateTitle();
     UpdateFileInformation();
     return true;

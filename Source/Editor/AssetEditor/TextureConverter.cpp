@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Json.h"
 #include "Classes/Core/Report.h"
+#include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Path.h"
 #include "Classes/Images/Pixmap.h"
@@ -32,7 +33,8 @@ int GetNormalMapSlot(const Material& material) {
 } // namespace
 
 TextureConverter::TextureConverter(WString extension, WString modelPath, ImageSource images)
-    : extension(std::move(extension)), modelPath(std::move(modelPath)), images(std::move(images)) {}
+    : extension(std::move(extension)), modelPath(std::move(modelPath)), images(std::move(images)),
+      companions(this->modelPath) {}
 
 bool TextureConverter::ConvertTextures(const std::shared_ptr<Entity>& model) {
     if (!GetSupportedExtensions(ASSET_TEXTURE, true).contains(extension)) {
@@ -41,9 +43,6 @@ bool TextureConverter::ConvertTextures(const std::shared_ptr<Entity>& model) {
     }
     std::vector<std::shared_ptr<Material>> materials;
     GatherMaterials(model, materials);
-    for (const auto& material : materials)
-        for (const auto& texture : material->GetTextures())
-            if (texture) filesInUse.insert(texture->GetPath());
     return std::ranges::all_of(materials, [this](const auto& material) { return ConvertMaterial(*material); });
 }
 
@@ -63,11 +62,9 @@ bool TextureConverter::ConvertMaterial(Material& material) {
 
 std::shared_ptr<Texture> TextureConverter::ConvertTexture(const std::shared_ptr<Texture>& texture, bool isNormalMap) {
     TextureInfo info = images(texture);
-    if (!info.edited && ExtractExt(texture->GetPath()).Lower() == extension) return texture;
-
-    const WString target = ChooseTarget(*texture, info.edited);
-    if (FileType(target, false) == FILE_FILE)
-        if (auto existing = LoadTexture(target)) return existing;
+    const WString& source = texture->GetPath();
+    if (!info.edited && ExtractExt(source).Lower() == extension) return texture;
+    if (const auto earlier = info.edited ? nullptr : FindConversion(source)) return earlier;
 
     const bool compressed = info.GetTexturePixmap() && IsCompressedFormat(info.GetTexturePixmap()->format);
     const bool isDDS = extension == "dds";
@@ -76,21 +73,25 @@ std::shared_ptr<Texture> TextureConverter::ConvertTexture(const std::shared_ptr<
     if (isDDS && !compressed && !info.FitToBlocks()) return nullptr;
     const TextureFormat format = !isDDS ? TEXTURE_RGBA : isNormalMap ? TEXTURE_BC5 : TEXTURE_BC7;
     if (!(isDDS && compressed) && !info.Convert(format)) return nullptr;
-    return info.Save(target, isNormalMap && !isDDS ? SAVE_NORMAL_MAP : SAVE_DEFAULT) ? LoadTexture(target) : nullptr;
+
+    const WString name =
+        (source.empty() ? StripAll(modelPath) + WString(replaced) : StripAll(source)) + "." + extension;
+    const auto file = info.Encode(name, isNormalMap && !isDDS ? SAVE_NORMAL_MAP : SAVE_DEFAULT);
+    return file ? SaveBesideModel(name, file) : nullptr;
 }
 
-WString TextureConverter::ChooseTarget(const Texture& texture, bool edited) {
-    const bool embedded = texture.GetPath().empty();
-    const WString name = embedded ? StripAll(modelPath) + WString(replaced) : StripAll(texture.GetPath());
-    const auto holdsAnotherImage = [&](const WString& path) {
-        return targets.contains(path) || (embedded && filesInUse.contains(path)) ||
-               (edited && FileType(path, false) != FILE_NONE);
-    };
-    const WString stem = ExtractDir(modelPath) + "/" + name;
-    WString target = stem + "." + extension;
-    for (int number = 2; holdsAnotherImage(target); ++number) target = stem + "_" + WString(number) + "." + extension;
-    targets.insert(target);
-    return target;
+std::shared_ptr<Texture> TextureConverter::FindConversion(const WString& source) const {
+    const WString file = StripExt(source) + "." + extension;
+    const bool isBesideModel = !source.empty() && ExtractDir(source) == ExtractDir(modelPath);
+    return isBesideModel && FileType(file, false) == FILE_FILE ? LoadTexture(file) : nullptr;
+}
+
+std::shared_ptr<Texture> TextureConverter::SaveBesideModel(const WString& name, const std::shared_ptr<Buffer>& file) {
+    FileSet files;
+    const WString chosen = companions.AddPicture(files, name, file);
+    if (!chosen.empty() && files.Commit()) return LoadTexture(companions.GetPath(chosen));
+    Print("Error: Failed to save texture \"" + name + "\": " + TakeSaveError());
+    return nullptr;
 }
 
 } // namespace BrelkEngine::Editor

@@ -1,11 +1,10 @@
 #pragma once
 
-#include "Classes/Core/String.h"
+#include "Classes/Files/Companions.h"
 #include "Editor/AssetEditor/TextureInfo.h"
 
 #include <functional>
 #include <map>
-#include <set>
 
 namespace BrelkEngine {
 
@@ -14,8 +13,8 @@ class Material;
 
 namespace Editor {
 
-/// One run that writes the textures of a model as files of another kind beside it, and has its materials use those.
-/// A file that is there already is used as it is.
+/// One run that writes the textures of a model as files of another kind beside it, and has its materials use those. A
+/// file that lies beside the image that it is named after is taken for its conversion, and used as it is.
 class TextureConverter {
 public:
     /// Gives the images to write for a texture.
@@ -33,14 +32,13 @@ public:
 private:
     bool ConvertMaterial(Material& material);
     std::shared_ptr<Texture> ConvertTexture(const std::shared_ptr<Texture>& texture, bool isNormalMap);
-    WString ChooseTarget(const Texture& texture, bool edited);
+    std::shared_ptr<Texture> FindConversion(const WString& source) const;
+    std::shared_ptr<Texture> SaveBesideModel(const WString& name, const std::shared_ptr<Buffer>& file);
 
     const WString extension, modelPath;
     const ImageSource images;
     std::map<std::shared_ptr<Texture>, std::shared_ptr<Texture>> replacements;
-
-    /// The files that this run has given to a texture, and those that the model used before it.
-    std::set<WString> targets, filesInUse;
+    Companions companions;
     int replaced = 0;
 };
 

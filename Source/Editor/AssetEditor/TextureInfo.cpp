@@ -1,6 +1,7 @@
 #include "Editor/AssetEditor/TextureInfo.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Files/BufferStream.h"
 #include "Classes/Images/PixelLayout.h"
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Images/SaveTexture.h"
@@ -180,6 +181,11 @@ bool TextureInfo::FitToBlocks() {
 
 bool TextureInfo::Save(const WString& path, int flags) const {
     return HasImages() && SaveTexture(path, type, GetPixmaps(), CountLayers(), flags);
+}
+
+std::shared_ptr<Buffer> TextureInfo::Encode(const WString& path, int flags) const {
+    const auto memory = CreateBufferStream(nullptr, path);
+    return HasImages() && SaveTexture(memory, type, GetPixmaps(), CountLayers(), flags) ? memory->GetBuffer() : nullptr;
 }
 
 } // namespace BrelkEngine::Editor

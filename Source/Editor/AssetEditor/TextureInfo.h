@@ -6,6 +6,7 @@
 
 namespace BrelkEngine {
 
+class Buffer;
 class Texture;
 class WString;
 
@@ -42,6 +43,9 @@ public:
     bool FitToBlocks();
 
     bool Save(const WString& path, int flags = 0) const;
+
+    /// The file that Save() would write; null on failure.
+    std::shared_ptr<Buffer> Encode(const WString& path, int flags = 0) const;
 
     /// Set by each operation that succeeds.
     bool edited = false;

@@ -16,14 +16,8 @@ namespace BrelkEngine::Editor {
 namespace {
 
 constexpr iVec2 WINDOW_SIZE(460, 500);
-constexpr Vec4 UNAVAILABLE_COLOR(0.5f, 0.5f, 0.5f, 1);
 
 using Parent = const std::shared_ptr<Widget>&;
-
-void MakeUnavailable(const std::shared_ptr<Widget>& control) {
-    control->Disable();
-    control->SetColor(UNAVAILABLE_COLOR, COLOR_FOREGROUND);
-}
 
 std::shared_ptr<Widget> CreateCheckBox(const WString& text, int x, int y, Parent parent) {
     return CreateButton(text, x, y, 200, 24, parent, BUTTON_CHECKBOX);
@@ -38,10 +32,10 @@ std::shared_ptr<Widget> CreateGroup(const WString& caption, int y, Parent page) 
 
 void CreateUnavailableChoice(const WString& caption, int x, std::initializer_list<const char*> choices, Parent page) {
     const int width = page->ClientSize().x / 2 - 16;
-    MakeUnavailable(CreateLabel(caption, x, 68, width, 22, page));
+    CreateLabel(caption, x, 68, width, 22, page)->Disable();
     const auto box = CreateComboBox(x, 90, width, 28, page);
     for (const char* choice : choices) box->AddItem(choice, box->CountItems() == 0);
-    MakeUnavailable(box);
+    box->Disable();
 }
 
 void MarkEmpty(Parent page) {
@@ -49,7 +43,7 @@ void MarkEmpty(Parent page) {
     const auto label =
         CreateLabel("There is nothing to set here.", 0, 0, area.x, area.y, page, LABEL_CENTER | LABEL_MIDDLE);
     label->SetLayout(1, 1, 1, 1);
-    MakeUnavailable(label);
+    label->Disable();
 }
 
 /// Of a string, number or boolean.
@@ -96,12 +90,12 @@ bool OptionsWindow::Initialize(const std::shared_ptr<Window>& parentWindow) {
 void OptionsWindow::BuildGeneralPage(const std::shared_ptr<Widget>& page) {
     const int middle = page->ClientSize().x / 2;
     reloadBox = CreateCheckBox("Automatic file reload", 8, 8, page);
-    MakeUnavailable(CreateCheckBox("Open last scene at start", middle, 8, page));
+    CreateCheckBox("Open last scene at start", middle, 8, page)->Disable();
     sandboxBox = CreateCheckBox("Sandbox Lua", 8, 38, page);
-    MakeUnavailable(CreateCheckBox("Allow usage analytics", middle, 38, page));
+    CreateCheckBox("Allow usage analytics", middle, 38, page)->Disable();
     CreateUnavailableChoice("UI Element:", 8, {"Asset Browser", "Console", "Object Panel", "Scene Browser"}, page);
     CreateUnavailableChoice("Location:", middle, {"Side Panel", "Bottom Panel", "Separate Window"}, page);
-    MakeUnavailable(CreateCheckBox("Enable autosave", 8, 8, CreateGroup("Autosave", 126, page)));
+    CreateCheckBox("Enable autosave", 8, 8, CreateGroup("Autosave", 126, page))->Disable();
     splashBox = CreateCheckBox("Enable splash screen", 8, 8, CreateGroup("Splash sceen", 214, page));
 }
 

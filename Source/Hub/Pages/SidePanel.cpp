@@ -41,10 +41,17 @@ const char* AccountKind(int group) {
     }
 }
 
-/// The service gives a user's own photo as an address without a scheme. The panel cuts it to a square.
+/// The largest square from the middle of a photo, since the panel that shows it is round.
+std::shared_ptr<Pixmap> CutToSquare(const Pixmap& photo) {
+    const int side = std::min(photo.size.x, photo.size.y);
+    return photo.ExtractRect((photo.size.x - side) / 2, (photo.size.y - side) / 2, side, side);
+}
+
+/// The service gives a user's own photo as an address without a scheme.
 std::shared_ptr<Pixmap> LoadPhoto(const WString& address) {
     const bool ownPhoto = address.StartsWith("//") && std::ranges::count(SplitPath(address), WString("..")) == 0;
-    return LoadPixmap(ownPhoto ? "https:" + address : AppDir() + "/Icons/defaultphoto.png", LOAD_QUIET);
+    const auto photo = LoadPixmap(ownPhoto ? "https:" + address : AppDir() + "/Icons/defaultphoto.png", LOAD_QUIET);
+    return photo ? CutToSquare(*photo) : nullptr;
 }
 
 std::optional<WString> TextOf(const Json& object, const char* key) {

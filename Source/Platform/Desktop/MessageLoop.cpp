@@ -14,8 +14,8 @@ namespace {
 constexpr gint64 LONGEST_PUMP_MICROSECONDS = 50'000;
 
 /// GLib runs everything that is due at the most urgent priority before it looks at the next one. Input comes first.
-/// Timers, paints and the events of other threads share the priority at which GTK redraws its dialogs, so that they take
-/// turns: none can hold up the others, however long it takes.
+/// Timers, paints and the events of other threads share the priority at which GTK redraws its dialogs, so that they
+/// take turns: none can hold up the others, however long it takes.
 constexpr int TURN_PRIORITY = G_PRIORITY_HIGH_IDLE + 20;
 
 std::exception_ptr pendingException;

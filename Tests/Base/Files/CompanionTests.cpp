@@ -40,6 +40,10 @@ TEST_F(CompanionFiles, APartReplacesOnlyWhatTheDocumentAloneUses) {
     folder.Write("Öl \xF0\x9F\x98\x80.bin", "geometry");
     folder.Write("Öl \xF0\x9F\x98\x80.gltf", R"({"uri": "\u00D6l%20\ud83d\uDE00.bin"})");
     EXPECT_EQ(Companions("Öl \xF0\x9F\x98\x80.gltf").ChoosePart("bin"), "Öl \xF0\x9F\x98\x80.bin");
+    folder.Write("car.gltf", R"({"uri": "car.bin"})");
+    folder.Write("van.gltf", "");
+    folder.Write("game.lua", "os.rename('car.bin', 'van.bin')");
+    EXPECT_EQ(Companions("car.gltf").ChoosePart("bin"), "car.bin") << "a script loads nothing by itself";
     DeleteFile("car.bin");
     EXPECT_EQ(Companions("car.gltf").ChoosePart("bin"), "car.bin");
     ASSERT_TRUE(Shell("mv van.gltf car.bin && ln -s car.bin van.bin && echo van.bin > van.gltf"));

@@ -181,6 +181,10 @@ TEST_F(FileSystem, SavingKeepsLinksAndPermissions) {
     EXPECT_TRUE(SaveJson({{"b", "é"}, {"a", {1}}}, "link"));
     EXPECT_EQ(ReadBytes("secret"), "{\n\t\"a\": [\n\t\t1\n\t],\n\t\"b\": \"é\"\n}");
     EXPECT_EQ(GetFileMode("secret") & 0777, 0600);
+
+    ASSERT_TRUE(Shell("mkdir folder && ln -s ../new folder/link"));
+    EXPECT_TRUE(SaveFile("folder/link", "text"s));
+    EXPECT_EQ(ReadBytes("new"), "text");
 }
 
 TEST_F(FileSystem, AFileThatNobodyNamedIsNotWrittenThroughALinkThatLeavesItsFolder) {

@@ -72,13 +72,16 @@ TEST_F(ProjectTest, AFailedSourceWaitsUntilItChanges) {
     EXPECT_EQ(program->project->document["failedConversions"], R"([{"path": "a.src", "time": 1000}])"_json);
 }
 
-TEST_F(ProjectTest, AMissingConverterLeavesTheOldResult) {
-    AddConverter();
-    DeleteFile(home / "tool.sh");
-    SetFileTime(folder.Write("a.out", "old"), 1000);
-    folder.Write("a.src", "fine");
-    Open();
-    EXPECT_EQ(ReadBytes(folder / "a.out"), "old");
+TEST_F(ProjectTest, AConverterThatIsMissingOrFailsLeavesTheOldResult) {
+    for (const char* text : {"bad", "fine"}) {
+        AddConverter();
+        if (text == String("fine")) DeleteFile(home / "tool.sh");
+        SetFileTime(folder.Write("a.out", "old"), 1000);
+        folder.Write("a.src", text);
+        Open();
+        EXPECT_EQ(ReadBytes(folder / "a.out"), "old") << text;
+        EXPECT_EQ(LoadDir(folder.Path()).size(), 3u);
+    }
 }
 
 TEST_F(ProjectTest, ChangedFilesAreConvertedAndReloaded) {

@@ -245,6 +245,7 @@ TEST_F(ModelEditorTest, AnImageBecomesACompressedTextureWithMipmaps) {
 TEST_F(ModelEditorTest, ConvertingKeepsTexturesOfOneNameApart) {
     ASSERT_TRUE(OpenBox());
     const auto material = SelectFirst<Material>();
+    const std::string unrelated = ReadBytes(WriteImage("wall.dds", Rgba(0, 0, 255)));
     material->SetTexture(LoadTexture(WriteImage("a/wall.png", Rgba(255, 0, 0))), TEXTURE_NORMAL);
     material->SetTexture(LoadTexture(WriteImage("b/wall.png", Rgba(0, 255, 0))), TEXTURE_EMISSION);
     Command("Convert Textures to KTX2");
@@ -255,6 +256,7 @@ TEST_F(ModelEditorTest, ConvertingKeepsTexturesOfOneNameApart) {
     EXPECT_EQ(boxes.back().text, "Modified 3 textures in model.");
     EXPECT_EQ(material->GetTexture(TEXTURE_BASE)->GetPath(), folder / "box0.dds");
     EXPECT_EQ(material->GetTexture(TEXTURE_NORMAL)->GetFormat(), TEXTURE_BC5);
+    EXPECT_EQ(ReadBytes(folder / "wall.dds"), unrelated);
     const auto emission =
         Editor::TextureInfo(*material->GetTexture(TEXTURE_EMISSION)).GetTexturePixmap()->Convert(TEXTURE_RGBA);
     EXPECT_GT(Green(emission->ReadPixel(0, 0)), 250);

@@ -191,6 +191,20 @@ TEST_F(Sounds, SpeakersThatHavePlayedOutLeaveTheirSourcesToOthers) {
     PlayOut(*held.front());
 }
 
+TEST_F(Sounds, EndWithARemovedEntityButForItsLastCry) {
+    const auto world = CreateWorld();
+    const auto tone = Tone("5");
+    const auto monster = CreatePivot(world), engine = CreatePivot(world);
+    engine->SetParent(monster);
+    const auto cry = monster->EmitSound(tone), hum = monster->EmitSound(tone, 50, 1, 1, true),
+               rattle = engine->EmitSound(tone);
+    ASSERT_TRUE(cry && hum && rattle);
+    monster->Remove();
+    EXPECT_EQ(cry->GetState(), SPEAKER_PLAYING);
+    EXPECT_EQ(hum->GetState(), SPEAKER_STOPPED);
+    EXPECT_EQ(rattle->GetState(), SPEAKER_STOPPED);
+}
+
 TEST_F(Sounds, SilentSpeakersOfStillEntitiesGiveTheirSourcesBack) {
     const auto world = CreateWorld();
     const auto tone = Tone("0.01");

@@ -5,6 +5,7 @@
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Scene/Scene.h"
+#include "Classes/Scene/World.h"
 #include "Tests/Engine/Loaders/Fixtures.h"
 #include "Tests/Images/Support/ImageFixtures.h"
 #include "Tests/Support/Folders.h"
@@ -42,8 +43,11 @@ protected:
 
 TEST_F(ModelWriter, GLTFKeepsNodesSettingsAndPolygons) {
     const auto quads = CreateBox(nullptr, 1, 2, 3, 1, 1, 1, MESH_QUADS), large = CreatePlane(nullptr, 1, 1, 255, 255);
+    const auto arm = CreateModel();
+    model->SetPosition(100, 0, 0);
+    arm->SetParent(model, false);
     quads->name = "Quads";
-    quads->SetParent(model);
+    quads->SetParent(arm, false);
     quads->SetPosition(1, 2, 3);
     quads->SetRotation(10, 20, 30);
     quads->SetMass(2);
@@ -56,7 +60,8 @@ TEST_F(ModelWriter, GLTFKeepsNodesSettingsAndPolygons) {
 
     for (const String name : {"car.gltf", "car.GLB"}) {
         ASSERT_TRUE(model->Save(folder / name));
-        const auto loaded = LoadModel(nullptr, folder / name);
+        const auto world = CreateWorld();
+        const auto loaded = LoadModel(world, folder / name);
         for (const auto& part : {quads, large}) {
             const auto twin = Cast<Model>(loaded->FindChild(part->name));
             EXPECT_THAT(twin->GetMatrix(), IsNear(part->GetMatrix()));
@@ -73,7 +78,7 @@ TEST_F(ModelWriter, GLTFKeepsNodesSettingsAndPolygons) {
     }
     const Json document = LoadJson(folder / "car.gltf");
     EXPECT_FALSE(document["nodes"][0].contains("mesh"));
-    EXPECT_EQ(document["nodes"][1]["translation"], Json({-1, 2, 3}));
+    EXPECT_EQ(document["nodes"][2]["translation"], Json({-1, 2, 3}));
     EXPECT_EQ(document["buffers"][0]["byteLength"], FileSize(folder / "car.bin"));
     const std::string glb = ReadBytes(folder / "car.GLB");
     EXPECT_EQ(glb.substr(0, 12), "glTF" + Pack(2, int(glb.size())));
@@ -143,15 +148,23 @@ TEST_F(ModelWriter, GLTFKeepsTheKindOfEachMaterial) {
 
 TEST_F(ModelWriter, AnEmbeddedTextureIsSavedAgain) {
     const auto picture = MakeNoise(4, 4, TEXTURE_RGBA);
-    AddSurface("", TextureFile("skin.png", picture));
+    const auto texture = TextureFile("skin.png", picture);
+    texture->name = "../../skin";
+    AddSurface("", texture);
     ASSERT_TRUE(model->Save(folder / "first.glb"));
+    const auto plugin = LoadPlugin(BuildFolder() + "/TestPlugins/SamplePlugin");
+    ASSERT_TRUE(LoadModel(nullptr, folder / "first.glb")->Save(folder / "first.tri"));
+    const std::string record = ReadBytes(folder / "first.tri");
+    const auto scene = LoadScene(nullptr, MakeStream(record), MakeStream(record.substr(record.find('\0') + 1)));
+    EXPECT_TRUE(scene->entities.at(0)->As<Model>()->lods[0]->meshes.at(0)->material->GetTexture());
+
     for (const String name : {"second.glb", "second.gltf", "second.obj"}) {
         ASSERT_TRUE(LoadModel(nullptr, folder / "first.glb")->Save(folder / name));
         const auto loaded = LoadModel(nullptr, folder / name);
-        const auto texture = loaded->lods[0]->meshes.at(0)->material->GetTexture();
-        ASSERT_TRUE(texture) << name;
-        const auto file = texture->GetEmbeddedFile();
-        const auto saved = file ? LoadPixmap(CreateBufferStream(file)) : LoadPixmap(texture->GetPath(), LOAD_UNMANAGED);
+        const auto twin = loaded->lods[0]->meshes.at(0)->material->GetTexture();
+        ASSERT_TRUE(twin) << name;
+        const auto file = twin->GetEmbeddedFile();
+        const auto saved = file ? LoadPixmap(CreateBufferStream(file)) : LoadPixmap(twin->GetPath(), LOAD_UNMANAGED);
         EXPECT_EQ(LargestDifference(saved, picture), 0) << name;
     }
 }

@@ -325,16 +325,27 @@ TEST_F(SameNames, ASceneNamesTheFileThatItWouldReplace) {
     EXPECT_THAT(LoadedSize(folder / "level.gltf"), IsNear(Vec3(1, 2, 3)));
 }
 
+TEST_F(SameNames, OnlyTheSideFileOfADeletedSceneIsReplaced) {
+    ASSERT_TRUE(original.Save(path) && DeleteFile(path));
+    EXPECT_TRUE(original.Save(path));
+    for (const std::string& foreign : {std::string(500, '\0'), std::string(500, '?'), std::string("notes")}) {
+        DeleteFile(path);
+        folder.Write("level.bin", foreign);
+        EXPECT_FALSE(original.Save(path));
+        EXPECT_EQ(ReadBytes(sidePath), foreign);
+    }
+}
+
 TEST_F(SameNames, ALinkedDocumentTakesItsCompanionsAlong) {
     const TempFolder links;
     for (const String& file : files) {
         const String link = links / StripDir(file);
-        Shape(Vec3(3, 2, 1));
-        ASSERT_TRUE(Save(file));
         std::filesystem::create_symlink(file.c_str(), link.c_str());
-        Shape(Vec3(1, 2, 3));
-        ASSERT_TRUE(Save(link));
-        for (const String& way : {link, file}) EXPECT_THAT(LoadedSize(way), IsNear(Vec3(1, 2, 3))) << way;
+        for (const Vec3& size : {Vec3(3, 2, 1), Vec3(1, 2, 3)}) { // at first the link leads to no file
+            Shape(size);
+            ASSERT_TRUE(Save(link));
+            for (const String& way : {link, file}) EXPECT_THAT(LoadedSize(way), IsNear(size)) << way;
+        }
     }
     EXPECT_EQ(LoadDir(links.Path()).size(), files.size());
 }

@@ -169,6 +169,15 @@ TEST(Mesh, CreasesSpreadAcrossSeams) {
     EXPECT_EQ(flat->GetPrimitiveFlags(1), PRIMITIVE_FLAT);
 }
 
+TEST(Mesh, MirroringKeepsTheFront) {
+    for (const int polygonPoints : {MESH_TRIANGLES, MESH_QUADS}) {
+        const auto square = polygonPoints == MESH_QUADS ? Square()->ConvertPolygons(MESH_QUADS) : Square();
+        square->Scale(-2, 1, 1);
+        EXPECT_EQ(square->GetPolygonNormal(0), Vec3(0, 0, 1));
+        EXPECT_TRUE(IsHitAt(*square, -1.8f, 0.8f));
+    }
+}
+
 TEST(Mesh, ConvertedPolygonsKeepTheirFacing) {
     for (const std::vector<uint32_t>& indices : {std::vector<uint32_t>{0, 1, 2, 2, 1, 3}, {3, 1, 2, 1, 0, 2}}) {
         const auto triangles = CreateMesh(MESH_TRIANGLES, Square()->vertices, indices);

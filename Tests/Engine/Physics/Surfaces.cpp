@@ -44,6 +44,7 @@ TEST(Surfaces, HoldSmallPropsFromAnyHeight) {
         {"mesh", MakeMeshFloor(20), {}},
         {"scaled mesh", MakeMeshFloor(2), Mat4({}, Quat(), Vec3(10, 1, 10))},
         {"terrain", CreateHeightfieldCollider(nullptr, {CELLS, 1, CELLS}), {}},
+        {"thin box", CreateBoxCollider(200, 0.1f, 200, 0, -0.05f, 0), {}},
     };
     for (const auto& [name, collider, placement] : floors) {
         Laboratory lab;
@@ -74,7 +75,7 @@ TEST(Surfaces, LiftSmallPropsWhenTheGameRaisesThem) {
         lift->SetMatrix(Mat4({0, i * 0.1f, 0}, Quat()));
         lab.Step();
     }
-    lab.Run(1);
+    lab.Run(4); // the lift throws it up a little
     EXPECT_NEAR(PositionOf(ball).y, 6.04f, 0.02f);
 }
 

@@ -118,7 +118,7 @@ TEST_F(TextureUpload, GeneratesMipmapsAndChangesItsFilter) {
     material->SetTexture(CreateTestTexture(2, {BLACK, WHITE}));
     EXPECT_EQ(Draw().At(127, 96), BLACK);
     material->GetTexture()->SetFilter(TEXTUREFILTER_LINEAR);
-    EXPECT_THAT(Draw().At(127, 96), IsColor(0x7C7C7C, 4));
+    EXPECT_THAT(Draw().At(127, 96), IsColor(0xB9B9B9, 4)) << "half the light of white";
 }
 
 TEST_F(TextureUpload, APaletteKeepsItsColourWhereTheTextureCoordinatesStandStill) {

@@ -176,6 +176,12 @@ TEST_F(RealWindow, ReportsButtonsWheelAndRawMotion) {
     EXPECT_EQ(window->GetMousePosition(), iVec3(200, 150, 1));
     EXPECT_EQ(log.Count(EVENT_MOUSELEAVE), 0);
 
+    log.events.clear();
+    for (int x = 0; x < 100; ++x) window->SetMousePosition(x, 150);
+    const auto arrived = [&] { return log.events.back().position == iVec2(99, 150); };
+    ASSERT_TRUE(PumpUntil([&] { return log.Count(EVENT_MOUSEMOVE) > 0 && arrived(); }));
+    EXPECT_LT(log.Count(EVENT_MOUSEMOVE), 50) << "most places on the way are out of date by now";
+
     Xdotool("mousemove_relative -- 30 -10");
     EXPECT_TRUE(PumpUntil([&] { return window->GetMouseAxis(10) == Vec3(3, -1, 1); }));
     MovePointer(window, -50, -50);

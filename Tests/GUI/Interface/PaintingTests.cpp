@@ -76,6 +76,17 @@ TEST_F(Painting, KidsAreCutAtThePaddingAndVanishWithTheirParent) {
     EXPECT_EQ(Pixel(120, 30), BACKGROUND);
 }
 
+TEST_F(Painting, DisabledWidgetsAndTheirKidsFade) {
+    const auto row = CreatePanel(0, 0, 100, 50, root);
+    const auto mark = CreateWidget<Drawing>("", 40, 10, 20, 20, row);
+    mark->AddBlock(iVec2(), iVec2(20), Vec4(1, 0, 0, 1));
+    EXPECT_EQ(Pixel(50, 20), RED);
+    row->Disable();
+    EXPECT_EQ(Pixel(50, 20), 0x991A1Au) << "half way to the background";
+    row->Enable();
+    EXPECT_EQ(Pixel(50, 20), RED);
+}
+
 TEST_F(Painting, RedrawsAreMergedAndHeldBack) {
     const auto parent = CreatePanel(10, 10, 100, 100, root), kid = CreatePanel(5, 5, 20, 20, parent);
     auto& presented = FakeDesktop::NativeOf(window).presented;

@@ -49,6 +49,22 @@ TEST_F(Composites, SpinnersFilterClampAndStep) {
     EXPECT_EQ(decimal->GetText(), "-3.2");
 }
 
+TEST_F(Composites, SpinnersCountWhatWasTypedButNotEntered) {
+    const struct {
+        int style;
+        const char* typed;
+        const char* afterStepUp;
+    } cases[] = {{SPINNER_DEFAULT, "3", "4"}, {SPINNER_FLOAT, "0,5", "0.6"}, {SPINNER_FLOAT, "2.5", "2.6"}};
+    for (const auto& [style, typed, afterStepUp] : cases) {
+        const auto spinner = CreateSpinner(0, 0, 100, 24, root, style);
+        Click(20, 10);
+        Type(typed);
+        Click(90, 4);
+        EXPECT_EQ(spinner->GetText(), afterStepUp) << typed;
+        spinner->SetParent(nullptr);
+    }
+}
+
 TEST_F(Composites, SpinnersKeepDigitsThatTheyDoNotShow) {
     const auto spinner = CreateSpinner(0, 0, 100, 24, root, SPINNER_FLOAT);
     const std::pair<double, const char*> cases[] = {
@@ -151,6 +167,29 @@ TEST_F(Composites, PropertyGridsNameTheEditAndFoldGroups) {
     const auto edits = log.Of(EVENT_WIDGETACTION);
     ASSERT_EQ(edits.size(), 2u);
     EXPECT_TRUE(edits[0].text == "Light:On" && edits[0].extra == box && edits[1].text == "More:Help");
+}
+
+TEST_F(Composites, ScrollingMovesPastEditorsWithoutChangingThem) {
+    const auto grid = CreatePropertyGrid(0, 0, 400, 150, root);
+    const auto group = grid->AddGroup("Rows");
+    std::vector<std::shared_ptr<Widget>> editors;
+    for (int row = 0; row < 4; ++row)
+        for (const int kind : {PROPERTY_CHOICE, PROPERTY_VEC3}) editors.push_back(group->AddProperty("", kind));
+    for (const auto& editor : editors)
+        for (const char* item : {"a", "b", "c"}) editor->AddItem(item, true);
+    grid->ArrangeGroups();
+
+    EventLog edits(grid);
+    Click(editors[0]);
+    const auto list = window->GetKids().at(0);
+    EXPECT_FALSE(list->GetHidden());
+    const int top = editors[0]->GetPosition(true).y;
+    for (const int x : {200, 230}) // over the drop-down lists and over the steppers
+        for (const int direction : {1, -1, 1}) Wheel(x, 60, float(direction));
+    EXPECT_LT(editors[0]->GetPosition(true).y, top);
+    EXPECT_TRUE(list->GetHidden());
+    EXPECT_EQ(edits.Count(EVENT_WIDGETACTION), 0);
+    for (const auto& editor : editors) EXPECT_EQ(editor->GetSelectedItem(), 2);
 }
 
 TEST_F(Composites, AnElementConsumesEventsWithoutBeingKeptAliveByThem) {

@@ -1,4 +1,6 @@
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Web.h"
+#include "Classes/Images/Pixmap.h"
 #include "Hub/Client.h"
 #include "Hub/ClientSettings.h"
 #include "Hub/Install/InstallPanel.h"
@@ -84,6 +86,19 @@ TEST_F(SettingsTest, TheSideColumnShowsOnePageAndMarksAnUpdate) {
     Click(SideColumn->entryPanels[PAGE_LEARN]);
     EXPECT_THAT(shown(ContentPanel->GetKids()), ElementsAre(PAGE_LEARN));
     EXPECT_THAT(shown(SideColumn->indicatorPanels), ElementsAre(PAGE_UPDATES, PAGE_LEARN));
+}
+
+TEST_F(SettingsTest, AWidePhotoIsCutToItsMiddle) {
+    Start();
+    const auto photo = CreatePixmap(40, 20);
+    photo->WritePixel(10, 0, 0xFF0000FF);
+    const WString cached = WebCachePath("https://photos/wide.dds");
+    ASSERT_TRUE(CreateDir(ExtractDir(cached), true) && photo->Save(cached));
+    SideColumn->SetUserInfo({{"photoUrl", "//photos/wide.dds"}});
+    const auto shown = SideColumn->photoPanel->GetPixmap();
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->size, iVec2(20, 20));
+    EXPECT_EQ(shown->ReadPixel(0, 0), 0xFF0000FFu);
 }
 
 TEST_F(SettingsTest, TheRegistryFindsValuesByTheirFullPath) {

@@ -5,6 +5,7 @@
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Widgets/ArrowKeys.h"
 #include "Classes/GUI/Widgets/ListBox.h"
+#include "Classes/GUI/Widgets/ScrollContainer.h"
 #include "Classes/GUI/Widgets/Slider.h"
 #include "Classes/GUI/Window.h"
 
@@ -160,7 +161,7 @@ void ComboBox::MouseDown(int button, int, int) {
 }
 
 void ComboBox::MouseWheel(int delta, int, int) {
-    if (popupOpen || CountItems() < 2) return;
+    if (ScrollContainerOf(*this, delta) || popupOpen || CountItems() < 2) return;
     const int index = std::clamp(selectedItem + delta, 0, CountItems() - 1);
     if (IsSelectable(index)) Choose(index);
 }

@@ -5,6 +5,7 @@
 #include "Classes/GUI/Widgets/Button.h"
 #include "Classes/GUI/Widgets/ColorEdit.h"
 #include "Classes/GUI/Widgets/Panel.h"
+#include "Classes/GUI/Widgets/ScrollContainer.h"
 #include "Classes/GUI/Widgets/Slider.h"
 #include "Classes/GUI/Widgets/VectorEdit.h"
 
@@ -37,14 +38,19 @@ void PropertyGrid::CreateKids() {
     scrollbar = CreateSlider(0, 0, 0, 0, Self<Widget>(), SLIDER_SCROLLBAR | SLIDER_VERTICAL);
     scrollbar->Hide();
     Listen(EVENT_WIDGETACTION, scrollbar, [this](const Event&) {
+        ClosePopupIn(*this);
         ArrangeGroups();
         return true;
     });
     Listen(EVENT_MOUSEWHEEL, nullptr, [this](const Event& event) {
         const auto source = Cast<Widget>(event.source);
-        if (source && !scrollbar->GetHidden() && contentPanel->Contains(source)) scrollbar->Scroll(event.data);
+        if (source && contentPanel->Contains(source)) MouseWheel(event.data, 0, 0);
         return true;
     });
+}
+
+void PropertyGrid::MouseWheel(int delta, int, int) {
+    if (!scrollbar->GetHidden()) scrollbar->Scroll(delta);
 }
 
 std::shared_ptr<PropertyGroup> PropertyGrid::AddGroup(const WString& name, std::shared_ptr<Icon> groupIcon) {

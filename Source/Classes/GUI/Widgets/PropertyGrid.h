@@ -34,6 +34,8 @@ public:
     void SetPropertyText(const WString& group, const WString& name, const WString& newText);
     void SelectPropertyItem(const WString& group, const WString& name, int index);
 
+    void MouseWheel(int delta, int x, int y) override;
+
 protected:
     void CreateKids() override;
     void ArrangeKids() override { ArrangeGroups(); }

@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Event.h"
 #include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Widgets/ScrollContainer.h"
 #include "Classes/GUI/Widgets/Slider.h"
 
 namespace BrelkEngine {
@@ -50,6 +51,7 @@ void ScrollPanel::ArrangeKids() {
 }
 
 void ScrollPanel::ScrollTo(int offset) {
+    ClosePopupIn(*this);
     scrollbar->SetValue(offset);
     content->SetShape(iVec2(0, -offset), content->GetSize());
 }

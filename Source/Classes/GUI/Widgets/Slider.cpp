@@ -4,6 +4,7 @@
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Timer.h"
 #include "Classes/GUI/Widgets/ArrowKeys.h"
+#include "Classes/GUI/Widgets/ScrollContainer.h"
 #include "Classes/Images/Icon.h"
 
 #include <algorithm>
@@ -191,7 +192,7 @@ void Slider::Scroll(int notches) {
 }
 
 void Slider::MouseWheel(int delta, int x, int y) {
-    if (IsScrollbar() && !(style & SLIDER_VERTICAL)) return;
+    if (IsScrollbar() ? !(style & SLIDER_VERTICAL) : ScrollContainerOf(*this, delta)) return;
     Activate();
     Scroll(delta);
     if (!dragging) Hover(PartAt(x, y));

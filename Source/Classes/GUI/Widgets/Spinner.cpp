@@ -10,6 +10,7 @@ namespace BrelkEngine {
 namespace {
 
 constexpr int STEPPER_WIDTH = 20;
+constexpr int MOST_STEPS = 100; // at once, by a fast wheel
 constexpr float DECIMAL_STEP = 0.1f;
 constexpr double STEPS_PER_UNIT = 10;
 
@@ -21,7 +22,7 @@ void Spinner::CreateKids() {
         stepper =
             CreateSlider(size.x - STEPPER_WIDTH, 0, STEPPER_WIDTH, size.y, self, SLIDER_STEPPER | SLIDER_VERTICAL);
         stepper->SetLayout(0, 1, 1, 1);
-        stepper->SetRange(-1, 1);
+        stepper->SetRange(-MOST_STEPS, MOST_STEPS);
         Listen(EVENT_WIDGETACTION, stepper, [this](const Event& event) {
             Step(event.data);
             return true;
@@ -47,6 +48,7 @@ void Spinner::CreateKids() {
 
 bool Spinner::AcceptsCharacter(const WString& character) const {
     const char16_t unit = character[0];
+    if (unit == ',' && IsDecimal()) textField->KeyChar('.');
     return (unit >= '0' && unit <= '9') || (unit == '-' && range.x < 0) || (unit == '.' && IsDecimal());
 }
 
@@ -57,15 +59,8 @@ WString Spinner::FormatValue() const {
     return digits.Contains(".") || digits.Contains("e") ? digits : digits + ".0";
 }
 
-void Spinner::SetRange(double minimum, double maximum, double step) {
-    // A whole-number stepper mirrors the value; a decimal one only reports directions.
-    if (stepper && !IsDecimal()) stepper->SetRange(minimum, maximum);
-    Widget::SetRange(minimum, maximum, step);
-}
-
 void Spinner::SetValue(double newValue) {
     Widget::SetValue(newValue);
-    if (stepper && !IsDecimal()) stepper->SetValue(value);
     textField->SetText(FormatValue());
 }
 
@@ -81,27 +76,27 @@ void Spinner::SetColor(float r, float g, float b, float a, int role, int fade) {
     for (const auto& kid : kids) kid->SetColor(r, g, b, a, role, fade);
 }
 
-void Spinner::Step(int stepperValue) {
-    if (!IsDecimal()) {
-        SetValue(stepperValue);
-        return ReportValue();
-    }
+void Spinner::Step(int steps) {
     stepper->SetValue(0);
     const double before = value;
-    SetValue(float(std::round(value * STEPS_PER_UNIT + stepperValue)) * DECIMAL_STEP);
+    // The press reaches the stepper before the field loses the focus.
+    TakeText();
+    SetValue(IsDecimal() ? float(std::round(value * STEPS_PER_UNIT + steps)) * DECIMAL_STEP
+                         : std::round(value) + steps);
     if (value != before) ReportValue();
 }
 
-void Spinner::CommitText() {
+/// Makes the value that of the text. Returns whether the user has changed the text.
+bool Spinner::TakeText() {
     const WString typed = GetText();
-    if (IsDecimal()) {
-        // The text shows six digits at most, so reading it back unedited would lose the others.
-        if (typed != FormatValue()) SetValue(typed.ToFloat());
-        ReportValue();
-    } else if (typed.ToInt() != value) {
-        SetValue(typed.ToInt());
-        ReportValue();
-    }
+    // The text shows six digits at most, so reading it back unedited would lose the others.
+    const bool edited = IsDecimal() ? typed != FormatValue() : typed.ToInt() != value;
+    if (edited) SetValue(IsDecimal() ? typed.Replace(",", ".").ToFloat() : typed.ToInt());
+    return edited;
+}
+
+void Spinner::CommitText() {
+    if (TakeText() || IsDecimal()) ReportValue();
 }
 
 void Spinner::ReportValue() {

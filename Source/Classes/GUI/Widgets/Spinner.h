@@ -20,7 +20,6 @@ public:
     Spinner() : Widget("Spinner") {}
 
     void SetValue(double newValue) override;
-    void SetRange(double minimum, double maximum, double step = 1) override;
     WString GetText(bool selected = false) const override;
 
     /// Both apply to the field and the stepper.
@@ -35,7 +34,8 @@ private:
     bool IsDecimal() const { return style & SPINNER_FLOAT; }
     bool AcceptsCharacter(const WString& character) const;
     WString FormatValue() const;
-    void Step(int stepperValue);
+    void Step(int steps);
+    bool TakeText();
     void CommitText();
     void ReportValue();
 

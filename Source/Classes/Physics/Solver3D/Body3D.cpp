@@ -6,8 +6,6 @@
 #include "Classes/Physics/Solver3D/Proximity.h"
 #include "Classes/Physics/Solver3D/Simulation3D.h"
 
-#include <LinearMath/btTransformUtil.h>
-
 #include <utility>
 
 namespace BrelkEngine::Physics {
@@ -25,6 +23,12 @@ bool IsWithin(float range, const btTransform& pose, const btTransform& other) {
     return std::max({pose.getOrigin().distance2(other.getOrigin()), turn[0].length2(), turn[1].length2()}) <=
            range * range;
 }
+
+/// In metres per second. What is faster has to be stopped by continuous collision.
+constexpr float BULLET_SPEED = 100;
+
+/// Enough to follow a surface into a corner.
+constexpr int MAX_SLIDES = 3;
 
 /// Scenery that the game moves farther than this in one step has been put elsewhere, and carries nothing along.
 constexpr float MAX_SCENERY_TRAVEL = 1;
@@ -95,7 +99,7 @@ void Body3D::SettingsChanged() {
 void Body3D::MatrixChanged() {
     simulation.WakeAround(*this);
     if (const unsigned substep = simulation.GetSubstepCount(); std::exchange(placedIn, substep) != substep)
-        lastPose = rigid.getWorldTransform();
+        lastCenter = rigid.getCenterOfMassPosition();
     rigid.setCenterOfMassTransform(ToBullet(node.GetMatrix()) * collision->GetMassFrame());
     if (MovesFreely() || !rigid.isInWorld()) FinishMove();
     simulation.UpdateBounds(*this);
@@ -138,58 +142,89 @@ void Body3D::Wake() {
     if (IsDynamic()) rigid.activate(true);
 }
 
-/// Where the body was before this substep. Scenery comes from where the game has taken it.
-const btTransform& Body3D::GetStart() const {
-    const btTransform& end = rigid.getInterpolationWorldTransform();
-    const bool isCarrier =
-        placedIn == simulation.GetSubstepCount() && end.getOrigin().distance(lastPose.getOrigin()) < MAX_SCENERY_TRAVEL;
-    return MovesFreely() || isCarrier ? lastPose : end;
+btVector3 Body3D::GetFarthestPoint(const btVector3& direction) const {
+    const btTransform pose = GetPose();
+    btVector3 farthest = rigid.getCenterOfMassPosition();
+    for (const auto& part : collision->GetParts()) {
+        if (!part.shape->isConvex()) continue;
+        const btTransform place = pose * part.placement;
+        const btVector3 point =
+            place *
+            static_cast<const btConvexShape&>(*part.shape).localGetSupportingVertex(direction * place.getBasis());
+        if (direction.dot(point - farthest) > 0) farthest = point;
+    }
+    return farthest;
 }
 
-/// The way through this substep, if nothing stops the body.
 PlacedShape Body3D::GetPath() const {
-    const btTransform frame = collision->GetMassFrame().inverse();
-    const btTransform start = GetStart() * frame, end = rigid.getInterpolationWorldTransform() * frame;
-    btVector3 axis;
-    float angle;
-    btTransformUtil::calculateDiffAxisAngle(start, end, axis, angle);
-    return {*collision, start, FromBullet(end.getOrigin() - start.getOrigin()), FromBullet(axis * angle)};
+    btTransform center = rigid.getInterpolationWorldTransform();
+    btVector3 travel = center.getOrigin() - lastCenter;
+    const bool carries = placedIn == simulation.GetSubstepCount() && travel.length() < MAX_SCENERY_TRAVEL;
+    if (!MovesFreely() && !carries) travel = {0, 0, 0};
+    center.setOrigin(center.getOrigin() - travel);
+    return {*collision, center * collision->GetMassFrame().inverse(), FromBullet(travel)};
 }
 
-/// Meshes and height fields have no inside, so a body that has sunk too far into one is pushed out at the back. The
-/// core of a body therefore never enters them, and with continuous collision nothing else that is solid either. Once it
-/// has met something, the body goes along with that.
-btTransform Body3D::FindEnd() const {
-    const btTransform &start = GetStart(), &end = rigid.getInterpolationWorldTransform();
+/// What the body must not pass on its way. Meshes and height fields have no inside, so a body that has sunk too far
+/// into one would be pushed out at the back. A fast one may miss other scenery altogether. With continuous collision
+/// nothing solid is left out.
+std::vector<const Body3D*> Body3D::FindObstacles(const PlacedShape& path) const {
+    const float seconds = simulation.GetSubstep(), way = path.travel.Length();
+    const float turn = GetOmega().Length() * seconds * collision->GetBounds().size.Length() / 2;
     const bool continuous = node.GetSettings().continuousCollision;
-    if (!continuous && !simulation.HasSurfaces()) return end;
+    const bool isFast = way + turn > collision->GetInnerRadius() && way < BULLET_SPEED * seconds;
+    if (!continuous && !isFast && !simulation.HasSurfaces()) return {};
 
-    const PlacedShape path = GetPath();
     Aabb area = TransformAABB(collision->GetBounds(), FromBullet(path.pose));
     area.Expand(Aabb(area.min + path.travel, area.max + path.travel));
-    float fraction = 1;
-    btVector3 carried(0, 0, 0);
-    for (const Body3D* other : simulation.FindBodies(area)) {
-        if (!(continuous || other->collision->HasSurface()) || !simulation.AreSolid(*this, *other)) continue;
-        const PlacedShape obstacle = other->GetPath();
-        const float free = CastCores(path, obstacle);
-        if (free >= fraction) continue;
-        fraction = free;
-        carried = ToBullet(obstacle.travel);
+    std::vector<const Body3D*> obstacles;
+    for (const Body3D* other : simulation.FindBodies(area))
+        if ((continuous || other->collision->HasSurface() || (isFast && !other->IsDynamic())) &&
+            simulation.AreSolid(*this, *other))
+            obstacles.push_back(other);
+    return obstacles;
+}
+
+void Body3D::Move() {
+    PlacedShape path = GetPath();
+    const auto obstacles = FindObstacles(path);
+    btTransform next = rigid.getInterpolationWorldTransform();
+    float elapsed = 0;
+    for (int slide = 0; slide < MAX_SLIDES && !obstacles.empty() && elapsed < 1; ++slide) {
+        Hold first;
+        Vec3 carrying; // how far the obstacle will still move
+        for (const Body3D* other : obstacles) {
+            PlacedShape obstacle = other->GetPath();
+            obstacle.pose.setOrigin(obstacle.pose.getOrigin() + ToBullet(obstacle.travel * elapsed));
+            obstacle.travel *= 1 - elapsed;
+            const Hold hold = CastCores(path, obstacle);
+            if (hold.fraction >= first.fraction) continue;
+            first = hold;
+            carrying = obstacle.travel * (1 - hold.fraction);
+        }
+        path.pose.setOrigin(path.pose.getOrigin() + ToBullet(path.travel * first.fraction));
+        elapsed += (1 - elapsed) * first.fraction;
+        if (first.fraction == 1) break;
+
+        // From here on the body goes along with what it met, or slides along it.
+        path.travel *= 1 - first.fraction;
+        path.travel += first.normal * Max(first.normal.Dot(carrying - path.travel), 0.0f);
+        if (first.fraction == 0) StopTowards(first.normal, carrying / simulation.GetSubstep());
     }
-    if (fraction == 1) return end;
-    return btTransform(start.getRotation().slerp(end.getRotation(), fraction),
-                       start.getOrigin().lerp(end.getOrigin(), fraction) + carried * (1 - fraction));
+    if (!obstacles.empty()) next.setOrigin(path.pose * collision->GetMassFrame().getOrigin());
+    rigid.proceedToTransform(next);
+}
+
+/// For a body that the solver has failed to stop at an obstacle.
+void Body3D::StopTowards(const Vec3& normal, const Vec3& obstacleVelocity) {
+    const float closing = normal.Dot(obstacleVelocity - GetVelocity());
+    if (closing > 0) rigid.setLinearVelocity(rigid.getLinearVelocity() + ToBullet(normal * closing));
 }
 
 void Body3D::PlanMove(float seconds) {
     btTransform& next = rigid.getInterpolationWorldTransform();
     next = rigid.getWorldTransform();
     if (!isPlayer) rigid.predictIntegratedTransform(seconds, next);
-}
-
-void Body3D::Move() {
-    rigid.proceedToTransform(FindEnd());
 }
 
 void Body3D::ReportMotion() {

@@ -45,10 +45,16 @@ public:
     /// Where the entity's origin is.
     btTransform GetPose() const { return rigid.getWorldTransform() * collision->GetMassFrame().inverse(); }
 
+    /// The point of the body that lies farthest in a direction. The centre of mass, if it has no solid part.
+    btVector3 GetFarthestPoint(const btVector3& direction) const;
+
+    /// The way through this substep, if nothing stops the body. Scenery comes from where the game has taken it.
+    PlacedShape GetPath() const;
+
     // Each substep moves all awake bodies by these, one after the other.
     void PlanMove(float seconds);
     void Move();
-    void FinishMove() { lastPose = rigid.getWorldTransform(); }
+    void FinishMove() { lastCenter = rigid.getCenterOfMassPosition(); }
 
     /// In each substep in which the body leans on another loose one.
     void NoteNeighbour() { isCrowded = true; }
@@ -60,9 +66,8 @@ public:
 private:
     void ApplyMass();
     float GetMass() const;
-    const btTransform& GetStart() const;
-    PlacedShape GetPath() const;
-    btTransform FindEnd() const;
+    std::vector<const Body3D*> FindObstacles(const PlacedShape& path) const;
+    void StopTowards(const Vec3& normal, const Vec3& obstacleVelocity);
 
     Simulation3D& simulation;
     PhysicsNode& node;
@@ -73,7 +78,7 @@ private:
     bool wasAwake = false;
     bool isCrowded = false;
     btTransform restPose = btTransform::getIdentity(); ///< Where the body began to keep still.
-    btTransform lastPose = btTransform::getIdentity(); ///< At the end of the last substep.
+    btVector3 lastCenter{0, 0, 0};                     ///< The centre of mass at the end of the last substep.
     unsigned placedIn = 0;                             ///< The substep before which the game has last moved the body.
 };
 

@@ -141,6 +141,10 @@ bool CollisionShape::HasSurface() const {
     return std::ranges::any_of(parts, [](const Part& part) { return part.shape->isConcave(); });
 }
 
+float CollisionShape::GetInnerRadius() const {
+    return parts.empty() ? 0 : std::ranges::min_element(parts, {}, &Part::innerRadius)->innerRadius;
+}
+
 void CollisionShape::Add(PhysicsShape& source, const Vec3& scale, MassSum& mass) {
     switch (source.kind) {
     case ShapeKind::Box:

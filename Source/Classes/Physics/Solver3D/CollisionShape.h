@@ -50,6 +50,9 @@ public:
     /// Whether a part is a mesh or a height field. These have no inside.
     bool HasSurface() const;
 
+    /// Of the thinnest part: a body that goes farther in one step may miss an obstacle.
+    float GetInnerRadius() const;
+
     /// All parts as one shape, in the space of GetMassFrame().
     btCollisionShape& GetRoot() const { return combined ? *combined : *parts.front().shape; }
 

@@ -200,43 +200,51 @@ std::optional<Touch> FindImpact(const PlacedShape& a, const Piece& first, const 
     return touch;
 }
 
-/// Nothing for a path that leads away.
-std::optional<float> HoldBack(float fraction, float closing) {
-    if (closing <= 0) return std::nullopt;
-    return Max(fraction - CORE_CLEARANCE / closing, 0.0f);
+/// Remembers a touch that comes before the others and that the way leads to.
+void HoldBefore(Hold& hold, float fraction, const Vec3& normal, const Vec3& way) {
+    const float closing = -normal.Dot(way);
+    if (closing <= 0) return;
+    fraction = Max(fraction - CORE_CLEARANCE / closing, 0.0f);
+    if (fraction < hold.fraction) hold = {fraction, normal};
 }
 
 /// Bullet loses small shapes on large triangles. So a core is tried by the point of it that comes first, and by its
 /// middle and that of the whole body for the triangles that this point misses.
-float CastCoreAtTriangle(const PlacedShape& a, const Piece& core, const PlacedShape& b, const Piece& triangle) {
-    const btTransform start = a.pose * core.placement, end = PoseAt(a, 1) * core.placement;
-    const btTransform placeB = b.pose * triangle.placement;
+void CastCoreAtTriangle(Hold& hold, const PlacedShape& a, const Piece& core, const PlacedShape& b,
+                        const Piece& triangle) {
+    const btTransform placeA = a.pose * core.placement, placeB = b.pose * triangle.placement;
     Vec3 corners[] = {FromBullet(placeB * triangle.corners[0]), FromBullet(placeB * triangle.corners[1]),
                       FromBullet(placeB * triangle.corners[2])};
-    const btVector3 normal = ToBullet((corners[1] - corners[0]).Cross(corners[2] - corners[0]));
-    const bool fromBehind = normal.dot(start.getOrigin() - ToBullet(corners[0])) < 0;
-    if (fromBehind) std::swap(corners[1], corners[2]);
 
-    float fraction = 1;
+    // The body belongs where its centre of mass is, and may return there from the other side.
+    const btVector3 center = a.pose * a.shape.GetMassFrame().getOrigin();
+    btVector3 normal = ToBullet((corners[1] - corners[0]).Cross(corners[2] - corners[0]));
+    if (normal.dot(center - ToBullet(corners[0])) < 0) {
+        std::swap(corners[1], corners[2]);
+        normal = -normal;
+    }
+
+    const Vec3 way = a.travel - b.travel;
     const auto probe = [&](const btVector3& point, float radius) {
-        const Sweep sweep{FromBullet(start * point), FromBullet(end * point - start * point) - b.travel};
         SweepHit hit;
-        if (!SweepTriangle(hit, sweep, radius, corners[0], corners[1], corners[2])) return;
-        fraction = Min(fraction, HoldBack(hit.t, -hit.normal.Dot(sweep.direction)).value_or(1));
+        if (SweepTriangle(hit, {FromBullet(point), way}, radius, corners[0], corners[1], corners[2]))
+            HoldBefore(hold, hit.t, hit.normal, way);
     };
-    const btVector3 down = (fromBehind ? normal : -normal) * end.getBasis();
-    probe(core.shape.localGetSupportingVertex(down), 0);
-    probe({0, 0, 0}, core.innerRadius);
-    probe(core.placement.invXform(a.shape.GetMassFrame().getOrigin()), 0);
-    return fraction;
+    probe(placeA * core.shape.localGetSupportingVertex(-normal * placeA.getBasis()), 0);
+    probe(placeA.getOrigin(), core.innerRadius);
+    probe(center, 0);
 }
 
-float CastCoreAtConvex(const PlacedShape& a, const Piece& core, const PlacedShape& b, const Piece& obstacle) {
-    PlacedShape straight = a;
-    straight.turn = {};
-    const auto touch = FindImpact(straight, core, b, obstacle);
-    if (!touch || (touch->fraction == 0 && touch->distance < -CORE_CLEARANCE)) return 1;
-    return HoldBack(touch->fraction, touch->normal.Dot(b.travel - a.travel)).value_or(1);
+/// A core that has turned into the obstacle is tried by the sphere inside it, and then by the body's centre of mass.
+void CastCoreAtConvex(Hold& hold, const PlacedShape& a, const Piece& core, const PlacedShape& b,
+                      const Piece& obstacle) {
+    const btSphereShape sphere(core.innerRadius), point(0);
+    for (const Piece& probe : {core, {sphere, core.placement}, {point, a.shape.GetMassFrame()}}) {
+        const auto touch = FindImpact(a, probe, b, obstacle);
+        if (touch && touch->fraction == 0 && touch->distance < -CORE_CLEARANCE) continue;
+        if (touch) HoldBefore(hold, touch->fraction, touch->normal, a.travel - b.travel);
+        return;
+    }
 }
 
 const CollisionShape& GetPointShape() {
@@ -266,14 +274,16 @@ std::vector<Touch> ConvexCast(const PlacedShape& a, const PlacedShape& b) {
     return touches;
 }
 
-float CastCores(PlacedShape body, const PlacedShape& obstacle) {
+Hold CastCores(PlacedShape body, const PlacedShape& obstacle) {
     body.core = CORE_SHARE;
-    float fraction = 1;
+    Hold hold;
     ForEachPair(body, obstacle, 0, [&](const Piece& core, const Piece& other) {
-        fraction = Min(fraction, other.corners ? CastCoreAtTriangle(body, core, obstacle, other)
-                                               : CastCoreAtConvex(body, core, obstacle, other));
+        if (other.corners)
+            CastCoreAtTriangle(hold, body, core, obstacle, other);
+        else
+            CastCoreAtConvex(hold, body, core, obstacle, other);
     });
-    return fraction;
+    return hold;
 }
 
 std::optional<Touch> FindNearest(const PlacedShape& a, const PlacedShape& b) {

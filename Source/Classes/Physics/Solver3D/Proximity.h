@@ -34,9 +34,15 @@ std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b);
 /// Where each pair of pieces first touches; at fraction 0 for those that do so from the start.
 std::vector<Touch> ConvexCast(const PlacedShape& a, const PlacedShape& b);
 
-/// The share of its travel and turn that a body gets to make before the core of one of its pieces meets the obstacle.
-/// The cores of surfaces are empty, and one that is inside the obstacle already is not held.
-float CastCores(PlacedShape body, const PlacedShape& obstacle);
+struct Hold {
+    float fraction = 1; ///< Of the travel.
+    Vec3 normal;        ///< Towards the body that is held.
+};
+
+/// How far a body gets before the core of one of its pieces meets the obstacle. Cores are a little smaller than their
+/// pieces, so that a body can rest on things and slide along them. Those of surfaces are empty, and one that is inside
+/// the obstacle already is not held.
+Hold CastCores(PlacedShape body, const PlacedShape& obstacle);
 
 /// Nothing when a shape is empty.
 std::optional<Touch> FindNearest(const PlacedShape& a, const PlacedShape& b);

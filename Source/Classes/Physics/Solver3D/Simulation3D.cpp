@@ -6,7 +6,7 @@
 #include "Classes/Physics/PhysicsWorld.h"
 #include "Classes/Physics/Solver3D/Body3D.h"
 #include "Classes/Physics/Solver3D/Constraint3D.h"
-#include "Classes/Physics/Solver3D/Seams.h"
+#include "Classes/Physics/Solver3D/SurfaceContacts.h"
 
 #include <BulletCollision/CollisionDispatch/btSimulationIslandManager.h>
 
@@ -373,7 +373,7 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
     if (manifold.getNumContacts() == 0) return;
     if (!RespondSolidly(world, objectA, objectB)) return manifold.clearManifold();
     if (!objectA.isActive() && !objectB.isActive()) return;
-    RemoveSeamContacts(manifold);
+    MendSurfaceContacts(manifold);
 
     Body3D &a = Body3D::Of(objectA), &b = Body3D::Of(objectB);
     if (a.MovesFreely() && b.MovesFreely()) {

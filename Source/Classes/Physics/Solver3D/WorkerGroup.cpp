@@ -7,7 +7,7 @@
 
 namespace BrelkEngine::Physics {
 
-WorkerGroup::WorkerGroup() : threadCount(Clamp(CountCores() - 1, 1, MAX_THREADS)) {}
+WorkerGroup::WorkerGroup() : threadCount(Clamp(CountCores() / 4, 1, MAX_THREADS)) {}
 
 WorkerGroup::~WorkerGroup() {
     Stop();

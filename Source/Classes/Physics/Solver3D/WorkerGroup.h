@@ -16,7 +16,8 @@ public:
 
     static constexpr int MAX_THREADS = 64;
 
-    /// As many threads as the machine has, but for one.
+    /// A quarter of the machine's threads. A job waits for its slowest part, so more of them cost time when the machine
+    /// is busy with drawing as well.
     WorkerGroup();
     ~WorkerGroup();
 

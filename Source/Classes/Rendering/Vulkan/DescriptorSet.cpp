@@ -14,6 +14,7 @@ namespace {
 /// How an image binding shows the textures of its kind.
 enum class Access {
     Sampled,
+    SampledColor,   ///< as linear light where the GPU can decode it, see RenderTexture::IsDecoded()
     SampledStorage, ///< only storage textures
     SampledFaces,   ///< a cube as an array of six layers
     Storage,        ///< only storage textures, each level in a slot of its own
@@ -51,6 +52,7 @@ constexpr ImageBinding IMAGE_BINDINGS[] = {
     {TEXTURE_KIND_VOLUME, Access::Storage, MAX_STORAGE_VOLUMES},
     {TEXTURE_KIND_CUBE, Access::Storage, MAX_STORAGE_CUBES},
     {TEXTURE_KIND_MULTISAMPLED, Access::Sampled},
+    {TEXTURE_KIND_2D, Access::SampledColor},
 };
 
 SamplerState ChooseSampler(const VulkanDevice& device, RenderTexture& texture) {
@@ -81,13 +83,16 @@ DescriptorSet::Entry Describe(VulkanDevice& device, RenderTexture& texture, Acce
     const auto& image = texture.GetCore();
     if (access == Access::Storage)
         return {image, texture.GetType() == TEXTURE_CUBE ? image->GetView() : image->GetLevelView(level)};
-    const VkImageView view = access == Access::SampledFaces ? image->GetArrayView() : image->GetView();
+    const VkImageView view = access == Access::SampledFaces   ? image->GetArrayView()
+                             : access == Access::SampledColor ? image->GetColorView()
+                                                              : image->GetView();
     return {image, view, device.GetSampler(ChooseSampler(device, texture))};
 }
 
 std::vector<DescriptorSet::Entry> DescribeBinding(GPUDevice& gpu, const ImageBinding& binding) {
     VulkanDevice& device = *gpu.GetVulkan();
-    const auto& fallback = gpu.GetDefaultTexture(binding.kind, binding.access != Access::Sampled);
+    const auto& fallback = gpu.GetDefaultTexture(binding.kind, binding.access != Access::Sampled &&
+                                                                   binding.access != Access::SampledColor);
     std::vector<DescriptorSet::Entry> entries(binding.Count(), Describe(device, *fallback, binding.access, 0));
 
     for (size_t slot = 0; slot < entries.size(); ++slot) {

@@ -164,6 +164,11 @@ int RenderTexture::GetFormat() const {
     }
 }
 
+bool RenderTexture::IsDecoded() const {
+    return kind == TEXTURE_KIND_2D && !(flags & (TEXTURE_BUFFER | TEXTURE_STORAGE)) &&
+           GetDecodingFormat(GetImageFormat(GetFormat())) != VK_FORMAT_UNDEFINED;
+}
+
 uint64_t RenderTexture::GetMipByteSize(int level) const {
     const int resolved = GetFormat();
     return TextureMemorySize(GetMipWidth(level), GetMipHeight(level), GetMipDepth(level),
@@ -260,6 +265,7 @@ const std::shared_ptr<RenderTextureCore>& RenderTexture::GetCore() {
 void RenderTexture::CreateImage() {
     auto info = MakeInfo<VkImageCreateInfo>(VK_STRUCTURE_TYPE_IMAGE_CREATE_INFO);
     info.flags = type == TEXTURE_CUBE ? VK_IMAGE_CREATE_CUBE_COMPATIBLE_BIT : 0;
+    if (IsDecoded()) info.flags |= VK_IMAGE_CREATE_MUTABLE_FORMAT_BIT;
     info.imageType = type == TEXTURE_3D ? VK_IMAGE_TYPE_3D : VK_IMAGE_TYPE_2D;
     info.format = GetImageFormat(GetFormat());
     info.extent = {uint32_t(size.x), uint32_t(size.y), uint32_t(size.z)};

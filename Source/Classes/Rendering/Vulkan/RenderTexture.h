@@ -77,6 +77,10 @@ public:
     /// A Vulkan format number. Formats that stand for the device's choice are resolved once there is a device.
     int GetFormat() const;
 
+    /// Whether the GPU can turn its sRGB values into linear light before it filters them, as colours should be. The
+    /// array of colour textures then holds it that way.
+    bool IsDecoded() const;
+
     /// The image, made on first request. Null without a device, and when the GPU cannot hold such an image.
     const std::shared_ptr<RenderTextureCore>& GetCore();
 

@@ -23,6 +23,19 @@ bool IsGrey(VkFormat format) {
 
 } // namespace
 
+VkFormat GetDecodingFormat(VkFormat format) {
+    switch (format) {
+    case VK_FORMAT_R8G8B8A8_UNORM: return VK_FORMAT_R8G8B8A8_SRGB;
+    case VK_FORMAT_B8G8R8A8_UNORM: return VK_FORMAT_B8G8R8A8_SRGB;
+    case VK_FORMAT_BC1_RGB_UNORM_BLOCK: return VK_FORMAT_BC1_RGB_SRGB_BLOCK;
+    case VK_FORMAT_BC1_RGBA_UNORM_BLOCK: return VK_FORMAT_BC1_RGBA_SRGB_BLOCK;
+    case VK_FORMAT_BC2_UNORM_BLOCK: return VK_FORMAT_BC2_SRGB_BLOCK;
+    case VK_FORMAT_BC3_UNORM_BLOCK: return VK_FORMAT_BC3_SRGB_BLOCK;
+    case VK_FORMAT_BC7_UNORM_BLOCK: return VK_FORMAT_BC7_SRGB_BLOCK;
+    default: return VK_FORMAT_UNDEFINED;
+    }
+}
+
 RenderTextureCore::RenderTextureCore(std::shared_ptr<VulkanDevice> owner, const VkImageCreateInfo& info,
                                      VkImageViewType viewType)
     : device(std::move(owner)), info(info), viewType(viewType) {
@@ -71,15 +84,22 @@ VkImageView RenderTextureCore::GetLevelView(int level, int firstLayer, int layer
     return GetView(info.imageType == VK_IMAGE_TYPE_3D ? VK_IMAGE_VIEW_TYPE_3D : flat, level, 1, firstLayer, layerCount);
 }
 
+VkImageView RenderTextureCore::GetColorView() {
+    const bool decodes = info.flags & VK_IMAGE_CREATE_MUTABLE_FORMAT_BIT;
+    return GetView(viewType, 0, info.mipLevels, 0, info.arrayLayers,
+                   decodes ? GetDecodingFormat(info.format) : info.format);
+}
+
 VkImageView RenderTextureCore::GetView(VkImageViewType type, uint32_t level, uint32_t levelCount, uint32_t layer,
-                                       uint32_t layerCount) {
+                                       uint32_t layerCount, VkFormat format) {
     if (type == VK_IMAGE_VIEW_TYPE_2D) layerCount = 1;
-    VulkanImageView& view = views[{uint32_t(type), level, levelCount, layer, layerCount}];
+    if (format == VK_FORMAT_UNDEFINED) format = info.format;
+    VulkanImageView& view = views[{uint32_t(type), level, levelCount, layer, layerCount, uint32_t(format)}];
     if (!view) {
         auto viewInfo = MakeInfo<VkImageViewCreateInfo>(VK_STRUCTURE_TYPE_IMAGE_VIEW_CREATE_INFO);
         viewInfo.image = image;
         viewInfo.viewType = type;
-        viewInfo.format = info.format;
+        viewInfo.format = format;
         viewInfo.subresourceRange = {GetLayers(0, 0, 1).aspectMask, level, levelCount, layer, layerCount};
         const bool isWritten = info.usage & (VK_IMAGE_USAGE_STORAGE_BIT | VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT);
         if (IsGrey(info.format) && !isWritten)

@@ -36,6 +36,9 @@ public:
 
     /// Of all levels and layers.
     VkImageView GetView() { return GetView(viewType, 0, info.mipLevels, 0, info.arrayLayers); }
+
+    /// The same, and gives linear light where the image was made for that.
+    VkImageView GetColorView();
     VkImageView GetArrayView() { return GetView(VK_IMAGE_VIEW_TYPE_2D_ARRAY, 0, info.mipLevels, 0, info.arrayLayers); }
 
     /// Of one level, to draw into or to store to.
@@ -45,15 +48,19 @@ public:
     bool prepared = false;
 
 private:
-    VkImageView GetView(VkImageViewType type, uint32_t level, uint32_t levelCount, uint32_t layer, uint32_t layerCount);
+    VkImageView GetView(VkImageViewType type, uint32_t level, uint32_t levelCount, uint32_t layer, uint32_t layerCount,
+                        VkFormat format = VK_FORMAT_UNDEFINED);
 
     std::shared_ptr<VulkanDevice> device;
     VkImageCreateInfo info{};
     VkImageViewType viewType = VK_IMAGE_VIEW_TYPE_2D;
     VkImage image = VK_NULL_HANDLE;
     VmaAllocation allocation = VK_NULL_HANDLE; ///< null for a swapchain image
-    std::map<std::array<uint32_t, 5>, VulkanImageView> views;
+    std::map<std::array<uint32_t, 6>, VulkanImageView> views;
 };
+
+/// The format in which the same bytes stand for sRGB values; undefined when there is none.
+VkFormat GetDecodingFormat(VkFormat format);
 
 constexpr bool IsDepthFormat(int format) {
     return format >= VK_FORMAT_D16_UNORM && format <= VK_FORMAT_D32_SFLOAT_S8_UINT && format != VK_FORMAT_S8_UINT;

@@ -106,6 +106,8 @@ void X11System::HandleKey(GdkEventKey& event, std::shared_ptr<X11Window> window)
 
     const bool composing = gtk_im_context_filter_keypress(composer.get(), &event);
     std::u16string typed = WString(std::exchange(composedText, {}));
+    // Numbers are written with a point, whatever the layout puts on the keypad.
+    if (key == KEY_NUMPADPERIOD && typed == u",") typed = u".";
     if (const char16_t control = down && !composing ? ControlCharacterOf(key, event.state) : 0) typed += control;
 
     if (key != 0) window->Tell(&WindowListener::OnKey, key, down);
@@ -127,8 +129,8 @@ void X11System::ReleaseLostKeys() {
 /// XWayland, run out of motion at the window's edge.
 void X11System::UpdatePointerLock() {
     const auto focused = focus.lock();
-    const auto wanted =
-        focused && focused->visible && focused->cursor == CURSOR_NONE && dialogDepth == 0 ? focused : nullptr;
+    const bool hidesPointer = focused && focused->visible && focused->cursor == CURSOR_NONE;
+    const auto wanted = hidesPointer && pointerReportsMotion && dialogDepth == 0 ? focused : nullptr;
     pointerLockRetry.reset();
     if (wanted == pointerLock.lock()) return;
 
@@ -213,6 +215,7 @@ void X11System::HandleRawMotion(const XIRawEvent& event, X11Window& window) {
         const double value = *reading++ * device.pixelsPerUnit[axis];
         motion[axis] = device.absolute ? value - std::exchange(device.last[axis], value).value_or(value) : value;
     }
+    if (std::exchange(pointerReportsMotion, !device.absolute) == device.absolute) UpdatePointerLock();
 
     // The server reports to a client that holds the pointer twice: as that, and as one that asked.
     const RawMotion report{event.sourceid, event.time, motion[0], motion[1]};

@@ -25,10 +25,10 @@ public:
         }
     }
 
-    /// The preferred modes come first.
+    /// The preferred modes come first. None under XWayland, which only pretends to switch them.
     std::vector<std::pair<RRMode, Size>> GetModes() const {
         std::vector<std::pair<RRMode, Size>> modes;
-        if (!controller) return modes;
+        if (!controller || IsXWayland()) return modes;
         const bool turned = controller->rotation & (RR_Rotate_90 | RR_Rotate_270);
         for (const RRMode id : std::span(info->modes, info->nmode)) {
             for (const XRRModeInfo& mode : std::span(resources->modes, resources->nmode)) {
@@ -48,6 +48,12 @@ public:
     }
 
 private:
+    bool IsXWayland() const {
+        int ignored = 0;
+        return std::string_view(info->name).starts_with("XWAYLAND") ||
+               XQueryExtension(server, "XWAYLAND", &ignored, &ignored, &ignored);
+    }
+
     ::Display* server;
     Handle<XRRScreenResources, XRRFreeScreenResources> resources;
     Handle<XRROutputInfo, XRRFreeOutputInfo> info;

@@ -196,8 +196,23 @@ void X11System::Receive(GdkEvent* event) {
     if (event->type == GDK_FOCUS_CHANGE && !event->focus_change.in) WatchForLeaving();
     if (!Find(event->any.window)) return gtk_main_do_event(event);
     if (event->type == GDK_EXPOSE || (dialogDepth > 0 && IsUserInput(event->type))) return;
+
+    // Of several moves in a row only the last counts. A slow handler would otherwise fall behind the pointer, and leave
+    // no time for paints and timers.
+    const bool moves = event->type == GDK_MOTION_NOTIFY;
+    if (moves && !events.empty() && events.back()->type == event->type &&
+        events.back()->any.window == event->any.window)
+        events.pop_back();
     events.emplace_back(gdk_event_copy(event));
-    DispatchEvents();
+    moves ? DispatchEventsLater() : DispatchEvents();
+}
+
+void X11System::DispatchEventsLater() {
+    if (laterDispatch) return;
+    laterDispatch = std::make_unique<Ticker>(0, [this] {
+        laterDispatch.reset();
+        DispatchEvents();
+    });
 }
 
 void X11System::DispatchEvents() {
@@ -225,11 +240,7 @@ void X11System::WithEventsHeld(const std::function<void()>& wait) {
     ++holdDepth;
     wait();
     --holdDepth;
-    if (events.empty()) return;
-    heldEventsDispatch = std::make_unique<Ticker>(0, [this] {
-        heldEventsDispatch.reset();
-        DispatchEvents();
-    });
+    if (!events.empty()) DispatchEventsLater();
 }
 
 /// The focused window or else a full-screen one, which would cover a dialog that does not belong to it.

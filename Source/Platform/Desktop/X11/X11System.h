@@ -75,6 +75,7 @@ private:
     std::vector<std::shared_ptr<X11Window>> GetWindows() const;
     void Receive(GdkEvent* event);
     void DispatchEvents();
+    void DispatchEventsLater();
     GdkFilterReturn Filter(const XEvent& event);
     std::shared_ptr<X11Window> FindDialogOwner() const;
     void WithEventsHeld(const std::function<void()>& wait);
@@ -105,7 +106,7 @@ private:
     unsigned markWidth = 1;
 
     std::deque<Handle<GdkEvent, gdk_event_free>> events;
-    std::unique_ptr<Ticker> heldEventsDispatch;
+    std::unique_ptr<Ticker> laterDispatch;
     int holdDepth = 0, dialogDepth = 0;
 
     std::weak_ptr<X11Window> focus;
@@ -121,6 +122,10 @@ private:
 
     /// The KeyCode that each hardware key went down with; a modifier must not change it before it goes up.
     std::map<unsigned, int> heldKeys;
+
+    /// False until the pointer has moved, and for tablets and the like: XWayland would hear nothing of one held in
+    /// place.
+    bool pointerReportsMotion = false;
 
     /// The window that keeps the hidden pointer inside.
     std::weak_ptr<X11Window> pointerLock;

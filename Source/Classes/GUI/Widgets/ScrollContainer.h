@@ -1,0 +1,14 @@
+#pragma once
+
+namespace BrelkEngine {
+
+class Widget;
+
+/// Gives the wheel to the property grid or scroll panel around a widget. What lies in one slides past the pointer, and
+/// would otherwise be changed by the way. False when there is none.
+bool ScrollContainerOf(const Widget& widget, int delta);
+
+/// Closes the list that a widget in a container has open, because the widget is about to move away from it.
+void ClosePopupIn(const Widget& container);
+
+} // namespace BrelkEngine

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Classes/Core/Json.h"
+
+#include <memory>
+#include <set>
+#include <vector>
+
+namespace BrelkEngine {
+
+class Entity;
+class Model;
+
+/// Matches the records of a scene file with the parts that model files bring along. See Model::partNumber.
+class ModelParts {
+public:
+    /// For a save: false when another entity has already been written as that part of the instance `root`.
+    bool Claim(const Model& root, int number) { return written.emplace(&root, number).second; }
+
+    /// For a load: sets what a new instance has brought, by number, and returns the parts that were set before.
+    std::vector<std::shared_ptr<Model>> Offer(std::vector<std::shared_ptr<Model>> parts);
+
+    /// Removes and returns the part that a record below `parent` describes, or null.
+    std::shared_ptr<Model> Take(const Json& record, const std::shared_ptr<Entity>& parent);
+
+private:
+    std::set<std::pair<const Model*, int>> written;
+    std::vector<std::shared_ptr<Model>> offered;
+};
+
+} // namespace BrelkEngine

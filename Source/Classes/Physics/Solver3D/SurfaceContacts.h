@@ -1,0 +1,16 @@
+#pragma once
+
+class btPersistentManifold;
+
+namespace BrelkEngine::Physics {
+
+/// Bullet collides each triangle of a mesh or a height field by itself. This mends what that gets wrong:
+///
+/// - A body that has sunk deep into a surface is pushed out on the near side of its shape, which may be the far side of
+///   the surface. It must get back to where its centre of mass still is.
+/// - On a flat floor a body stumbles over the edges between triangles. A contact with an edge goes when the body
+/// already
+///   rests on the plane of that triangle.
+void MendSurfaceContacts(btPersistentManifold& manifold);
+
+} // namespace BrelkEngine::Physics
