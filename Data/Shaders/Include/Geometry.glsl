@@ -34,6 +34,17 @@ vec3 UnfoldDirection(vec2 folded) {
     return normalize(direction);
 }
 
+// -1 where `matrix` mirrors.
+float Handedness(mat4 matrix) {
+    return dot(cross(matrix[0].xyz, matrix[1].xyz), matrix[2].xyz) < 0.0 ? -1.0 : 1.0;
+}
+
+// Turns normals along with the surfaces that `matrix` turns. The results need normalizing.
+mat3 NormalMatrix(mat4 matrix) {
+    vec3 x = matrix[0].xyz, y = matrix[1].xyz, z = matrix[2].xyz;
+    return mat3(cross(y, z), cross(z, x), cross(x, y)) * Handedness(matrix);
+}
+
 // The engine's quaternions are the conjugates of the textbook ones.
 vec3 Rotate(vec4 rotation, vec3 v) {
     return v + 2.0 * cross(rotation.xyz, cross(rotation.xyz, v) - rotation.w * v);

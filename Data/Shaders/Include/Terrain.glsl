@@ -54,9 +54,7 @@ vec3 NormalAt(Terrain terrain, vec2 point) {
         vec2 tilt = textureLod(textures[map], (point + 0.5) / vec2(TerrainResolution(terrain.node)), 0.0).rg * 2.0 - 1.0;
         normal = vec3(tilt.x, sqrt(max(1.0 - dot(tilt, tilt), 1e-4)), tilt.y) * TerrainNormalScale(terrain.node);
     }
-    mat4 matrix = NodeMatrix(terrain.node);
-    vec3 x = matrix[0].xyz, y = matrix[1].xyz, z = matrix[2].xyz;
-    return normalize(mat3(cross(y, z), cross(z, x), cross(x, y)) * normal);
+    return normalize(NormalMatrix(NodeMatrix(terrain.node)) * normal);
 }
 
 bool IsHole(Terrain terrain, vec2 point) {

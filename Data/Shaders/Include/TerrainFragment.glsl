@@ -74,11 +74,13 @@ void main() {
 #endif
 
     vec3 normal = NormalAt(terrain, fragment.point);
-    vec3 right = normalize(cross(normal, NodeMatrix(terrain.node)[2].xyz));
+    mat4 matrix = NodeMatrix(terrain.node);
+    vec3 forward = normalize(matrix[2].xyz - normal * dot(normal, matrix[2].xyz));
+    vec3 right = cross(normal, forward) * Handedness(matrix);
     Surface surface;
     surface.position = fragment.position;
     surface.geometricNormal = normal;
-    surface.normal = normalize(mat3(right, cross(right, normal), normal) * vec3(blend.tilt.xy, max(blend.tilt.z, 1e-3)));
+    surface.normal = normalize(mat3(right, forward, normal) * vec3(blend.tilt.xy, max(blend.tilt.z, 1e-3)));
     surface.roughness = blend.roughness;
     surface.occlusion = blend.occlusion;
     surface.emission = blend.emission;

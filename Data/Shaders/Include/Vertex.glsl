@@ -60,11 +60,9 @@ Corner ReadCorner() {
 #endif
 
     mat4 matrix = NodeMatrix(result.node);
-    vec3 x = matrix[0].xyz, y = matrix[1].xyz, z = matrix[2].xyz;
-    mat3 cofactors = mat3(cross(y, z), cross(z, x), cross(x, y));
+    mat3 normalMatrix = NormalMatrix(matrix);
     result.position = (matrix * vec4(position, 1)).xyz;
-    float handedness = dot(cofactors[2], z) < 0.0 ? -1.0 : 1.0;
-    result.normal = normalize(cofactors * normal) * handedness;
+    result.normal = normalize(normalMatrix * normal);
 
 #if defined(PATCH)
 #ifdef SKINNED
@@ -72,7 +70,7 @@ Corner ReadCorner() {
 #else
     vec3 axis = UnfoldDirection(inTexCoords.zw);
 #endif
-    result.displacement = normalize(cofactors * axis) * handedness * inWeights.w * length(mat3(matrix) * axis);
+    result.displacement = normalize(normalMatrix * axis) * inWeights.w * length(mat3(matrix) * axis);
     result.seam = uint(inPosition.w);
 #endif
 

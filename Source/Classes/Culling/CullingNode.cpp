@@ -21,6 +21,7 @@ void CullingNode::SetParent(const std::shared_ptr<CullingNode>& newParent) {
         siblings.pop_back();
     }
     parent = newParent;
+    if (isStatic) ++casterEdits; // the new parent may be hidden
     if (!newParent) return;
     indexInParent = newParent->kids.size();
     newParent->kids.push_back(self);
@@ -28,7 +29,7 @@ void CullingNode::SetParent(const std::shared_ptr<CullingNode>& newParent) {
 
 void CullingNode::SetHidden(bool value) {
     if (std::exchange(hidden, value) && !value) OnShown();
-    if (isStatic || !kids.empty()) ++casterEdits; // the main thread only follows casters that can move
+    if (isStatic) ++casterEdits; // the main thread only follows casters that can move
 }
 
 void CullingNode::SetShadows(bool value) {

@@ -154,6 +154,13 @@ TEST_F(Lights, AHiddenParentTakesAwayTheShadowsOfStaticModels) {
     EXPECT_GT(WallAt(Draw(), 1, 0), BRIGHT);
     holder->SetHidden(false);
     EXPECT_TRUE(ShowsShadowAt(Draw(), 0));
+
+    const auto hidden = CreatePivot(world);
+    hidden->SetHidden(true);
+    caster->SetParent(hidden);
+    EXPECT_GT(WallAt(Draw(), 1, 0), BRIGHT) << "moved under a hidden one";
+    caster->SetParent(nullptr);
+    EXPECT_TRUE(ShowsShadowAt(Draw(), 0));
 }
 
 TEST_F(Lights, AStaticLightCachesStaticCastersAndStillSeesNewOnes) {

@@ -93,3 +93,15 @@ TEST_P(TerrainDrawing, SlopesFaceTheSunAndARidgeCastsAShadowExceptThroughHoles) 
     Edit({-18, -3}, {-10, 3}, [&](int x, int y) { terrain->SetHole(x, y, true); });
     EXPECT_NEAR(Brightness(Draw().At(128, 96)), level, 4);
 }
+
+TEST_P(TerrainDrawing, AMirroredTerrainIsLitLikeItsModel) {
+    const auto sun = CreateDirectionalLight(world);
+    sun->SetRotation(30, 90, 0);
+    const auto ground = CreateMaterial();
+    ground->SetTexture(CreateTestTexture(1, {0x4080E0}), TEXTURE_NORMAL); // leans towards the sun
+    terrain->SetMaterial(ground);
+    const int level = Brightness(Draw().At(128, 96));
+    terrain->SetScale(-1, 20, 1);
+    sun->SetRotation(30, -90, 0);
+    EXPECT_NEAR(Brightness(Draw().At(128, 96)), level, 2);
+}

@@ -79,12 +79,15 @@ TEST_F(Sprites, TiltedTextShowsEveryGlyphWhole) {
     camera->SetRange(0, 1000);
     const auto sprite = CreateSprite(world, font, "ffffffffff", 40);
     sprite->SetPosition(20, 60, 300);
-    const auto countLit = [&] {
-        return std::ranges::count_if(Draw().pixels, [](uint32_t color) { return Brightness(color) > 200; });
+    const auto measureLight = [&](float tilt) {
+        sprite->SetRotation(0, tilt, 0);
+        double light = 0;
+        for (const uint32_t color : Draw().pixels) light += Brightness(color);
+        return light;
     };
-    const auto upright = countLit();
-    sprite->SetRotation(0, 25, 0);
-    EXPECT_NEAR(double(countLit()) / double(upright), Cos(25), 0.1);
+    const double left = measureLight(-25);
+    EXPECT_NEAR(measureLight(25) / left, 1, 0.001) << "overlapping glyphs hide parts of each other";
+    EXPECT_NEAR(left / measureLight(0), Cos(25), 0.03);
 }
 
 TEST_F(Sprites, TextIsAlignedToTheOriginAndFollowsSetText) {

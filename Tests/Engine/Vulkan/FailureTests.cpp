@@ -1,4 +1,5 @@
 #include "Classes/Core/IDSystem.h"
+#include "Classes/Core/Report.h"
 #include "Classes/GUI/Display.h"
 #include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Scene/DirectionalLight.h"
@@ -16,10 +17,18 @@ namespace {
 /// What Vulkan's functions are made to return. With VK_SUCCESS they do their work.
 std::atomic<VkResult> swapchainResult, pipelineResult, submitResult;
 
+/// Takes away what the devices offer.
+void (*reduceProperties)(VkPhysicalDeviceProperties&) = [](auto&) {};
+bool hasDepthFormats = true;
+
+template <class Function>
+Function FindNext(const char* name) {
+    return reinterpret_cast<Function>(dlsym(RTLD_NEXT, name));
+}
+
 template <class Function, class... Arguments>
 VkResult CallUnless(VkResult failure, const char* name, Arguments... arguments) {
-    if (failure != VK_SUCCESS) return failure;
-    return reinterpret_cast<Function>(dlsym(RTLD_NEXT, name))(arguments...);
+    return failure != VK_SUCCESS ? failure : FindNext<Function>(name)(arguments...);
 }
 
 } // namespace
@@ -39,6 +48,16 @@ VkResult vkCreateGraphicsPipelines(VkDevice device, VkPipelineCache cache, uint3
 
 VkResult vkQueueSubmit(VkQueue queue, uint32_t count, const VkSubmitInfo* submissions, VkFence fence) {
     return CallUnless<PFN_vkQueueSubmit>(submitResult, __func__, queue, count, submissions, fence);
+}
+
+void vkGetPhysicalDeviceProperties(VkPhysicalDevice device, VkPhysicalDeviceProperties* properties) {
+    FindNext<PFN_vkGetPhysicalDeviceProperties>(__func__)(device, properties);
+    reduceProperties(*properties);
+}
+
+void vkGetPhysicalDeviceFormatProperties(VkPhysicalDevice device, VkFormat format, VkFormatProperties* properties) {
+    FindNext<PFN_vkGetPhysicalDeviceFormatProperties>(__func__)(device, format, properties);
+    if (!hasDepthFormats) properties->optimalTilingFeatures &= ~VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT;
 }
 
 namespace BrelkEngine::Testing {
@@ -134,6 +153,33 @@ TEST_P(RenderFailure, TooManyEntitiesPutOutTheSunOnlyForAsLongAsTheyLast) {
         for (int id : taken) ids.Free(id);
         EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return Brightness(picture.At(128, 96)) > 100; }));
     });
+}
+
+TEST(DeviceSetUp, RaisesWhatTheHardwareLacks) {
+    const struct {
+        void (*reduce)(VkPhysicalDeviceProperties&);
+        std::string message;
+    } cases[] = {
+        {[](auto& device) { device.apiVersion = VK_API_VERSION_1_2; }, "Vulkan 1.3 is required."},
+        {[](auto& device) { device.limits.maxTessellationPatchSize = 3; },
+         "Hardware must support at least 4 tesselation patch points."},
+        {[](auto& device) { device.limits.maxPushConstantsSize = 64; }, "Max push constants size is too small (64)"},
+        {[](auto&) { hasDepthFormats = false; }, "No supported depth image format found."},
+    };
+    for (const auto& [reduce, message] : cases) {
+        RunInOwnProcess([&] {
+            reduceProperties = reduce;
+            std::vector<std::string> boxes;
+            Core::SetMessageBoxHandler([&](const Core::MessageBox& box) {
+                boxes.push_back(box.text.ToUtf8());
+                return Core::MessageAnswer::Yes;
+            });
+            RenderScene scene;
+            for (int i = 0; i < 3; ++i) scene.Step();
+            EXPECT_THAT(boxes, testing::ElementsAre(testing::HasSubstr(message)));
+            Core::SetMessageBoxHandler(Core::AnswerUnattended);
+        });
+    }
 }
 
 TEST(SecondWindow, IsRefusedByTheRenderingThreadWhileTheFirstGoesOn) {
