@@ -130,7 +130,7 @@ void X11System::ReleaseLostKeys() {
 void X11System::UpdatePointerLock() {
     const auto focused = focus.lock();
     const bool hidesPointer = focused && focused->visible && focused->cursor == CURSOR_NONE;
-    const auto wanted = hidesPointer && pointerReportsMotion && dialogDepth == 0 ? focused : nullptr;
+    const auto wanted = hidesPointer && pointerReportsMotion && dialogs.empty() ? focused : nullptr;
     pointerLockRetry.reset();
     if (wanted == pointerLock.lock()) return;
 
