@@ -99,6 +99,7 @@
 #include "Classes/Physics/Collision.h"
 #include "Classes/Physics/Joint.h"
 #include "Classes/Physics/MeshCollider.h"
+#include "Classes/Physics/Sweep.h"
 #include "Classes/Scene/Actors/Actor.h"
 #include "Classes/Scene/Actors/ActorFactory.h"
 #include "Classes/Scene/Actors/CameraControls.h"
@@ -108,6 +109,7 @@
 #include "Classes/Scene/BoxLight.h"
 #include "Classes/Scene/Camera.h"
 #include "Classes/Scene/DirectionalLight.h"
+#include "Classes/Scene/OctreeNode.h"
 #include "Classes/Scene/PickInfo.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/PointLight.h"
@@ -122,3 +124,5 @@
 #include "Classes/Scripting/LuaJson.h"
 #include "Classes/Scripting/ScriptFields.h"
 #include "Classes/Terrain/Terrain.h"
+
+#include <nlohmann/json.hpp> // the other headers only declare Json

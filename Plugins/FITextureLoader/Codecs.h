@@ -37,7 +37,7 @@ inline void CheckPlausibleSize(uint64_t claimed, Bytes file, uint64_t density) {
 
 /// Of the decoded image. A blank one of a usual size may come from next to nothing, a huge one may not.
 inline void CheckDecodedSize(uint64_t bytes, Bytes file) {
-    constexpr uint64_t USUAL_BYTES = 256 << 20, MAX_EXPANSION = 1032;
+    constexpr uint64_t USUAL_BYTES = 256 << 20, MAX_EXPANSION = 200;
     if (bytes > USUAL_BYTES) CheckPlausibleSize(bytes, file, MAX_EXPANSION);
 }
 

@@ -3,6 +3,7 @@
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
+#include "Classes/Files/Web.h"
 #include "Classes/GUI/Dialogs.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Widgets/PropertyGrid.h"
@@ -32,6 +33,12 @@ WString FindAllowedFile(const WString& path) {
     return std::any_of(first, last, [&](const auto& entry) { return entry.second == path; }) ? path : first->second;
 }
 
+template <class Write>
+bool WithAllowedFile(const WString& path, Write write) {
+    const WString file = FindAllowedFile(path);
+    return !file.empty() && write(file);
+}
+
 template <std::shared_ptr<Stream> (*OPEN)(const WString&)>
 std::shared_ptr<Stream> OpenAllowedFile(const WString& path) {
     const WString file = FindAllowedFile(path);
@@ -45,10 +52,27 @@ WString RequestAndAllowFile(const WString& title, const WString& folder, const W
 }
 
 void BindFileFunctions() {
-    for (const char* name : {"WriteFile", "OpenFile", "RequestFile"}) Lua::Global(name, nullptr);
+    for (const char* name :
+         {"WriteFile", "OpenFile", "RequestFile", "CreateFile", "CopyFile", "CopyDir", "DownloadFile"})
+        Lua::Global(name, nullptr);
     Lua::Function("WriteFile", &OpenAllowedFile<WriteFile>);
     Lua::Function("OpenFile", &OpenAllowedFile<OpenFile>);
     Lua::Function("RequestFile", &RequestAndAllowFile, "", "All Files:*", 0, false);
+
+    Lua::Function("CreateFile", [](const WString& path) { return WithAllowedFile(path, &CreateFile); });
+    Lua::Function("CopyFile", [](const WString& source, const WString& destination) {
+        return WithAllowedFile(destination, [&](const WString& file) { return CopyFile(source, file); });
+    });
+    Lua::Function(
+        "CopyDir",
+        [](const WString& source, const WString& destination, bool recursive) {
+            return WithAllowedFile(destination,
+                                   [&](const WString& folder) { return CopyDir(source, folder, recursive); });
+        },
+        true);
+    Lua::Function("DownloadFile", [](const WString& url, const WString& destination) {
+        return WithAllowedFile(destination, [&](const WString& file) { return DownloadFile(url, file); });
+    });
 }
 
 /// A field that scripts may replace, but not clear: the editor relies on it.
@@ -62,34 +86,47 @@ void BindRequired(Lua::Class<Owner, Base>& type, const char* name) {
 
 void BindPanels() {
     Lua::Class<Console, Panel> console("Console");
+    console.Constructor<>();
     BindRequired<&Console::log>(console, "log");
     BindRequired<&Console::inputfield>(console, "inputfield");
     BindRequired<&Console::errorlog>(console, "errorlog");
     BindRequired<&Console::warninglog>(console, "warninglog");
     Lua::Class<OptionsWindow, Panel> options("OptionsWindow");
+    options.Constructor<>();
     BindRequired<&OptionsWindow::window>(options, "window");
-    Lua::Class<PropertyGrid, Widget>("PropertyGridClass").Method("AddGroup", &PropertyGrid::AddGroup, nullptr);
+    Lua::Class<PropertyGrid, Widget>("PropertyGridClass")
+        .Constructor<>()
+        .Method("AddGroup", &PropertyGrid::AddGroup, nullptr);
 
     Lua::Class<SceneObject>("SceneObject")
+        .Constructor<>()
         .Method("SetSelected", &SceneObject::SetSelected)
         .Method("SetName", &SceneObject::SetName)
         .Method("GetParent", &SceneObject::GetParent);
     Lua::Function("CreateSceneObject", &CreateSceneObject, true);
 }
 
+/// An object that a script has made is not the editor, and does nothing.
+template <auto METHOD>
+void Command(Program& editor) {
+    if (&editor == program.get()) (editor.*METHOD)();
+}
+
 void BindProgram() {
     Lua::Class<Program> type("ProgramClass");
-    type.Method("ClearThumbnailCache", &Program::ClearThumbnailCache)
-        .Method("UpdateLayout", &Program::UpdateLayout)
-        .Method("ResetLayout", &Program::ResetLayout)
-        .Method("Quit", &Program::Quit)
+    type.Constructor<>()
+        .Method("ClearThumbnailCache", &Command<&Program::ClearThumbnailCache>)
+        .Method("UpdateLayout", &Command<&Program::UpdateLayout>)
+        .Method("ResetLayout", &Command<&Program::ResetLayout>)
+        .Method("Quit", &Command<&Program::Quit>)
         .Field("console", &Program::console)
         .Field("scenebrowser", &Program::scenebrowser)
         .Field("subsplitter", &Program::subsplitter)
         .Field("mainsplitter", &Program::mainsplitter)
         .ReadOnlyField("title", &Program::title)
         .Property("path", [](Program&) { return AppDir(); })
-        .Property("optionsdialog", &Program::GetOptionsWindow)
+        .Property("optionsdialog",
+                  [](Program& editor) { return &editor == program.get() ? editor.GetOptionsWindow() : nullptr; })
         .Property("sidepanel",
                   [](Program& editor) { return editor.mainsplitter ? editor.mainsplitter->GetPane(1) : nullptr; });
     BindRequired<&Program::assetbrowser>(type, "assetbrowser");

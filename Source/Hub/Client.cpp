@@ -1,13 +1,20 @@
 #include "Hub/Client.h"
 
 #include "Classes/Files/Path.h"
-#include "Classes/Files/Web.h"
 #include "Hub/WebClient.h"
+#include "Platform/System/Http.h"
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
 namespace BrelkEngine::Hub {
+
+namespace {
+
+/// There is no window until the service has answered.
+constexpr int PATIENCE_SECONDS = 5;
+
+} // namespace
 
 String DefaultChannel;
 
@@ -17,7 +24,10 @@ WString GetClientFolder() {
 
 bool CheckClientVersion() {
     if (!IsOnline()) return true;
-    const Json reply = ParseJson(FetchUrl(ServiceUrl("/appdata/brelkengine/appinfo.json")));
+    Platform::HttpRequest request;
+    request.url = ServiceUrl("/appdata/brelkengine/appinfo.json");
+    request.timeoutSeconds = PATIENCE_SECONDS;
+    const Json reply = ParseJson(Platform::SendHttpRequest(request).body);
     const Json& info = Member(reply, "appInfo");
 
     const Json& channel = Member(info, "defaultChannel");

@@ -32,7 +32,7 @@ int main(int argc, char** argv) {
     });
     Core::ReportExceptions([&] {
         const auto plugins = LoadPlugins(AppDir() + "/Plugins");
-        RunScripts(AppDir() + "/Scripts/Start");
+        RunScript(AppDir() + "/Scripts/Start/AttachScript.lua"); // the others in that folder extend the editor
         succeeded = RunScript(argv[1]);
         Lua::Shutdown(); // closes the files that the script has left open
     });

@@ -17,10 +17,14 @@ void AnimBone::AddAnimation(std::shared_ptr<Sequence> track) {
     tracks.push_back(std::move(track));
 }
 
-void AnimBone::Animate(double time, float weight, int animation) {
-    if (!(weight > 0)) return;
-    if (const Sequence* track = FindTrack(*this, animation)) pose = pose.Blend(track->SampleTime(time), weight);
-    for (const auto& kid : kids) kid->Animate(time, weight, animation);
+bool AnimBone::Animate(double time, float weight, int animation, uint64_t layer) {
+    const Sequence* track = layer >= coveringLayer ? FindTrack(*this, animation) : nullptr;
+    if (track) pose = pose.Blend(track->SampleTime(time), weight);
+    if (track && weight >= 1) coveringLayer = layer;
+
+    bool shows = track != nullptr;
+    for (const auto& kid : kids) shows |= kid->Animate(time, weight, animation, layer);
+    return shows;
 }
 
 void AnimBone::UpdateMatrix(const Mat4& parentMatrix) {

@@ -3,6 +3,7 @@
 #include "Classes/Animation/Sequence.h"
 #include "Classes/Math/Mat4.h"
 
+#include <cstdint>
 #include <memory>
 #include <vector>
 
@@ -16,12 +17,14 @@ public:
     KeyFrame pose;
     Mat4 matrix; ///< in the model's space
     Mat4 inverseBindMatrix;
+    uint64_t coveringLayer = 0; ///< The newest layer that has shown here in full.
 
     void AddAnimation(std::shared_ptr<Sequence> track);
 
     /// Blends this bone and its descendants by `weight` towards an animation's pose at `time` milliseconds.
-    /// A bone without keys for that animation keeps its pose.
-    void Animate(double time, float weight, int animation);
+    /// A bone keeps its pose when it has no keys for that animation, or when a newer layer than `layer` has covered it,
+    /// even if that is gone. False when all bones do.
+    bool Animate(double time, float weight, int animation, uint64_t layer);
 
     /// Recomputes the matrices of this bone and its descendants.
     void UpdateMatrix(const Mat4& parentMatrix);

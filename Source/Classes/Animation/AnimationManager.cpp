@@ -2,7 +2,6 @@
 
 #include "Classes/Animation/AnimBone.h"
 
-#include <algorithm>
 #include <span>
 
 namespace BrelkEngine::Animation {
@@ -21,7 +20,7 @@ void AnimationManager::Animate(int64_t time, int animation, float speed, int ble
         layers.back().speed = speed;
         return;
     }
-    layers.push_back({time, blendTime, animation, speed, mode, Random(0, MAX_LOOP_OFFSET)});
+    layers.push_back({++layersMade, time, blendTime, animation, speed, mode, Random(0, MAX_LOOP_OFFSET)});
 }
 
 double AnimationManager::Layer::Advance(const AnimBone& root, int64_t time) {
@@ -44,25 +43,18 @@ float AnimationManager::Layer::GetWeight(int64_t time) const {
 bool AnimationManager::Update(AnimBone& root, int64_t time) {
     if (layers.empty()) return false;
 
-    size_t covered = 0; // the layers below this one have nothing more to add
+    size_t covered = 0; // the loops below this one have nothing more to add
     for (size_t i = 0; i < layers.size(); ++i) {
         Layer& layer = layers[i];
         const double frame = layer.Advance(root, time);
         const float weight = layer.GetWeight(time);
-        root.Animate(frame, weight, layer.animation);
-        if (weight < 1) continue;
-        covered = layer.finished ? i + 1 : i;
-        if (layer.mode != ANIMATION_STOP) continue;
-
-        // A held pose hides the earlier ones of its animation for good; scrubbing would pile them up.
-        for (Layer& older : std::span(layers).first(i))
-            if (older.mode == ANIMATION_STOP && older.animation == layer.animation) older.finished = true;
+        if (weight > 0 && !root.Animate(frame, weight, layer.animation, layer.number))
+            layer.finished = true;
+        else if (weight >= 1)
+            covered = layer.finished ? i + 1 : i;
     }
-
-    const auto coveredEnd = layers.begin() + covered;
-    layers.erase(std::remove_if(layers.begin(), coveredEnd,
-                                [](const Layer& layer) { return layer.mode == ANIMATION_LOOP || layer.finished; }),
-                 coveredEnd);
+    for (Layer& layer : std::span(layers).first(covered)) layer.finished |= layer.mode == ANIMATION_LOOP;
+    std::erase_if(layers, [](const Layer& layer) { return layer.finished; });
     return true;
 }
 

@@ -10,8 +10,8 @@ namespace BrelkEngine::Animation {
 
 class AnimBone;
 
-/// The animations playing on one skeleton: a stack of layers, each fading in over those beneath it.
-/// Times are the world's clock in milliseconds.
+/// The animations playing on one skeleton: a stack of layers, each fading in over those beneath it. What a layer has
+/// covered never shows again, also when that layer ends. Times are the world's clock in milliseconds.
 class AnimationManager {
 public:
     /// Pushes a layer. Asking again for the loop that is already on top only changes its speed.
@@ -24,13 +24,14 @@ public:
 
 private:
     struct Layer {
+        uint64_t number;
         int64_t start;
         int blendTime;
         int animation;
         float speed;
         AnimationMode mode;
-        double loopClock; // starts at random, so that a crowd does not move in step
-        bool finished = false;
+        double loopClock;      // starts at random, so that a crowd does not move in step
+        bool finished = false; // it has nothing more to show
 
         /// Steps the layer and returns the time within its animation.
         double Advance(const AnimBone& root, int64_t time);
@@ -38,6 +39,7 @@ private:
     };
 
     std::vector<Layer> layers; // oldest first
+    uint64_t layersMade = 0;
 };
 
 } // namespace BrelkEngine::Animation

@@ -31,12 +31,6 @@ Workers& GetWorkers() {
     return Core::Global<Workers>();
 }
 
-/// Attached entities follow a model that moves, also while nothing plays on it.
-void CarryAttachments(const Skeleton& skeleton) {
-    for (const auto& bone : skeleton.bones)
-        if (bone && !bone->attachments.empty()) bone->UpdateAttachments();
-}
-
 } // namespace
 
 AnimationScheduler::~AnimationScheduler() {
@@ -99,8 +93,6 @@ void AnimationScheduler::Collect() {
     const auto time = static_cast<float>(passTime);
     smoothedTime = smoothedTime == 0 ? time : Mix(smoothedTime, time, SMOOTHING);
     for (const auto& skeleton : posed) skeleton->TakeAnimatedPose();
-    for (const auto& mirror : skeletons)
-        if (const auto skeleton = mirror->skeleton.lock()) CarryAttachments(*skeleton);
 }
 
 void AnimationScheduler::Defer(std::function<void()> change) {

@@ -3,6 +3,7 @@
 #include "Classes/Animation/AnimBone.h"
 #include "Classes/Animation/AnimationScheduler.h"
 #include "Classes/Animation/Skeleton.h"
+#include "Classes/Core/ScopedFlag.h"
 #include "Classes/Models/Model.h"
 
 namespace BrelkEngine {
@@ -12,8 +13,7 @@ Bone::Bone(const std::shared_ptr<Bone>& parent, const std::shared_ptr<Skeleton>&
 
 void Bone::SetMatrix(const Mat4& value, bool global) {
     const auto parentBone = global ? parent.lock() : nullptr;
-    const Mat4 local = parentBone ? parentBone->matrix.Inverse() * value : value;
-    SetPose({local.GetPosition(), GetUniformScale(local), local.GetQuaternion()});
+    SetLocalMatrix(parentBone ? parentBone->matrix.Inverse() * value : value);
     LocalPoseChanged();
 }
 
@@ -111,7 +111,15 @@ void Bone::UpdateGlobal(bool recursive) {
     if (const auto owner = skeleton.lock()) owner->NotifyUsers();
 }
 
+void Bone::UpdateLocal() {
+    const auto parentBone = parent.lock();
+    SetLocalMatrix(parentBone ? parentBone->matrix.Inverse() * matrix : matrix);
+    if (const auto owner = skeleton.lock()) owner->NotifyUsers();
+}
+
 void Bone::UpdateAttachments() {
+    if (carrying) return;
+    const ScopedFlag guard(carrying);
     std::erase_if(attachments,
                   [](const BoneAttachment& link) { return link.model.expired() || link.entity.expired(); });
     for (const BoneAttachment& link : attachments)
@@ -122,6 +130,10 @@ void Bone::WriteBoneData() {
     UpdateAttachments();
     if (const auto owner = skeleton.lock(); owner && id >= 0)
         owner->SetBoneRecord(id, BoneRecord(matrix * inverseBindMatrix));
+}
+
+void Bone::SetLocalMatrix(const Mat4& local) {
+    SetPose({local.GetPosition(), GetUniformScale(local), local.GetQuaternion()});
 }
 
 void Bone::SetPose(const KeyFrame& localPose) {

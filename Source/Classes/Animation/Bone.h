@@ -70,6 +70,8 @@ public:
 
     /// Recomputes the global matrix from the local pose.
     void UpdateGlobal(bool recursive);
+    /// Recomputes the local pose from the global matrix.
+    void UpdateLocal();
     /// Moves the attached entities to the bone, and forgets those that are gone.
     void UpdateAttachments();
     /// Updates the attachments and this bone's record in the skeleton's bone data.
@@ -78,6 +80,7 @@ public:
 private:
     void ComputeGlobal(bool recursive);
     void SetPose(const KeyFrame& localPose);
+    void SetLocalMatrix(const Mat4& local);
     void LocalPoseChanged();
     /// Writes the bone data of all descendants, whose global matrices must be up to date.
     void UpdateKids();
@@ -91,6 +94,7 @@ private:
     std::optional<Vec3> eulerAngles; // as last set, so that angles past 180 degrees read back unchanged
     Mat4 matrix;
     Mat4 inverseBindMatrix;
+    bool carrying = false; // an attached entity may carry the model itself
 };
 
 } // namespace BrelkEngine

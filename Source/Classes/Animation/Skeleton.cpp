@@ -148,6 +148,11 @@ void Skeleton::WriteChanged() {
     }
 }
 
+void Skeleton::CarryAttachments() const {
+    for (const auto& bone : bones)
+        if (bone && !bone->attachments.empty()) bone->UpdateAttachments();
+}
+
 void Skeleton::TakeAnimatedPose() {
     root->TakeAnimatedPose();
     boneData = animSkeleton->boneData;

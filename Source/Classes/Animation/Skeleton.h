@@ -64,6 +64,8 @@ public:
     void UpdateBoneData();
     /// One record per slot.
     const std::vector<BoneRecord>& GetBoneData() const { return boneData; }
+    /// Has what is attached to the bones follow a model that has moved.
+    void CarryAttachments() const;
     /// Takes over the poses and records of a finished animation pass.
     void TakeAnimatedPose();
     /// Writes every skeleton whose bones were moved by hand to the SkeletonBuffer. Part of each world render.

@@ -73,6 +73,11 @@ public:
     /// Fills the position, normal and brush face of `pick` where the segment enters; from inside it never does.
     /// Faces whose material cannot be picked are skipped, and optionally those whose material casts no shadow.
     bool Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, bool shadowCastersOnly = false) const;
+    /// The same: a hull's first hit is its closest, and the radius means nothing.
+    bool Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, float /*radius*/, bool /*closest*/,
+              bool shadowCastersOnly = false) const {
+        return Pick(p0, p1, pick, shadowCastersOnly);
+    }
 
     /// Builds the faces' meshes, the point mesh and the solid mesh. `matrix` is the owner's world matrix.
     void BuildMeshes(const Mat4& matrix);

@@ -1,6 +1,7 @@
 #include "Classes/Core/Event.h"
 
 #include "Classes/Core/GameEngine.h"
+#include "Classes/Core/ScopedFlag.h"
 #include "Classes/Core/Semaphore.h"
 
 #include <algorithm>
@@ -55,6 +56,7 @@ struct Events {
 };
 
 std::atomic<Core::EventPump*> eventPump;
+thread_local bool deliveringPrint = false;
 
 /// Drops the expired listeners and returns the number that remain.
 size_t Sweep(Events& events) {
@@ -154,6 +156,8 @@ void EmitEvent(const Event& event, bool queue) {
     if (!Core::IsMainThread()) return HandToMainThread(events, event, queue);
 
     SweepWhenDue(events);
+    std::optional<ScopedFlag> printGuard;
+    if (event.id == EVENT_PRINT) printGuard.emplace(deliveringPrint);
     for (const auto& listener : FindListeners(events, event)) {
         const auto owner = listener->owner ? listener->owner->lock() : nullptr;
         if (!listener->Expired() && !listener->call(event)) return;
@@ -213,6 +217,10 @@ void DispatchThreadEvents() {
     // Those that arrive meanwhile wait for the next call.
     for (; count > 0; --count)
         if (const auto arrived = TakeThreadEvent(events)) EmitEvent(arrived->event, arrived->queue);
+}
+
+bool IsDeliveringPrint() {
+    return deliveringPrint;
 }
 
 size_t CountListeners() {

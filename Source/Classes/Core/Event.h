@@ -115,6 +115,9 @@ void SetEventPump(EventPump* pump);
 /// Hands the events that other threads have emitted to their listeners. The message loop calls it.
 void DispatchThreadEvents();
 
+/// Whether this thread is in a listener of EVENT_PRINT.
+bool IsDeliveringPrint();
+
 /// The number of listeners whose source and owner still live.
 size_t CountListeners();
 

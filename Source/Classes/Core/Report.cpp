@@ -50,8 +50,9 @@ void WriteLine(const String& line, const WString& wideLine, bool immediate) {
     if (reporting.debuggerHook) reporting.debuggerHook(line, immediate && Core::IsMainThread());
 }
 
+/// A listener's own prints, and its errors, would call it again without end.
 void EmitPrintEvent(const WString& line) {
-    EmitEvent(EVENT_PRINT, nullptr, 0, 0, 0, 0, 0, nullptr, line);
+    if (!Core::IsDeliveringPrint()) EmitEvent(EVENT_PRINT, nullptr, 0, 0, 0, 0, 0, nullptr, line);
 }
 
 Core::MessageAnswer ShowMessageBox(const Core::MessageBox& box) {

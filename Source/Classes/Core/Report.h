@@ -9,7 +9,8 @@ namespace BrelkEngine {
 
 class Stream;
 
-/// Writes a line to standard output, the print streams and the script debugger, and emits EVENT_PRINT. Any thread.
+/// Writes a line to standard output, the print streams and the script debugger, and emits EVENT_PRINT, except from a
+/// listener of that event. Any thread.
 /// Without `immediate`, the debugger gets the line later, from the main loop.
 void Print(const std::string& text, bool immediate = true);
 void Print(const WString& text, bool immediate = true);

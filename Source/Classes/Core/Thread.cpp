@@ -1,6 +1,7 @@
 #include "Classes/Core/Thread.h"
 
 #include "Classes/Core/Report.h"
+#include "Platform/System/Scheduling.h"
 
 #include <condition_variable>
 #include <mutex>
@@ -12,6 +13,8 @@ struct Thread::Shared {
     std::mutex mutex;
     std::condition_variable finished;
     ThreadState state = THREAD_READY;
+    int systemId = 0; // while it runs
+    int priority = 0; // asked for before that
     std::shared_ptr<Object> result;
 };
 
@@ -29,10 +32,15 @@ bool Thread::Start() {
     if (shared->state != THREAD_READY) return false;
     shared->state = THREAD_RUNNING;
     thread = std::thread([shared = shared, body = std::move(body)]() mutable {
+        std::unique_lock lock(shared->mutex);
+        shared->systemId = Platform::GetThreadId();
+        if (shared->priority != 0) Platform::SetThreadPriority(shared->systemId, shared->priority);
+        lock.unlock();
+
         std::shared_ptr<Object> result;
         Core::ReportExceptions([&] { result = body(); });
         body = nullptr;
-        std::scoped_lock lock(shared->mutex);
+        lock.lock();
         shared->result = std::move(result);
         shared->state = THREAD_FINISHED;
         shared->finished.notify_all();
@@ -52,6 +60,15 @@ bool Thread::Wait(int milliseconds) {
 ThreadState Thread::GetState() const {
     std::scoped_lock lock(shared->mutex);
     return shared->state;
+}
+
+bool Thread::SetPriority(int priority) {
+    if (priority < -1 || priority > 1) return false;
+    std::scoped_lock lock(shared->mutex);
+    if (shared->state == THREAD_FINISHED) return false;
+    if (shared->systemId != 0) return Platform::SetThreadPriority(shared->systemId, priority);
+    shared->priority = priority;
+    return true;
 }
 
 std::shared_ptr<Object> Thread::GetResult() const {

@@ -26,6 +26,10 @@ public:
 
     ThreadState GetState() const;
 
+    /// -1 gives other threads the way, 0 is normal and 1 takes it from them. False, with nothing changed, for any other
+    /// value and where the system refuses: as a rule it lets only root raise a thread, even back to normal.
+    bool SetPriority(int priority);
+
     /// What the function returned; null until the thread has finished.
     std::shared_ptr<Object> GetResult() const;
 

@@ -46,9 +46,9 @@ ConvexVolume CullingLight::GetShadowVolume() const {
         const Vec3 position = matrix.GetPosition();
         return ConvexVolume::MakeBox(Aabb(position - descriptor.range.y, position + descriptor.range.y));
     }
-    if (descriptor.kind == LIGHT_SPOT)
-        return ConvexVolume::MakeFrustum(Vec2(descriptor.GetConeSlope()), descriptor.range).Transform(GetSpace());
-    return GetVolume();
+    if (descriptor.IsOrthographic()) return ConvexVolume::MakeBox(descriptor.GetLocalBounds()).Transform(GetSpace());
+    const Vec2 slope = descriptor.GetViewReach() / descriptor.range.y;
+    return ConvexVolume::MakeFrustum(slope, descriptor.range).Transform(GetSpace());
 }
 
 void CullingLight::Visit(CullingView& view) {
@@ -83,7 +83,7 @@ void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPas
 
     CullingView view(pass, {.matrix = GetSpace(),
                             .volume = GetShadowVolume(),
-                            .perspective = descriptor.kind != LIGHT_BOX,
+                            .perspective = !descriptor.IsOrthographic(),
                             .far = descriptor.range.y,
                             .renderMask = GetRenderMask(),
                             .tessellation = tessellation,

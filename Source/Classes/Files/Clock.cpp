@@ -1,11 +1,11 @@
 #include "Classes/Files/Clock.h"
 
 #include <thread>
+#include <utility>
 
 namespace BrelkEngine::Core {
 
 void Clock::Update(int hertz) {
-    if (paused) return;
     Source::time_point now = Source::now();
     if (hertz > 0) {
         const Source::time_point due = lastUpdate + Source::duration(std::chrono::seconds(1)) / hertz;
@@ -14,7 +14,7 @@ void Clock::Update(int hertz) {
             now = due; // so that oversleeping is made up for in the next period
         }
     }
-    time += now - lastUpdate;
+    if (!paused) time += now - lastUpdate;
     lastUpdate = now;
 }
 
@@ -23,13 +23,11 @@ uint64_t Clock::GetTime() const {
 }
 
 void Clock::Pause() {
-    if (!paused) pauseStart = Source::now();
-    paused = true;
+    if (!std::exchange(paused, true)) runningTime = Source::now() - lastUpdate;
 }
 
 void Clock::Resume() {
-    if (paused) lastUpdate += Source::now() - pauseStart;
-    paused = false;
+    if (std::exchange(paused, false)) lastUpdate = Source::now() - runningTime;
 }
 
 } // namespace BrelkEngine::Core

@@ -13,7 +13,7 @@ class Clock : public Object {
 public:
     explicit Clock(int frequency = 60) : frequency(frequency) {}
 
-    /// Sleeps out what is left of the period since the last update, then advances the time. Does nothing while paused.
+    /// Sleeps out what is left of the period since the last update, then advances the time unless paused.
     /// `frequency` is in hertz; at 0 it does not sleep.
     void Update(int frequency);
     void Update() { Update(frequency); }
@@ -32,7 +32,7 @@ private:
     int frequency;
     bool paused = false;
     Source::time_point lastUpdate = Source::now();
-    Source::time_point pauseStart;
+    Source::duration runningTime{}; ///< From the last update that counted to the pause.
     Source::duration time{};
 };
 

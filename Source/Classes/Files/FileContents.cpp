@@ -7,6 +7,7 @@
 #include "Classes/Files/Package.h"
 #include "Classes/Files/Web.h"
 
+#include <cstdlib>
 #include <nlohmann/json.hpp>
 
 namespace BrelkEngine {
@@ -63,6 +64,22 @@ std::shared_ptr<Stream> WriteFile(const WString& path) {
 std::shared_ptr<Stream> OpenFile(const WString& path) {
     if (FileType(path) != FILE_FILE && !CreateFile(path)) return nullptr;
     return FileStream::Open(FindDiskFile(path).value_or(""), FileAccess::Update, {});
+}
+
+void* LoadFileToMemory(const WString& path, uint64_t& size) {
+    const auto stream = ReadFile(path);
+    const uint64_t wanted = stream ? stream->GetSize() : 0;
+    void* block = wanted > 0 ? std::malloc(wanted) : nullptr;
+    if (block && stream->Read(block, wanted) == wanted) {
+        size = wanted;
+        return block;
+    }
+    std::free(block);
+    return nullptr;
+}
+
+void FreeFileMemory(void* block) {
+    std::free(block);
 }
 
 String LoadString(const WString& path) {

@@ -100,6 +100,10 @@ WString TakeSaveError();
 /// True for the temporary name of a save in progress.
 bool IsTemporarySaveFile(const WString& path);
 
+/// The whole file in a new block, which FreeFileMemory() releases, and its size. Null for a missing or empty file.
+void* LoadFileToMemory(const WString& path, uint64_t& size);
+void FreeFileMemory(void* block);
+
 /// Every byte of the file; empty when it cannot be opened.
 String LoadString(const WString& path);
 

@@ -31,6 +31,12 @@ std::shared_ptr<Buffer> ReadBlocks(uint64_t statedSize, const auto& read) {
     return nullptr;
 }
 
+/// Real data of that size does not shrink to so little; an archive made to exhaust the memory does.
+bool IsBomb(const zip_stat_t& status) {
+    constexpr uint64_t HARMLESS_BYTES = 256 << 20, MAX_EXPANSION = 200;
+    return status.size > HARMLESS_BYTES && status.size / MAX_EXPANSION > status.comp_size;
+}
+
 /// Debian's libzip is built without this method. The entry starts with a version and the coder's properties.
 std::shared_ptr<Buffer> DecodeLzma(const Buffer& packed, const zip_stat_t& status) {
     MemReader in(packed.Bytes());
@@ -87,7 +93,7 @@ public:
 
     std::shared_ptr<Buffer> Read(size_t entry, const String& password) override {
         zip_stat_t status;
-        if (!zip || zip_stat_index(zip.get(), entry, 0, &status) != 0) return nullptr;
+        if (!zip || zip_stat_index(zip.get(), entry, 0, &status) != 0 || IsBomb(status)) return nullptr;
         // libzip 1.7 would refuse it too, but leak its reader.
         if (!zip_encryption_method_supported(status.encryption_method, false)) return nullptr;
         const bool decodeHere = status.comp_method == ZIP_CM_LZMA && status.encryption_method == ZIP_EM_NONE;

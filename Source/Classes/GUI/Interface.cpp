@@ -198,12 +198,17 @@ bool Interface::Load(const Json& json) {
     return true;
 }
 
+void Interface::SetClipRect(int x, int y, int width, int height) {
+    if (const auto owner = window.lock()) owner->SetClipRect(x, y, width, height);
+}
+
 std::shared_ptr<Interface> CreateInterface(std::shared_ptr<Window> window) {
     if (!window) return nullptr;
     auto ui = std::make_shared<Interface>();
     ui->window = window;
     ui->CreateRoot();
     window->interfaces.push_back(ui);
+    window->SetDoubleBuffer(true);
     return ui;
 }
 

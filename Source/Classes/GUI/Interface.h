@@ -108,6 +108,9 @@ public:
     void BeginUpdate();
     void EndUpdate();
     void Redraw(int x, int y, int width, int height);
+
+    /// The clip rectangle of the window, if there is one.
+    void SetClipRect(int x, int y, int width, int height);
     void UpdateLayout();
 
     /// Writes the shapes and contents of all widgets.

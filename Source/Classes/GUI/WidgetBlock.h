@@ -29,6 +29,9 @@ struct WidgetBlock {
     void SetText(const WString& value);
     void SetShape(const iVec2& newPosition, const iVec2& newSize);
 
+    /// Only stored: a widget places its blocks itself.
+    void SetLayout(int left, int right, int top, int bottom) { layout = iVec4(left, right, top, bottom); }
+
     /// Shows an icon, or none, at `scale` times the interface's scale, and takes its size. Rasterises only on change.
     void SetIcon(float interfaceScale, std::shared_ptr<Icon> value, float scale, const Vec4& tint);
 
@@ -45,6 +48,7 @@ struct WidgetBlock {
 
     /// In pixels from the widget's top-left corner.
     iVec2 position, size;
+    iVec4 layout = iVec4(1, 0, 1, 0);
 
     /// Tints an image. Nothing is drawn with an alpha of 0.
     Vec4 color = Vec4(1, 1, 1, 1);

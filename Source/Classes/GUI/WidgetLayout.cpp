@@ -1,9 +1,9 @@
 #include "Classes/GUI/Widget.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Core/ScopedFlag.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Rectangles.h"
-#include "Classes/GUI/ScopedFlag.h"
 #include "Classes/GUI/SpriteCanvas.h"
 
 #include <algorithm>

@@ -3,10 +3,10 @@
 #include "Classes/Core/Event.h"
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Core/Report.h"
+#include "Classes/Core/ScopedFlag.h"
 #include "Classes/GUI/Display.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Rectangles.h"
-#include "Classes/GUI/ScopedFlag.h"
 #include "Platform/Desktop/MessageLoop.h"
 #include "Platform/Desktop/Painter.h"
 

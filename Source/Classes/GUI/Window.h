@@ -174,6 +174,39 @@ public:
     /// The back buffer with its colour, clip and font state. Listeners of EVENT_WINDOWPAINT may draw on it.
     Desktop::Painter& GetPainter() { return *painter; }
 
+    // Drawing from a program's own code. It shows at once or, from a listener of EVENT_WINDOWPAINT in a double-buffered
+    // window, when the painting is done. Any later painting covers it.
+
+    /// On in a window with an interface.
+    void SetDoubleBuffer(bool value) { doubleBuffer = value; }
+
+    /// Whether the clip rectangle applies.
+    void SetClipping(bool value) { clipping = value; }
+    bool GetClipping() const { return clipping; }
+    void SetClipRect(int x, int y, int width, int height) { clipRect = iVec4(x, y, width, height); }
+    void SetClipRect(const iVec4& rect) { clipRect = rect; }
+    iVec4 GetClipRect() const { return clipRect; }
+
+    /// Levels from 0 to 255. Slot 0 is the drawing colour, slot 1 the lower colour of gradients.
+    void SetColor(int r, int g, int b, int slot = 0);
+    void SetColor(int level, int slot = 0) { SetColor(level, level, level, slot); }
+
+    /// Has DrawRect() fill rounded rectangles with a gradient.
+    void SetGradient(bool value) { gradient = value; }
+
+    /// The system font at a multiple of its normal size.
+    void SetFont(float scale, bool bold = false);
+
+    void Clear();
+    void DrawLine(int x1, int y1, int x2, int y2);
+    void DrawPolygon(const std::vector<Vec2>& points, bool outline = false);
+
+    /// Kind 0 fills, 1 draws the outline and 2 fills with a gradient.
+    void DrawRect(int x, int y, int width, int height, int kind = 0, int radius = 0);
+
+    /// Takes TEXT_ alignment flags. What does not fit is cut off.
+    void DrawText(const WString& text, int x, int y, int width, int height, int flags = 0);
+
     /// Text metrics in pixels. With a null font, `size` is a factor on the system font; otherwise a pixel size.
     int GetFontHeight(const std::shared_ptr<Font>& font, float size, bool bold = false);
     int GetLineHeight(const std::shared_ptr<Font>& font, float size, bool bold = false);
@@ -233,10 +266,21 @@ private:
     int CountClick(int button, const iVec2& position, uint32_t time);
     void PaintBlock(const WidgetBlock& block, const Vec4& color, const iVec2& origin);
 
+    /// Draws inside `bounds` with the program's colours and font.
+    template <class Draw>
+    void DrawDirectly(const Desktop::Rect& bounds, Draw draw);
+
     std::shared_ptr<Desktop::NativeWindow> native;
     std::unique_ptr<Desktop::Painter> painter;
     std::unique_ptr<Desktop::Ticker> pendingPaint;
     Desktop::Rect invalidArea;
+
+    /// What DrawRect() and its neighbours draw with.
+    std::array<iVec3, 2> drawingColors{iVec3(255), iVec3(255)};
+    float drawingFontScale = 1;
+    bool drawingFontBold = false;
+    iVec4 clipRect;
+    bool clipping = false, gradient = false, doubleBuffer = false;
 
     std::shared_ptr<Display> display;
     std::weak_ptr<Framebuffer> framebuffer;

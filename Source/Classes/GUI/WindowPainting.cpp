@@ -1,9 +1,9 @@
 #include "Classes/GUI/Window.h"
 
 #include "Classes/Core/Event.h"
+#include "Classes/Core/ScopedFlag.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Rectangles.h"
-#include "Classes/GUI/ScopedFlag.h"
 #include "Classes/Images/Bitmap.h"
 #include "Classes/Images/Font.h"
 #include "Classes/Images/Pixmap.h"
@@ -16,6 +16,9 @@ using Desktop::Painter;
 using Desktop::Rect;
 
 namespace {
+
+/// How far smoothed edges reach beyond their pixels.
+constexpr Desktop::Margins SMOOTHING{1, 1, 1, 1};
 
 Desktop::TextLayout ToTextLayout(int flags) {
     using Layout = Desktop::TextLayout;
@@ -113,6 +116,69 @@ void Window::PaintBlock(const WidgetBlock& block, const Vec4& color, const iVec2
                                                : Fill::Solid,
                           block.radius);
     }
+}
+
+template <class Draw>
+void Window::DrawDirectly(const Rect& bounds, Draw draw) {
+    if (GetFramebuffer()) return;
+    const Rect client = ToRect({}, ClientSize()), outerClip = painter->GetClipRect();
+    if (!painting) painter->Reserve(client.Extent());
+    const Rect clip =
+        clipping ? ToRect({clipRect.x, clipRect.y}, {clipRect.z, clipRect.w}) : (painting ? outerClip : client);
+    const Rect area = bounds.Intersection(clip).Intersection(client);
+    if (area.Empty()) return;
+
+    const auto use = [&](int slot) {
+        const Vec3 color = Vec3(drawingColors[slot]) / UINT8_MAX;
+        return Desktop::Color{color.r, color.g, color.b};
+    };
+    painter->SetClipRect(area);
+    painter->SetColor(use(0));
+    painter->SetSecondColor(use(1));
+    painter->SetFont(drawingFontScale, drawingFontBold);
+    draw();
+    painter->SetClipRect(outerClip);
+    if (!painting || !doubleBuffer) native->Present(*painter, area);
+}
+
+void Window::SetColor(int r, int g, int b, int slot) {
+    if (slot == 0 || slot == 1) drawingColors[slot] = iVec3(r, g, b);
+}
+
+void Window::SetFont(float scale, bool bold) {
+    drawingFontScale = scale;
+    drawingFontBold = bold;
+}
+
+void Window::Clear() {
+    DrawDirectly(ToRect({}, ClientSize()), [&] { painter->Clear(); });
+}
+
+void Window::DrawLine(int x1, int y1, int x2, int y2) {
+    const Rect ends = Rect{x1, y1, 1, 1}.Union({x2, y2, 1, 1});
+    DrawDirectly(SMOOTHING.Around(ends), [&] { painter->DrawLine(x1, y1, x2, y2); });
+}
+
+void Window::DrawPolygon(const std::vector<Vec2>& points, bool outline) {
+    Rect corners;
+    std::vector<Painter::Vertex> vertices;
+    for (const Vec2& point : points) {
+        corners = corners.Union({Floor(point.x), Floor(point.y), 1, 1});
+        vertices.push_back({point.x, point.y});
+    }
+    DrawDirectly(SMOOTHING.Around(corners), [&] { painter->DrawPolygon(vertices, outline); });
+}
+
+void Window::DrawRect(int x, int y, int width, int height, int kind, int radius) {
+    using Fill = Painter::Fill;
+    const Rect rect{x, y, width, height};
+    const Fill fill = kind == 1 ? Fill::Outline : kind == 2 || (gradient && radius > 0) ? Fill::Gradient : Fill::Solid;
+    DrawDirectly(rect, [&] { painter->DrawRect(rect, fill, radius); });
+}
+
+void Window::DrawText(const WString& words, int x, int y, int width, int height, int flags) {
+    const Rect rect{x, y, width, height};
+    DrawDirectly(rect, [&] { painter->DrawText(words.ToUtf8(), rect, ToTextLayout(flags)); });
 }
 
 int Window::GetFontHeight(const std::shared_ptr<Font>& font, float size, bool bold) {

@@ -38,10 +38,10 @@ Vec4 Blend(const Vec4& a, const Vec4& b, float amount, bool isRotation) {
     return {turn.x, turn.y, turn.z, turn.w};
 }
 
+/// A quaternion and its negative are the same rotation.
 float Distance(const Vec4& a, const Vec4& b, bool isRotation) {
-    if (!isRotation) return (a - b).Length();
-    const float cosine = a.Dot(b); // of half the angle, whose sign does not matter
-    return std::sqrt(std::max(1 - cosine * cosine, 0.0f));
+    const float distance = (a - b).Length();
+    return isRotation ? std::min(distance, (a + b).Length()) : distance;
 }
 
 /// The longest step of which both are multiples, give or take the tolerance.

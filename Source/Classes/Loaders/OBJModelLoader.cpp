@@ -83,7 +83,8 @@ WString FindFileOf(const Statements& line, const WString& modelPath) {
     return line.words.size() == 2 || FileType(path) == FILE_FILE ? path : PathBeside(modelPath, WString(line.words[1]));
 }
 
-void ReadMaterialStatement(const Statements& line, Material& material, const WString& modelPath) {
+/// False for a setting that materials have no place for.
+bool ReadMaterialStatement(const Statements& line, Material& material, const WString& modelPath) {
     constexpr std::pair<std::string_view, TextureSlot> MAPS[] = {{"map_Kd", TEXTURE_BASE},
                                                                  {"map_Bump", TEXTURE_NORMAL},
                                                                  {"map_Kn", TEXTURE_NORMAL},
@@ -94,6 +95,7 @@ void ReadMaterialStatement(const Statements& line, Material& material, const WSt
         const WString file = FindFileOf(line, modelPath);
         material.SetTexture(LoadTexture(file), slot);
         if (!material.GetTexture(slot)) material.SetMissingTexture(file, slot);
+        return true;
     }
 
     const Vec4 color = material.GetColor();
@@ -101,11 +103,14 @@ void ReadMaterialStatement(const Statements& line, Material& material, const WSt
     if (keyword == "Ke" && line.words.size() > 3) material.SetEmission(line.GetVec3());
     if (keyword == "d") material.SetColor(Vec4(color.xyz(), line.GetFloat(1)));
     if (keyword == "Tr") material.SetColor(Vec4(color.xyz(), 1 - Clamp(line.GetFloat(1), 0.0f, 1.0f)));
+    return keyword == "Kd" || keyword == "Ke" || keyword == "d" || keyword == "Tr";
 }
 
-void ReadLibrary(const WString& modelPath, const WString& path, MaterialLibrary& library) {
+/// False when some settings were left out.
+bool ReadLibrary(const WString& modelPath, const WString& path, MaterialLibrary& library) {
     const auto text = LoadBuffer(path, LOAD_QUIET);
-    if (!text) return;
+    if (!text) return true;
+    bool isComplete = true;
     std::shared_ptr<Material> material;
     for (Statements line(*text, false); line.Next();) {
         if (line.words.size() < 2) continue;
@@ -114,9 +119,10 @@ void ReadLibrary(const WString& modelPath, const WString& path, MaterialLibrary&
             material->name = WString(line.GetName());
             material->SetPath(material->name);
         } else if (material) {
-            ReadMaterialStatement(line, *material, modelPath);
+            isComplete &= ReadMaterialStatement(line, *material, modelPath);
         }
     }
+    return isComplete;
 }
 
 /// Indices into the file's three lists.
@@ -202,6 +208,7 @@ public:
 
     Omissions omissions;
     std::vector<WString> libraryFiles;
+    bool isLibraryComplete = true;
 
 private:
     struct OpenMesh {
@@ -230,7 +237,7 @@ private:
             UseMaterial(entry == library.end() ? nullptr : entry->second);
         } else if (is("mtllib", 1)) {
             libraryFiles.push_back(FindFileOf(line, path));
-            ReadLibrary(path, libraryFiles.back(), library);
+            isLibraryComplete &= ReadLibrary(path, libraryFiles.back(), library);
             UseMaterial(nullptr);
         } else if (is("p", 0) || is("l", 0)) {
             omissions.try_emplace("points and lines");
@@ -316,6 +323,9 @@ bool OBJModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shar
     model->SetRoot(reader.Read(*stream->ReadRemaining()));
     model->geometryFiles = reader.libraryFiles;
     ReportOmissions(reader.omissions, *model, flags);
+
+    // Nearly every library has such settings, so only a save speaks of them.
+    if (!reader.isLibraryComplete) model->missing.insert("further material settings");
     return true;
 }
 

@@ -1,5 +1,6 @@
 #include "Classes/Loaders/OBJWriter.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/Companions.h"
 #include "Classes/Files/FileSet.h"
@@ -73,8 +74,9 @@ private:
     }
 
     void WriteTexture(const char* keyword, const std::shared_ptr<Texture>& texture) {
-        const auto image = texture ? ReadImageFile(*texture, path) : std::nullopt;
-        if (!image) return;
+        if (!texture) return;
+        const auto image = ReadImageFile(*texture, path);
+        if (!image) return Print("Warning: The texture \"" + texture->name + "\" has no image to save.");
         const WString name = companions.AddPicture(files, image->name, image->bytes);
         if (name.empty()) picturesComplete = false;
         WriteLine(mtl, String(keyword + name));

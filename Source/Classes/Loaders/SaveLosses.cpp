@@ -45,9 +45,11 @@ private:
         Note(none([](const Vertex& v) { return v.color != Vec4(1); }), "vertex colours", EXCHANGE);
         Note(none([](const Vertex& v) { return Vec2(v.texcoords.z, v.texcoords.w) != Vec2(); }),
              "a second set of texture coordinates", EXCHANGE);
-        Note(none([](const Vertex& v) { return v.displacement != 1 || v.displacementNormal != Vec3(); }),
-             "displaced vertices", EXCHANGE);
-        if (mesh.material) VisitMaterial(*mesh.material);
+        if (!mesh.material) return;
+        Note(!mesh.material->GetTexture(TEXTURE_DISPLACEMENT) ||
+                 none([](const Vertex& v) { return v.displacement != 1 || v.displacementNormal != Vec3(); }),
+             "limits to the displacement of vertices", EXCHANGE);
+        VisitMaterial(*mesh.material);
     }
 
     void VisitMaterial(const Material& material) {

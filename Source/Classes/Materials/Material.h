@@ -130,6 +130,10 @@ public:
     void SetSpareFlag(bool value) { pickable = value; }
     bool GetSpareFlag() const { return pickable; }
 
+    /// A number for the game's own use.
+    void SetSpareMode(int value) { spareMode = value; }
+    int GetSpareMode() const { return spareMode; }
+
     /// Only for handing to commands: the mirror belongs to the rendering thread.
     const std::shared_ptr<Render::RenderMaterial>& GetRenderMaterial() const { return renderMaterial; }
 
@@ -165,6 +169,7 @@ private:
     bool depthWrite = true;
     bool tessellation = false;
     bool pickable = true;
+    int spareMode = 2;
     std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT> textures;
     std::map<int, WString> missingTextures;
     std::map<int, Vec4> textureMappings;

@@ -44,6 +44,10 @@ std::shared_ptr<Asset> ShaderModule::Copy() {
     RuntimeError("Assert failed.");
 }
 
+uint64_t ShaderModule::GetHandle() const {
+    return renderModule->GetVulkanHandle();
+}
+
 std::shared_ptr<ShaderModule> LoadShaderModule(const WString& path, int flags) {
     return LoadCachedAsset<ShaderModule>(path, flags, [flags](ShaderModule& module) {
         if (module.Reload(flags)) return true;

@@ -21,6 +21,9 @@ public:
     /// Raises an error.
     std::shared_ptr<Asset> Copy() override;
 
+    /// The VkShaderModule as a number; 0 until the rendering thread has made it.
+    uint64_t GetHandle() const;
+
     /// Only for handing to commands: the mirror belongs to the rendering thread.
     const std::shared_ptr<Render::RenderShaderModule>& GetRenderModule() const { return renderModule; }
 

@@ -168,6 +168,7 @@ void Texture::SetPixels(const std::shared_ptr<Pixmap>& pixmap, int level, int la
     if (pixmap->size != iVec2(GetWidth(level), GetHeight(level)))
         RuntimeError("Pixmap size does not match mipmap size");
     SetPixels(pixmap->pixels, level, layer);
+    if (type == TEXTURE_2D && level == 0 && layer == 0) SetPixmaps({pixmap});
 }
 
 void Texture::SetMipChain(const MipChain& chain) {
@@ -201,6 +202,7 @@ void Texture::SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int x, int y, 
     const iVec2 extent = Min(rectangle->size, levelSize - corner);
     GetRenderingThreadManager()->Post(&RenderTexture::SetSubPixels, renderTexture, rectangle, 0, 0, extent.x, extent.y,
                                       corner.x, corner.y, level, layer);
+    if (level == 0) SetPixmaps({}); // which no longer show the image
 }
 
 void Texture::RequestUpdate() {
@@ -234,6 +236,14 @@ void Texture::SetFilter(TextureFilter value) {
 int Texture::CountLayers(int level) const {
     if (type != TEXTURE_3D) return type == TEXTURE_CUBE ? CUBE_FACE_COUNT : 1;
     return level >= 0 && level < mipmapCount ? GetDepth(level) : 0;
+}
+
+uint64_t Texture::GetImageHandle() const {
+    return renderTexture->GetImageHandle();
+}
+
+uint64_t Texture::GetCoreHandle() const {
+    return renderTexture->GetViewHandle();
 }
 
 int Texture::GetWidth(int level) const {
@@ -275,6 +285,7 @@ std::shared_ptr<Texture> CreateTexture(TextureType type, int width, int height, 
         return nullptr;
     }
     texture->SetMipChain(mipchain);
+    texture->SetPixmaps(mipchain);
     if (flags & TEXTURE_GENMIPMAPS) texture->BuildMipmaps();
     return texture;
 }

@@ -86,7 +86,8 @@ public:
     /// Of one layer of the level.
     uint64_t GetMipmapBytes(int level) const;
 
-    /// The file's images, layer after layer with all their levels. Empty unless loaded with LOAD_KEEP_PIXMAPS.
+    /// The images that it was made from, layer after layer with all their levels, for saving it. Those of a file are
+    /// there only after a load with LOAD_KEEP_PIXMAPS.
     const std::vector<std::shared_ptr<Pixmap>>& GetPixmaps() const { return pixmaps; }
     void SetPixmaps(std::vector<std::shared_ptr<Pixmap>> images) {
         pixmaps = std::move(images);
@@ -102,6 +103,11 @@ public:
 
     /// Only for handing to commands: the mirror belongs to the rendering thread.
     const std::shared_ptr<Render::RenderTexture>& GetRenderTexture() const { return renderTexture; }
+
+    /// The VkImage and its VkImageView, as numbers; 0 until the rendering thread has made them. For code that shares
+    /// the engine's device.
+    uint64_t GetImageHandle() const;
+    uint64_t GetCoreHandle() const;
 
     void BeginImage(const TextureDescription& description) override { Initialize(description); }
     void ReceivePixels(const std::shared_ptr<Buffer>& pixels, int level, int layer) override;

@@ -73,6 +73,7 @@ struct Vector : Detail::Components<T, N> {
     constexpr Vector Cross(const Vector& v) const requires(N == 3) {
         return {this->y * v.z - this->z * v.y, this->z * v.x - this->x * v.z, this->x * v.y - this->y * v.x};
     }
+    constexpr void Cross(const Vector& v, Vector& result) const requires(N == 3) { result = Cross(v); }
 
     /// A copy of length 1; zero stays zero.
     [[nodiscard]] Vector Normalize() const requires std::floating_point<T> {

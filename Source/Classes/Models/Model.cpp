@@ -255,6 +255,10 @@ void Model::DetachFromBones() {
     for (const auto& entity : attached) entity->Detach();
 }
 
+void Model::CarryAttachments() {
+    if (skeleton) skeleton->CarryAttachments();
+}
+
 void Model::SetSkeleton(std::shared_ptr<Skeleton> value) {
     if (value == skeleton) return;
     if (skeleton) {

@@ -102,6 +102,8 @@ public:
     /// Writes the model and its descendants in the format that the extension names: "gltf", "glb", "obj" or one that a
     /// plug-in saves. A failure leaves an earlier file whole.
     bool Save(const WString& path, int flags = SAVE_DEFAULT);
+    using Entity::Load;
+    using Entity::Save;
     bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
     bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
 
@@ -114,6 +116,7 @@ protected:
     explicit Model(std::shared_ptr<Render::RenderModel> mirror);
 
     Aabb ComputeLocalBounds() override;
+    void CarryAttachments() override;
     bool TransformGeometry(const Mat4& change) override;
     /// Gives `target` the meshes, level distance and a copy of the skeleton; follow with FinishCopy().
     void CopyModelState(Model& target, CopyMode mode) const;

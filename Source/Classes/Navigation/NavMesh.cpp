@@ -155,7 +155,7 @@ void NavMesh::UpdateDebugModel(NavTile& tile) {
 
 std::shared_ptr<NavMesh> CreateNavMesh(const std::shared_ptr<World>& world, float width, float height, float depth,
                                        int tilesX, int tilesZ, float cellSize, float agentRadius, float agentHeight,
-                                       float maxClimb) {
+                                       float maxClimb, float) {
     const auto within = [](float value, float least, float most) { return value >= least && value <= most; };
     const float tileSize = width / tilesX;
     const bool valid = within(tilesX, 1, MAX_GRID_SIDE) && within(tilesZ, 1, MAX_GRID_SIDE) && cellSize > 0 &&

@@ -62,7 +62,7 @@ public:
 private:
     friend class NavAgent;
     friend std::shared_ptr<NavMesh> CreateNavMesh(const std::shared_ptr<World>&, float, float, float, int, int, float,
-                                                  float, float, float);
+                                                  float, float, float, float);
 
     void StartBuilds();
     void AddTile(Navigation::NavTile& tile);
@@ -83,9 +83,9 @@ private:
 };
 
 /// An empty mesh over a box around the origin. Slopes below 45 degrees are walkable. Null, with an error line, unless
-/// the tiles are square and all sizes make sense.
+/// the tiles are square and all sizes make sense. The last number is accepted and means nothing.
 std::shared_ptr<NavMesh> CreateNavMesh(const std::shared_ptr<World>& world, float width, float height, float depth,
                                        int tilesX, int tilesZ, float cellSize = 0.25f, float agentRadius = 0.4f,
-                                       float agentHeight = 1.8f, float maxClimb = 0.5f);
+                                       float agentHeight = 1.8f, float maxClimb = 0.5f, float unused = 0);
 
 } // namespace BrelkEngine

@@ -100,4 +100,12 @@ bool SweepSphere(SweepHit& hit, const Sweep& sweep, float radius, const Vec3& ce
     return t && RecordHit(hit, sweep, *t, (sweep.At(*t) - center).Normalize());
 }
 
+bool SweepSphere(float& t, Vec3& normal, const Sweep& sweep, float radius, const Vec3& center, float sphereRadius) {
+    const auto touch = FirstApproach(sweep.origin - center, sweep.direction, radius + sphereRadius);
+    if (!touch || *touch < 0 || *touch >= t) return false;
+    t = *touch;
+    normal = (sweep.At(t) - center).Normalize();
+    return true;
+}
+
 } // namespace BrelkEngine

@@ -34,5 +34,7 @@ bool SweepEdge(SweepHit& hit, const Vec3& p, const Vec3& q, const Vec3& faceNorm
 /// `placement` brings the box into the space of the sweep.
 bool SweepBox(SweepHit& hit, const Sweep& sweep, float radius, const Aabb& box, const Mat4& placement = {});
 bool SweepSphere(SweepHit& hit, const Sweep& sweep, float radius, const Vec3& center, float sphereRadius);
+/// A touch from t = 0 on that is nearer than `t`, which it then replaces together with the normal.
+bool SweepSphere(float& t, Vec3& normal, const Sweep& sweep, float radius, const Vec3& center, float sphereRadius);
 
 } // namespace BrelkEngine

@@ -2,6 +2,15 @@
 
 namespace BrelkEngine::Core {
 
+bool LightDescriptor::IsOrthographic() const {
+    if (IsCube()) return false;
+    return projectionMode == PROJECTION_NONE ? kind == LIGHT_BOX : projectionMode == PROJECTION_ORTHOGRAPHIC;
+}
+
+Vec2 LightDescriptor::GetViewReach() const {
+    return kind == LIGHT_SPOT || IsOrthographic() ? GetLocalBounds().max.xy() : Vec2(range.y);
+}
+
 // A cone of 0 or 90 degrees has no projection.
 float LightDescriptor::GetConeSlope() const {
     constexpr float MIN_ANGLE = 0.01f, MAX_ANGLE = 89.5f;

@@ -16,10 +16,18 @@ struct LightDescriptor {
     Vec2 depthBias{400, 3}; ///< constant and slope factor of the shadow pass
     std::array<float, 6> faceValues{1, 1, 0, 0, 1, 1}; ///< of a probe: two each for x, y and z
     int renderMode = 1;
-    int shadowQuality = 3; ///< 1 to 4
+    int shadowQuality = 3;                                 ///< 1 to 4
+    CameraProjectionMode projectionMode = PROJECTION_NONE; ///< none: the usual one of the kind
 
     /// Probes and point lights look in six directions.
     bool IsCube() const { return kind == LIGHT_PROBE || kind == LIGHT_POINT; }
+
+    /// Whether the shadow map is drawn with parallel rays, as a box light's is unless asked otherwise.
+    bool IsOrthographic() const;
+
+    /// Half the extent of the shadow map's view at the far range: that of the light, or 90 degrees where that does not
+    /// fit.
+    Vec2 GetViewReach() const;
 
     /// A spot light's radius at a depth of 1.
     float GetConeSlope() const;

@@ -21,6 +21,9 @@ constexpr int PROBE_FORMAT = TEXTURE_RGBA16_SFLOAT;
 constexpr float MIN_PERSPECTIVE_NEAR = 0.001f;
 constexpr float MIN_BOX_WIDTH = 0.001f;
 
+/// A box light's range starts at 0, which would leave a perspective view no precision of depth.
+constexpr float BOX_NEAR_SHARE = 0.01f;
+
 // Pitch, yaw and roll of the views along +X, -X, +Y, -Y, +Z and -Z.
 constexpr std::array<Vec3, CUBE_FACE_COUNT> FACE_ROTATIONS{
     {{0, 90, 0}, {0, -90, 0}, {-90, 0, 0}, {90, 0, 0}, {0, 0, 0}, {0, 180, 0}}};
@@ -68,7 +71,6 @@ std::shared_ptr<RenderBuffer> MakeShadowBuffer(const Core::LightDescriptor& ligh
 RenderLight::RenderLight(const Core::LightDescriptor& descriptor, int shadowMapSize)
     : RenderCamera(std::make_shared<CullingLight>(descriptor)), descriptor(descriptor), shadowMapSize(shadowMapSize) {
     settings.depthPrepass = false;
-    settings.projectionMode = descriptor.kind == LIGHT_BOX ? PROJECTION_ORTHOGRAPHIC : PROJECTION_PERSPECTIVE;
     settings.clearColor = Vec4(descriptor.kind == LIGHT_PROBE ? 0 : 1);
     ApplyDescriptor();
 }
@@ -106,6 +108,7 @@ void RenderLight::SetDescriptor(const Core::LightDescriptor& value) {
 
 void RenderLight::ApplyDescriptor() {
     settings.range = descriptor.range;
+    settings.projectionMode = descriptor.IsOrthographic() ? PROJECTION_ORTHOGRAPHIC : PROJECTION_PERSPECTIVE;
     if (descriptor.kind == LIGHT_SPOT) settings.zoom = 1 / descriptor.GetConeSlope();
     if (descriptor.kind == LIGHT_BOX) settings.zoom = float(shadowMapSize) / Max(descriptor.shape.x, MIN_BOX_WIDTH);
 }
@@ -218,12 +221,14 @@ void RenderLight::UpdateProjection() {
     const Mat4 lightMatrix = GetRecordMatrix();
     capturedMatrix = descriptor.IsCube() ? lightMatrix : lightMatrix.Inverse();
     capturedRange = descriptor.range;
-    if (descriptor.kind == LIGHT_BOX) {
-        projectionView.fill(MakeOrthographic(descriptor.shape, capturedRange) * capturedMatrix);
+    const Vec2 reach = descriptor.GetViewReach();
+    if (descriptor.IsOrthographic()) {
+        projectionView.fill(MakeOrthographic(reach * 2, capturedRange) * capturedMatrix);
         return;
     }
-    capturedRange.x = Max(capturedRange.x, MIN_PERSPECTIVE_NEAR);
-    const Mat4 lens = MakePerspective(1, settings.zoom, capturedRange);
+    capturedRange.x =
+        Max(capturedRange.x, descriptor.kind == LIGHT_BOX ? BOX_NEAR_SHARE * capturedRange.y : MIN_PERSPECTIVE_NEAR);
+    const Mat4 lens = MakePerspective(reach.x / reach.y, descriptor.range.y / reach.y, capturedRange);
     for (int face = 0; face < CUBE_FACE_COUNT; ++face) {
         const Mat4 faceMatrix(lightMatrix.GetPosition(), Quat(FACE_ROTATIONS[face]));
         projectionView[face] = lens * (descriptor.IsCube() ? faceMatrix.Inverse() : capturedMatrix);

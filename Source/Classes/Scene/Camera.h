@@ -97,6 +97,8 @@ public:
     /// Whether the entity is outside a square view of this camera, or beyond its own view distance.
     bool IsCulled(const std::shared_ptr<Entity>& entity);
 
+    using Entity::Load;
+    using Entity::Save;
     bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
     bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
 

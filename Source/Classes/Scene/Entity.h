@@ -5,6 +5,7 @@
 #include "Classes/Core/String.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Mat4.h"
+#include "Classes/Math/Plane.h"
 #include "Classes/Math/Quat.h"
 #include "Classes/Math/Vector.h"
 #include "Classes/Scene/Connection.h"
@@ -139,7 +140,7 @@ public:
     void Point(float x, float y, float z, int axis = 2, float rate = 1, float roll = 0) {
         Point(Vec3(x, y, z), axis, rate, roll);
     }
-    virtual void Point(const std::shared_ptr<Entity>& target);
+    virtual void Point(const std::shared_ptr<Entity>& target, int axis = 2, float rate = 1, float roll = 0);
 
     virtual float GetDistance(const Vec3& point) const;
     float GetDistance(float x, float y, float z) const { return GetDistance(Vec3(x, y, z)); }
@@ -153,9 +154,9 @@ public:
     virtual void MakeStatic();
     bool IsStatic() const { return isStatic; }
 
-    /// Until the matching EndUpdate(), setters change the local values only.
+    /// Until the matching EndUpdate(), which takes an UpdateKind, setters change the local values only.
     virtual void BeginUpdate() { ++updateDepth; }
-    virtual void EndUpdate(UpdateKind kind = UPDATE_TRANSFORM);
+    virtual void EndUpdate(int kind = UPDATE_TRANSFORM);
 
     // Hierarchy (EntityHierarchy.cpp)
 
@@ -226,6 +227,9 @@ public:
     virtual void SetRenderMask(unsigned mask);
     virtual unsigned GetRenderMask() const { return renderMask; }
 
+    /// With 0, probes leave the entity out of the surroundings that they capture.
+    virtual void SetCullingValue(int value);
+
     virtual void SetOcclusionCulling(bool value, bool recursive = false);
     virtual bool GetOcclusionCulling() const { return occlusionCulling; }
 
@@ -269,6 +273,15 @@ public:
     /// Kilograms. An entity with mass does not follow its parent.
     virtual void SetMass(float value);
     virtual float GetMass() const { return mass; }
+
+    /// The other six numbers mean nothing.
+    void SetMass(float value, float, float, float, float, float, float) { SetMass(value); }
+
+    /// A flag and a number for the game's own use.
+    virtual void SetPhysicsFlag(bool value) { physicsFlag = value; }
+    virtual bool GetPhysicsFlag() const { return physicsFlag; }
+    virtual void SetPhysicsValue(int value) { physicsValue = value; }
+    virtual int GetPhysicsValue() const { return physicsValue; }
 
     /// Null removes the body of an entity without mass; one with mass keeps its shape.
     virtual void SetCollider(std::shared_ptr<Collider> value);
@@ -422,8 +435,19 @@ public:
     virtual bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
     virtual bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
 
+    bool Save(Json& record, const std::shared_ptr<Stream>& side, const std::shared_ptr<Scene>& scene, int flags) {
+        return scene && Save(record, side, *scene, flags);
+    }
+    bool Load(const Json& record, const std::shared_ptr<Stream>& side, const std::shared_ptr<Scene>& scene, int flags) {
+        return scene && Load(record, side, *scene, flags);
+    }
+
     /// Writes a scene file that holds only this entity and its descendants.
     virtual bool SaveBinary(const WString& path, int flags = 0);
+    /// The same: the file needs nothing of another scene.
+    bool SaveBinary(const WString& path, const std::shared_ptr<Scene>& /*scene*/, int flags) {
+        return SaveBinary(path, flags);
+    }
 
     /// Writes this entity and its descendants as one GLB file for the extension "glb", else as glTF with a side file
     /// and images beside it. A failure leaves an earlier file whole.
@@ -480,6 +504,9 @@ protected:
 
     /// Runs after every change of the local transform.
     virtual void UpdateTransform();
+
+    /// Moves what follows this entity without being its child. Part of every change of the global matrix.
+    virtual void CarryAttachments() {}
 
     /// Rebuilds the global matrix from the local values.
     void UpdateMatrix(bool recursive);
@@ -636,6 +663,7 @@ private:
     int octreeLightSlot = -1;
 
     bool staticSent = false;
+    uint8_t cullingValue = 2;
     bool occlusionCulling = false;
     unsigned renderMask = 1;
     Vec2 textureOffset;
@@ -647,6 +675,8 @@ private:
     PhysicsMode physicsMode = PHYSICS_DISABLED;
     std::shared_ptr<Collider> ownCollider;
     float mass = 0;
+    bool physicsFlag = true;
+    int physicsValue = 1;
     Vec2 friction = Vec2(0.9f, 0.5f);
     float elasticity = 0.4f;
     bool continuousCollision = false;
@@ -677,8 +707,11 @@ private:
 
 /// Conversions from the space of one entity to that of another; null stands for world space.
 Vec3 TransformPoint(const Vec3& point, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
+Vec3 TransformPoint(float x, float y, float z, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
 Vec3 TransformVector(const Vec3& vector, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
 Vec3 TransformNormal(const Vec3& normal, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
+Vec3 TransformNormal(float x, float y, float z, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
+Plane TransformPlane(const Plane& plane, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
 Vec3 TransformRotation(const Vec3& angles, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
 Quat TransformRotation(const Quat& rotation, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);
 Aabb TransformAABB(const Aabb& box, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to);

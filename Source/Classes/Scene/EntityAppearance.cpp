@@ -53,6 +53,12 @@ void Entity::SetRenderMask(unsigned mask) {
     Post(&RenderNode::SetRenderMask, renderNode, mask);
 }
 
+void Entity::SetCullingValue(int value) {
+    if (std::exchange(cullingValue, uint8_t(value)) == uint8_t(value)) return;
+    Post(&RenderNode::SetVisibleToProbes, renderNode, cullingValue != 0);
+    RecordShadowBounds();
+}
+
 void Entity::SetOcclusionCulling(bool value, bool recursive) {
     occlusionCulling = value;
     if (recursive)

@@ -17,8 +17,9 @@ namespace {
 /// The global table that a script file fills with its members.
 constexpr const char* SCRIPT_TABLE = "entity";
 
-/// Runs the file and has the start-up scripts' attachment function hand its members to the entity.
-bool RunEntityScript(const std::shared_ptr<Entity>& entity, const WString& path) {
+/// Runs the file and has the start-up scripts' attachment function hand its members to the entity. That function is
+/// told whether the component starts now; its older ones have started already.
+bool RunEntityScript(const std::shared_ptr<Entity>& entity, const WString& path, bool start) {
     const Lua::StackGuard guard;
     Lua::GetGlobal(SCRIPT_TABLE); // not nil when one script attaches another as it loads
     const Lua::Reference outerTable(-1);
@@ -30,7 +31,8 @@ bool RunEntityScript(const std::shared_ptr<Entity>& entity, const WString& path)
         Lua::GetGlobal("__AttachScript__");
         if (Lua::IsFunction()) {
             Lua::PushObject(entity);
-            attached = Lua::Call(1, 0);
+            Lua::PushBool(start);
+            attached = Lua::Call(2, 0);
         } else {
             Print("Error: Script attachment function not found.");
         }
@@ -58,7 +60,7 @@ bool Entity::AttachScript(const WString& path, bool start) {
         return false;
     }
     scriptPaths.push_back(path);
-    if (!RunEntityScript(Self<Entity>(), path)) return false;
+    if (!RunEntityScript(Self<Entity>(), path, start)) return false;
     if (start) CallScriptMethod("Start");
     return true;
 }

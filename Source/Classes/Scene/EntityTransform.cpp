@@ -152,9 +152,9 @@ void Entity::Point(const Vec3& target, int axis, float rate, float roll) {
         SetRotation(ownMatrix.GetQuaternion().Slerp(Quat(angles), rate), true);
 }
 
-void Entity::Point(const std::shared_ptr<Entity>& target) {
+void Entity::Point(const std::shared_ptr<Entity>& target, int axis, float rate, float roll) {
     Assert(target, "Entity must not be NULL");
-    Point(target->GetPosition(true));
+    Point(target->GetPosition(true), axis, rate, roll);
 }
 
 float Entity::GetDistance(const Vec3& point) const {
@@ -201,7 +201,7 @@ void Entity::MakeStatic() {
     for (const auto& kid : ownKids) kid->MakeStatic();
 }
 
-void Entity::EndUpdate(UpdateKind kind) {
+void Entity::EndUpdate(int kind) {
     if (--updateDepth != 0) return;
     if (kind == UPDATE_TRANSFORM) UpdateTransform();
     if (kind == UPDATE_MATRICES) UpdateMatrix(true);
@@ -263,10 +263,15 @@ void Entity::PropagateMatrixChange() {
     QueuePlacement();
     UpdateChildren();
     if (!speakers.empty()) UpdateSounds();
+    CarryAttachments();
 }
 
 Vec3 TransformPoint(const Vec3& point, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {
     return TransformPoint(point, SpaceOf(from), SpaceOf(to));
+}
+
+Vec3 TransformPoint(float x, float y, float z, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {
+    return TransformPoint(Vec3(x, y, z), from, to);
 }
 
 Vec3 TransformVector(const Vec3& vector, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {
@@ -275,6 +280,15 @@ Vec3 TransformVector(const Vec3& vector, const std::shared_ptr<Entity>& from, co
 
 Vec3 TransformNormal(const Vec3& normal, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {
     return TransformNormal(normal, SpaceOf(from), SpaceOf(to));
+}
+
+Vec3 TransformNormal(float x, float y, float z, const std::shared_ptr<Entity>& from,
+                     const std::shared_ptr<Entity>& to) {
+    return TransformNormal(Vec3(x, y, z), from, to);
+}
+
+Plane TransformPlane(const Plane& plane, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {
+    return TransformPlane(plane, SpaceOf(from), SpaceOf(to));
 }
 
 Vec3 TransformRotation(const Vec3& angles, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {

@@ -100,6 +100,12 @@ void Light::SetRenderMode(int mode) {
     SetDescriptor(changed);
 }
 
+void Light::SetProjectionMode(CameraProjectionMode mode) {
+    auto changed = descriptor;
+    changed.projectionMode = mode;
+    SetDescriptor(changed);
+}
+
 void Light::SetShadowMapSize(int size) {
     if (size == shadowMapSize) return;
     if (size < 1 || size > MAX_SHADOW_MAP_SIZE || !std::has_single_bit(unsigned(size)))

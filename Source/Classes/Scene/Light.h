@@ -38,6 +38,15 @@ public:
     void SetRenderMode(int mode);
     int GetRenderMode() const { return descriptor.renderMode; }
 
+    /// Has the shadows of a spot or box light fall along parallel rays or spread from a point. Other kinds ignore it.
+    void SetProjectionMode(CameraProjectionMode mode);
+
+    void Unhide() { SetHidden(false); }
+
+    /// A number for the game's own use.
+    void SetExtraValue(float value) { extraValue = value; }
+    float GetExtraValue() const { return extraValue; }
+
     /// Whether the light reaches a sphere of radius `margin` around a point in world space.
     virtual bool IntersectsPoint(const Vec3& point, float margin = 0) const;
 
@@ -53,6 +62,8 @@ public:
     void SetRenderMask(unsigned mask) override;
     void UpdateBounds(int flags = BOUNDS_ALL) override;
 
+    using Entity::Load;
+    using Entity::Save;
     bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
     bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
 
@@ -84,6 +95,7 @@ private:
 
     Core::LightDescriptor descriptor;
     int shadowMapSize;
+    float extraValue = 0;
     Mat4 shadowMatrix; // the global matrix that the shadows were last asked for
 };
 

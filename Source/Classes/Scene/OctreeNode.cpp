@@ -3,6 +3,7 @@
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Rendering/RenderNode.h"
 #include "Classes/Rendering/RenderOctreeNode.h"
+#include "Classes/Scene/Camera.h"
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/World.h"
 
@@ -147,6 +148,15 @@ void OctreeNode::GetEntitiesOnSegment(const Vec3& start, const Vec3& end, float 
     for (const auto& child : children)
         if (child && touches(child->bounds)) child->GetEntitiesOnSegment(start, end, radius, results);
     for (const auto& list : entities) AppendIf(list, results, touches);
+}
+
+void OctreeNode::Walk(const std::shared_ptr<Camera>& camera, const CameraCallback& visit,
+                      const std::shared_ptr<Object>& extra) const {
+    std::vector<std::shared_ptr<Entity>> residents;
+    for (const auto& list : entities) AppendIf(list, residents, [](const Aabb&) { return true; });
+    for (const auto& entity : residents)
+        if (entity->GetRenderableCount() > 0 && !entity->GetHidden() && !camera->IsCulled(entity))
+            visit(camera, entity, extra);
 }
 
 bool OctreeNode::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest,

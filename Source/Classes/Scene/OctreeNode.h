@@ -10,6 +10,7 @@
 #include <vector>
 
 namespace BrelkEngine {
+class Camera;
 class World;
 namespace Render {
 class RenderOctreeNode;
@@ -22,6 +23,9 @@ namespace BrelkEngine::Core {
 /// made when first needed. The culling thread walks a mirror of the tree. Main thread only.
 class OctreeNode : public std::enable_shared_from_this<OctreeNode> {
 public:
+    using CameraCallback = std::function<void(std::shared_ptr<Camera> camera, std::shared_ptr<Entity> entity,
+                                              std::shared_ptr<Object> extra)>;
+
     /// `depth` is the number of levels allowed below this cell.
     OctreeNode(std::weak_ptr<World> world, const Aabb& bounds, int depth);
     ~OctreeNode();
@@ -53,6 +57,11 @@ public:
 
     /// Visits the entities that hold lights and whose recursive bounds touch `area`. `visit` must not change the tree.
     void ForEachLightInArea(const Aabb& area, const std::function<void(Entity&)>& visit) const;
+
+    /// Visits the entities of this cell alone that the camera can see: those in its frustum and within their own view
+    /// distance. Cells have no order of their own; GetParent() leads up, and FindNode() down.
+    void Walk(const std::shared_ptr<Camera>& camera, const CameraCallback& visit,
+              const std::shared_ptr<Object>& extra = {}) const;
 
     /// See Entity::Pick().
     bool Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest, const PickFilter& filter,

@@ -9,7 +9,7 @@ namespace BrelkEngine {
 
 Probe::Probe() : Light({.kind = LIGHT_PROBE, .range = {0.1f, 5.01f}}, 256) {}
 
-void Probe::SetTexture(std::shared_ptr<Texture> cube) {
+void Probe::SetTexture(std::shared_ptr<Texture> cube, int) {
     if (cube && cube->GetType() != TEXTURE_CUBE) RuntimeError("Texture must be a cubemap");
     if (cube == texture) return;
     texture = std::move(cube);

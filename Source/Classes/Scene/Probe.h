@@ -13,8 +13,8 @@ public:
     /// Use CreateProbe().
     Probe();
 
-    /// Has the probe use a cube texture instead of capturing the scene; null returns to that.
-    void SetTexture(std::shared_ptr<Texture> cube);
+    /// Has the probe use a cube texture instead of capturing the scene; null returns to that. The number means nothing.
+    void SetTexture(std::shared_ptr<Texture> cube, int index = 0);
     const std::shared_ptr<Texture>& GetTexture() const { return texture; }
 
     /// The distance over which the probe fades out towards a side of its box. Faces other than 0 to 5 (two each for x,

@@ -1,5 +1,6 @@
 #include "Classes/Scene/Scene.h"
 
+#include "Classes/Core/JsonNesting.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BufferStream.h"
 #include "Classes/Files/Companions.h"
@@ -345,6 +346,10 @@ bool Scene::Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<St
     if (!stream || !WriteEntities(side, flags)) return false;
     // A script's text need not be UTF-8.
     const std::string text = document->dump(1, '\t', false, Json::error_handler_t::replace);
+    if (Core::IsNestedTooDeeply(text)) {
+        Print("Error: The hierarchy is too deep to be loaded again.");
+        return false;
+    }
     return stream->Write(text.data(), text.size()) == text.size();
 }
 

@@ -44,7 +44,7 @@ void World::Update(int frequency, int threads, int iterations, int substeps) {
     StartActors();
     Lua::FlushDebuggerPrints();
     CheckUpdateArguments(frequency, threads, iterations, substeps);
-    if (clock->GetPaused()) return;
+    if (clock->GetPaused()) return clock->Update(frequency);
 
     UpdateNavigation(frequency);
     UpdateAudioListener(self);

@@ -19,6 +19,10 @@ namespace BrelkEngine::Lua {
 /// As a parameter, accepts only a Lua function.
 struct Callback : Reference {
     using Reference::Reference;
+
+    /// Calls the function and drops its results. Its errors are reported as Lua::SetErrorsFatal describes.
+    template <class... Arguments>
+    void operator()(const Arguments&... arguments) const;
 };
 
 /// A Lua table. As a parameter, accepts only a table.
@@ -265,6 +269,14 @@ std::optional<T> To(const Reference& reference) {
 template <class T>
 std::shared_ptr<T> ToObject(const Reference& reference) {
     return To<std::shared_ptr<T>>(reference).value_or(nullptr);
+}
+
+template <class... Arguments>
+void Callback::operator()(const Arguments&... arguments) const {
+    const StackGuard guard;
+    Push();
+    (Lua::Push(arguments), ...);
+    Call(sizeof...(arguments), 0);
 }
 
 template <class T>

@@ -69,6 +69,24 @@ public:
     void SetHole(int x, int y, bool hole);
     bool GetHole(int x, int y) const;
 
+    // For code that writes into `heightmap` itself. These announce a rectangle of samples, which the next Render()
+    // draws and the next Update() takes over; the setters do it by themselves.
+
+    void InvalidateHeights(int x, int y, int width, int height);
+    void InvalidateCollision(int x, int y, int width, int height);
+    void InvalidateHoles(int x, int y, int width, int height);
+    void InvalidateMaterialIndices(int x, int y, int width, int height);
+    void InvalidateMaterialWeights(int x, int y, int width, int height);
+    void InvalidateMaterialList() { QueueRenderUpdate(); }
+    void InvalidateRegion(int /*x*/, int /*y*/, int /*width*/, int /*height*/) { QueueRenderUpdate(); }
+
+    /// Recomputes normals now, instead of with the next frame.
+    void UpdateNormals(int x, int y, int width, int height);
+    void UpdateNormals() { UpdateNormals(0, 0, resolution.x, resolution.y); }
+
+    /// Brings the form in which shaders read the painting up to date now.
+    void PackMaterialLayers(int x, int y, int width, int height);
+
     /// With PICK_MESH, tests the ground from above and ignores the radius.
     bool Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius = 0, bool closest = false,
               bool recursive = true, const PickFilter& filter = {}, const std::shared_ptr<Object>& extra = {}) override;
@@ -122,6 +140,8 @@ private:
     void Initialize(const std::shared_ptr<World>& home);
     void CreatePatches(const std::shared_ptr<World>& home);
     bool IsEditable(int x, int y) const;
+    /// The part of a rectangle that lies on the grid; empty for a static terrain.
+    SampleRegion GetEditableRegion(int x, int y, int width, int height) const;
     /// Sets how high the terrain's own box reaches.
     void SetTop(float top);
 

@@ -36,6 +36,52 @@ void Terrain::InvalidateMaterialWeights(const SampleRegion& cells) {
     ForEachTerrain(*surface, [](Terrain& terrain) { terrain.QueueRenderUpdate(); });
 }
 
+SampleRegion Terrain::GetEditableRegion(int x, int y, int width, int height) const {
+    if (IsStatic()) return {};
+    return {Max(iVec2(x, y), iVec2(0, 0)), Min(iVec2(x + width, y + height), resolution) - 1};
+}
+
+void Terrain::InvalidateHeights(int x, int y, int width, int height) {
+    const SampleRegion region = GetEditableRegion(x, y, width, height);
+    if (heightmap && !region.IsEmpty()) InvalidateHeights(region);
+}
+
+void Terrain::InvalidateCollision(int x, int y, int width, int height) {
+    const SampleRegion region = GetEditableRegion(x, y, width, height);
+    if (!heightmap || region.IsEmpty()) return;
+    surface->staleCollisionHeights.Add(region);
+    ForEachTerrain(*surface, [](Terrain& terrain) { terrain.InvalidateCollision(); });
+}
+
+void Terrain::InvalidateHoles(int x, int y, int width, int height) {
+    const SampleRegion region = GetEditableRegion(x, y, width, height);
+    if (!surface->field.holes || region.IsEmpty()) return;
+    surface->staleHoles.Add(region);
+    surface->staleCollisionHoles.Add(region);
+    ForEachTerrain(*surface, [](Terrain& terrain) { terrain.NoteShapeChange(); });
+}
+
+void Terrain::InvalidateMaterialIndices(int x, int y, int width, int height) {
+    InvalidateMaterialWeights(x, y, width, height);
+}
+
+void Terrain::InvalidateMaterialWeights(int x, int y, int width, int height) {
+    const SampleRegion region = GetEditableRegion(x, y, width, height);
+    if (surface->layers.IsPainted() && !region.IsEmpty()) InvalidateMaterialWeights(region);
+}
+
+void Terrain::UpdateNormals(int x, int y, int width, int height) {
+    const SampleRegion region = GetEditableRegion(x, y, width, height);
+    if (region.IsEmpty()) return;
+    surface->staleNormals.Add(region);
+    UpdateRender();
+}
+
+void Terrain::PackMaterialLayers(int x, int y, int width, int height) {
+    const SampleRegion region = GetEditableRegion(x, y, width, height);
+    if (surface->layers.IsPainted() && !region.IsEmpty()) surface->layers.PackMaterialLayers(region);
+}
+
 void Terrain::NoteHeights(const SampleRegion& region) {
     const float top = surface->field.GetRange(region).y;
     const bool whole = iVec2(region.Width(), region.Height()) == resolution;

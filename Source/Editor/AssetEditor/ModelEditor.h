@@ -220,7 +220,7 @@ private:
     } document;
     bool modified = false;
 
-    /// The file's time after the last save, or after a change that the user did not want.
+    /// The file's time when it was last loaded or saved, or when the user last turned a change of it down.
     int64_t knownTime = 0;
 
     ModelStatistics statistics;

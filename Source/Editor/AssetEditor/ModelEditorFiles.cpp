@@ -150,6 +150,7 @@ void ModelEditor::BeginDocument(std::shared_ptr<Asset> opened, const WString& pa
     ClearAsset();
     asset = std::move(opened);
     document = Document::Locate(path, package);
+    knownTime = ExactFileTime(document.path);
 }
 
 void ModelEditor::ShowDocument() {
@@ -273,7 +274,14 @@ WString ModelEditor::BrowseFor(int kind, const std::shared_ptr<Asset>& current) 
 
 bool ModelEditor::Save() {
     if (!asset) return false;
-    return CanSaveInPlace() ? ConfirmLosses(document.path) && SaveFile(document.path) : SaveAs();
+    if (!CanSaveInPlace()) return SaveAs();
+    const int64_t time = ExactFileTime(document.path);
+    if (time != 0 && time != knownTime &&
+        !Confirm("\"" + StripDir(document.path) +
+                     "\" was changed by another program since it was opened. Do you want to replace it?",
+                 "Save File"))
+        return false;
+    return ConfirmLosses(document.path) && SaveFile(document.path);
 }
 
 bool ModelEditor::CanSaveInPlace() {

@@ -1,8 +1,8 @@
 #include "Editor/AssetEditor/ModelEditor.h"
 
+#include "Classes/Core/ScopedFlag.h"
 #include "Classes/Core/Time.h"
 #include "Classes/Files/Path.h"
-#include "Classes/GUI/ScopedFlag.h"
 #include "Classes/GUI/Widgets/TreeView.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Materials/Framebuffer.h"

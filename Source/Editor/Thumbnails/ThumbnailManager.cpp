@@ -47,10 +47,17 @@ private:
     std::weak_ptr<Widget> widget; // it owns the request, which owns this
 };
 
+/// Reading an entry of a package unpacks all of it into memory.
+bool IsWorthUnpacking(const FilePath& file) {
+    constexpr int64_t MAX_BYTES = 256 << 20;
+    return !file.package || file.package->FileSize(file.path) <= MAX_BYTES;
+}
+
 std::shared_ptr<Pixmap> MakeThumbnail(const ThumbnailJob& job) {
     std::shared_ptr<Pixmap> image;
     try {
-        image = job.generator ? job.generator->Render(job.file, job.size) : GetImageThumbnail(job.file, job.size);
+        if (IsWorthUnpacking(job.file))
+            image = job.generator ? job.generator->Render(job.file, job.size) : GetImageThumbnail(job.file, job.size);
     } catch (const std::exception&) {
         // A file that is too large, or that changes while it is read, gets its icon like any other without a picture.
     }

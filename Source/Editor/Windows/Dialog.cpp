@@ -67,6 +67,7 @@ std::shared_ptr<Widget> Dialog::CreateDialogButton(const WString& caption, int p
 }
 
 void Dialog::Show() {
+    if (!window) return;
     if (pages) {
         pages->SelectItem(0);
         EmitEvent(EVENT_WIDGETSELECT, pages, 0);
@@ -76,7 +77,7 @@ void Dialog::Show() {
 }
 
 void Dialog::Hide() {
-    if (window->GetHidden()) return;
+    if (!window || window->GetHidden()) return;
     if (const auto parentWindow = window->GetParent()) parentWindow->Activate();
     window->SetHidden(true);
 }

@@ -12,7 +12,7 @@ public:
     /// Builds the window, hidden.
     virtual bool Initialize(const std::shared_ptr<Window>& parentWindow) = 0;
 
-    /// Shows and activates the window.
+    /// Shows and activates the window. Like Hide(), it does nothing before Initialize().
     void Show() override;
 
     /// Hides the window and gives the focus back to its parent.

@@ -122,6 +122,7 @@ void OptionsWindow::BuildPluginsPage(const std::shared_ptr<Widget>& page) {
 }
 
 void OptionsWindow::Show() {
+    if (!reloadBox) return;
     if (window->GetHidden()) {
         ReadSettings();
         RefreshPlugins();

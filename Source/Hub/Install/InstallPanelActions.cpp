@@ -1,8 +1,8 @@
 #include "Hub/Install/InstallPanel.h"
 
+#include "Classes/Core/ScopedFlag.h"
 #include "Classes/Core/Thread.h"
 #include "Classes/Files/FileSystem.h"
-#include "Classes/GUI/ScopedFlag.h"
 #include "Classes/GUI/Shell.h"
 #include "Classes/GUI/Timer.h"
 #include "Hub/Client.h"

@@ -77,3 +77,19 @@ TEST_F(Events, WarningsPrintOnceAndUnattendedErrorsThrow) {
     EXPECT_EQ(ConfirmOrCancel("Save?"), 0);
     EXPECT_THAT(printed.Lines(), ElementsAre("x", "X", "x", "Assert failed.", "Save?"));
 }
+
+TEST_F(Events, APrintFromAPrintListenerIsOnlyWritten) {
+    std::vector<String> heard;
+    ListenEvent(EVENT_NONE, nullptr, [&](const Event& event) {
+        heard.push_back(event.text);
+        Print("heard " + event.text);
+        return true;
+    });
+    testing::internal::CaptureStdout();
+    Print("a");
+    CreateThread([] { Print("b"); })->Wait();
+    Core::DispatchThreadEvents();
+    Print("c");
+    EXPECT_THAT(heard, ElementsAre("a", "b", "c"));
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "heard a\na\nb\nheard b\nheard c\nc\n");
+}

@@ -9,6 +9,8 @@
 #include <csignal>
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 using namespace BrelkEngine;
 
@@ -113,6 +115,16 @@ TEST(Thread, StartsOnWaitAndHandsBackItsResult) {
     thread->Wait();
     EXPECT_EQ(thread->GetState(), THREAD_FINISHED);
     EXPECT_EQ(thread->GetResult(), extra);
+}
+
+TEST(Thread, GivesWayToOthersWhenAsked) {
+    int nice = 0;
+    const auto thread = CreateThread([&] { nice = getpriority(PRIO_PROCESS, gettid()); }, false);
+    EXPECT_FALSE(thread->SetPriority(2));
+    EXPECT_TRUE(thread->SetPriority(-1));
+    thread->Wait();
+    EXPECT_GT(nice, getpriority(PRIO_PROCESS, gettid()));
+    EXPECT_FALSE(thread->SetPriority(0));
 }
 
 TEST(IDSystem, ReusesTheBestFitAndMergesNeighbours) {

@@ -91,6 +91,13 @@ TEST_F(Packages, DamageGivesNull) {
     EXPECT_NE(package->ReadFile("maps/größe.txt"), nullptr);
 }
 
+TEST_F(Packages, AFewBytesDoNotUnpackToGigabytes) {
+    const auto package =
+        PythonZip("ZIP_DEFLATED", "[z.writestr(n, bytes(s << 20)) for n, s in (('blank', 20), ('bomb', 257))]");
+    EXPECT_EQ(package->ReadFile("blank")->GetSize(), 20u << 20);
+    EXPECT_EQ(package->ReadFile("bomb"), nullptr);
+}
+
 TEST_F(Packages, EntriesThatClimbOutAreIgnored) {
     const auto package = PythonZip("ZIP_STORED", "[z.writestr(n, 'x') for n in ('../a', 'b/../../c', '/d', './e')]");
     EXPECT_THAT(package->LoadDir(), ElementsAre("d", "e"));

@@ -38,10 +38,11 @@ TEST(Clocks, PaceUpdatesAndLeavePausesOut) {
     EXPECT_GE(time, 30u);
 
     clock->Pause();
-    Sleep(50);
-    clock->Update();
+    const uint32_t pause = Millisecs();
+    for (int i = 0; i < 5; ++i) clock->Update();
+    EXPECT_GE(Millisecs() - pause, 40u) << "a paused loop keeps its pace";
     EXPECT_EQ(clock->GetTime(), time);
     clock->Resume();
     clock->Update(0);
-    EXPECT_LE(clock->GetTime() + 50, Millisecs() - start + 1);
+    EXPECT_LE(clock->GetTime() + 40, Millisecs() - start + 1);
 }

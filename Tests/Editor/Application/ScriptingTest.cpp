@@ -84,6 +84,10 @@ TEST_F(EditorScripting, ScriptsWriteOnlyWhatTheUserChoseToSave) {
         assert(WriteFile(path) == nil and OpenFile(path) == nil)
         RequestFile("Save", "", "Text:txt", 0, true)
         assert(WriteFile(path .. "2") == nil)
+        local source = AppDir() .. "/config.json"
+        assert(not (CreateFile("new") or CopyFile(source, "new") or CopyDir(AppDir() .. "/Scripts", ".") or
+                    DownloadFile("http://127.0.0.1:1/", "new")))
+        assert(CopyFile(source, path) and CreateFile(path))
         local stream = WriteFile((path:gsub("Gr", "gr"):gsub("txt$", "TXT")))
         stream:WriteLine("saved")
         stream:Close()
@@ -203,6 +207,17 @@ TEST_F(EditorScripting, BadArgumentsLeaveTheEditorWorking) {
                     for i = 1, values.n do pcall(function() sample[name] = values[i] end) end
                 elseif name ~= "Quit" then
                     Call(member, sample)
+                end
+            end
+        end
+
+        for class in pairs(samples) do
+            for _, members in ipairs{class, WidgetClass, PanelClass} do
+                for name, member in pairs(members) do
+                    local empty = class()
+                    if type(member) == "function" then Call(member, empty) end
+                    for i = 1, values.n do pcall(function() empty[name] = values[i] end) end
+                    pcall(function() return empty[name], empty.debug end)
                 end
             end
         end

@@ -352,6 +352,12 @@ TEST_F(ModelEditorTest, AChangeOnDiskAsksBeforeItTakesEdits) {
     EXPECT_FALSE(editor->IsModified());
     EXPECT_EQ(change(PLAIN_MATERIAL), 0.25);
     EXPECT_EQ(boxes.size(), 3u) << "nothing to lose";
+
+    // No event tells of files outside the project.
+    answer = MessageAnswer::Cancel;
+    SetFileTime(folder.Write("wall.json", "theirs"), ++time);
+    Command("Save");
+    EXPECT_EQ(ReadBytes(folder / "wall.json"), "theirs");
 }
 
 TEST_F(ModelEditorTest, AChangedFileRefreshesTheWindowEvenWhenDamaged) {

@@ -167,6 +167,25 @@ TEST_F(Sounds, ASoundWithoutARangePlaysAtTheListener) {
     EXPECT_NEAR(recording.left, recording.right, 0.01);
 }
 
+TEST_F(Sounds, AnEmitterThatStopsLosesItsDopplerShift) {
+    for (const bool stops : {false, true}) {
+        const auto world = CreateWorld();
+        const auto emitter = CreatePivot(world);
+        emitter->SetGravityMode(false);
+        emitter->SetDamping(0, 0);
+        emitter->SetMass(1);
+        emitter->SetVelocity(0, 0, -100); // towards the listener, at a third of the speed of sound
+        emitter->SetPosition(0, 0, 300);
+        const auto speaker = emitter->EmitSound(Tone("0.3"), 1000);
+        speaker->Pause();
+        for (int i = 0; i < 3; ++i) world->Update(1000);
+        if (stops) emitter->SetMass(0);
+        speaker->Play();
+        PlayOut(*speaker);
+        EXPECT_NEAR(Finish().hertz, stops ? 440 : 440 * 343.3 / 243.3, 15) << stops;
+    }
+}
+
 TEST_F(Sounds, SpeakersThatHavePlayedOutLeaveTheirSourcesToOthers) {
     const auto world = CreateWorld();
     const auto tone = Tone("0.01");

@@ -103,6 +103,18 @@ TEST_P(EachLight, LightsAnOrthographicView) {
     EXPECT_TRUE(ShowsShadowAt(Draw(), 0));
 }
 
+TEST_F(Lights, ProjectionModesTradeParallelForSpreadingShadows) {
+    caster->SetPosition(2, 0.5f, 4);
+    const std::tuple<LightKind, CameraProjectionMode, float> cases[] = {{LIGHT_SPOT, PROJECTION_ORTHOGRAPHIC, 1},
+                                                                        {LIGHT_BOX, PROJECTION_PERSPECTIVE, 2}};
+    for (const auto& [kind, mode, spread] : cases) {
+        const auto light = AddLight(kind);
+        light->SetProjectionMode(mode);
+        EXPECT_TRUE(ShowsShadowAt(Draw(), 0.5f * spread)) << kind;
+        light->SetHidden(true);
+    }
+}
+
 TEST_F(Lights, APointLightThrowsShadowsInAllSixDirections) {
     const auto rig = CreatePivot(world);
     const auto light = AddLight(LIGHT_POINT);
@@ -251,6 +263,10 @@ TEST_F(Lights, AProbeCapturesItsSurroundingsAgainWhenTheyChange) {
     probe->SetScale(10);
     probe->SetRange(0.1f, 20);
     const auto behind = AddBox({0, 0, -0.75f}, {1, 0, 0, 1}, {10, 10, 0.5f});
+    EXPECT_THAT(Draw().At(128, 96), IsColor(RED, 16));
+    behind->SetCullingValue(0);
+    EXPECT_THAT(Draw().At(128, 96), IsColor(BLACK));
+    behind->SetCullingValue(1);
     EXPECT_THAT(Draw().At(128, 96), IsColor(RED, 16));
 
     behind->SetHidden(true);

@@ -92,8 +92,7 @@ TEST_F(ModelWriter, EveryTextureArrivesAsItself) {
     AddSurface("B", TextureFile("b/skin.png", pictures[1])).SetBackfaceCulling(false);
     AddSurface("C", TextureFile("c/packed.dds", pictures[2]));
     for (const auto& picture : {pictures[3], pictures[4]}) {
-        const auto texture = CreateTexture(TEXTURE_2D, 4, 4);
-        texture->SetPixmaps({picture});
+        const auto texture = CreateTexture(TEXTURE_2D, 4, 4, TEXTURE_RGBA, {picture});
         AddSurface("", texture).SetTexture(texture, TEXTURE_OCCLUSION);
     }
 
@@ -200,6 +199,14 @@ TEST_F(ModelWriter, AHierarchyTooDeepToLoadIsNotSaved) {
     const std::string before = ReadBytes(folder / "deep.glb");
     EXPECT_FALSE(model->Save(folder / "deep.glb"));
     EXPECT_EQ(ReadBytes(folder / "deep.glb"), before);
+
+    Scene scene;
+    scene.entities = {model};
+    ASSERT_TRUE(scene.Save(folder / "deep.json"));
+    EXPECT_TRUE(LoadScene(nullptr, folder / "deep.json"));
+    grow(300);
+    EXPECT_FALSE(scene.Save(folder / "deep.json"));
+    EXPECT_TRUE(LoadScene(nullptr, folder / "deep.json"));
 }
 
 TEST_F(ModelWriter, LossesAreNamed) {

@@ -141,8 +141,33 @@ TEST_F(AnimationTest, ALayerFadesInOverThoseBeneathIt) {
     EXPECT_THAT(arm->GetBoneMatrix(2).GetPosition(), IsNear(hand));
     EXPECT_THAT(Skin(arm->GetBoneData()[2], Vec3(0, 0, 1)), IsNear(hand, 0.01));
 
-    EXPECT_THAT(PoseAt(5000), IsNear(Vec3(0, 4, 0), 0.01));
-    EXPECT_EQ(manager.CountLayers(), 1u) << "the held pose stays";
+    for (const int time : {5000, 5100}) EXPECT_THAT(PoseAt(time), IsNear(Vec3(0, 4, 0), 0.01)) << time;
+    EXPECT_EQ(manager.CountLayers(), 0u);
+}
+
+TEST_F(AnimationTest, WhatWasCoveredNeverShowsAgain) {
+    manager.Animate(0, ARM_SLIDE, 800, 0, ANIMATION_STOP); // lying
+    PoseAt(0);
+    manager.Animate(0, ARM_SWING, 0, 100, ANIMATION_LOOP); // idling
+    PoseAt(200);
+    manager.Animate(200, ARM_SLIDE, 0.1f, 100, ANIMATION_ONCE); // a blow that takes ten seconds
+    PoseAt(400);
+    manager.Animate(400, ARM_SWING, 1, 100, ANIMATION_ONCE); // falling dead
+    for (const int time : {600, 1500, 1600, 20000}) PoseAt(time);
+    EXPECT_THAT(arm->root->GetPosition(), IsNear(Vec3(0, 4, 0), 0.01));
+    EXPECT_EQ(manager.CountLayers(), 0u);
+}
+
+TEST_F(AnimationTest, ALayerGoesOnWhereTheOneAboveItHasNoKeys) {
+    const auto hand = arm->FindBone("Hand");
+    hand->InitAnimation(MakeTrack("Slide", 1, {{}, {Vec3(0, 2, 0), 1, Quat()}}));
+    manager.Animate(0, ARM_SLIDE, 1, 0, ANIMATION_ONCE);
+    PoseAt(100);
+    manager.Animate(100, ARM_SWING, 5, 0, ANIMATION_ONCE); // moves the shoulder only
+    PoseAt(200);
+    PoseAt(400);
+    EXPECT_THAT(PoseAt(500), IsNear(Vec3(0, 4, 0), 0.05));
+    EXPECT_THAT(hand->GetPosition(), IsNear(Vec3(0, 1, 0), 0.01));
 }
 
 TEST_F(AnimationTest, ALoopStepsPerPassAndEndsWithTheOneShotAboveIt) {
@@ -185,18 +210,22 @@ TEST_F(AnimationTest, RequestsDuringAPassWaitForItAndAttachmentsFollow) {
     EXPECT_THAT(sword->GetPosition(true), IsNear(Vec3(0, 10, 102)));
 }
 
-TEST_F(AnimationTest, AttachmentsFollowAModelOnWhichNothingPlays) {
-    const auto model = CreateModel(), sword = CreateModel();
+TEST_F(AnimationTest, AttachmentsFollowAModelThatNobodySees) {
+    const auto model = CreateModel(), holder = CreateModel(), sword = CreateModel();
     model->SetSkeleton(arm);
+    model->SetParent(holder);
     sword->Attach(model, "Hand");
-    model->SetPosition(5, 0, 0);
-    PoseAt(0);
-    EXPECT_THAT(sword->GetPosition(true), IsNear(Vec3(5, 0, 1)));
+    holder->SetPosition(200, 0, 0);
+    EXPECT_THAT(sword->GetPosition(true), IsNear(Vec3(200, 0, 1)));
+
+    holder->Attach(model, "Hand"); // the model carries what it stands on
+    holder->SetPosition(5, 0, 0);
+    EXPECT_TRUE(std::isfinite(holder->GetPosition().Length()));
 }
 
 TEST_F(AnimationTest, ScrubbingKeepsOneHeldPose) {
     for (int time = 0; time <= 500; time += 100) manager.Animate(0, ARM_SLIDE, time, 250, ANIMATION_STOP);
-    EXPECT_THAT(PoseAt(250), IsNear(Vec3(5, 0, 0)));
+    for (const int time : {250, 260}) EXPECT_THAT(PoseAt(time), IsNear(Vec3(5, 0, 0)));
     EXPECT_EQ(manager.CountLayers(), 1u);
 }
 

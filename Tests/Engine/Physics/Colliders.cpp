@@ -1,3 +1,4 @@
+#include "Classes/Core/Report.h"
 #include "Classes/Files/BufferStream.h"
 #include "Classes/Models/Primitives.h"
 #include "Tests/Engine/Physics/Laboratory.h"
@@ -106,6 +107,16 @@ TEST(Collider, RefusesNumbersThatNoSolverCanTake) {
     EXPECT_TRUE(printed.Contains("Error: A collider holds a number that is out of range."));
     EXPECT_FALSE(CreateMeshCollider(mesh) || CreateConvexHullCollider({{}, {1, 0, 0}, {0, 1, 0}, {0, 0, INFINITY}}) ||
                  CreateBoxCollider(1, NAN, 1) || CreateSphereCollider(1e30f));
+}
+
+TEST(Collider, AMeshOfTinyTrianglesWarnsThatItIsEmpty) {
+    ClearWarnings();
+    const PrintCapture printed;
+    const auto tiny = MakeCollider(ShapeKind::Mesh, {0, 0, 0, 0, 0, 0.05f, 0.05f, 0, 0});
+    tiny->GetShape()->GetCollision(Vec3(10));
+    EXPECT_FALSE(printed.Contains("Warning"));
+    tiny->GetShape()->GetCollision(Vec3(1));
+    EXPECT_TRUE(printed.Contains("Warning: A mesh collider is empty, since its triangles are all too small."));
 }
 
 TEST(Collider, AMeshNamesItsTrianglesCountingThoseItSkips) {

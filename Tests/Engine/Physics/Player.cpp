@@ -158,9 +158,11 @@ TEST(Player, ReportsTheSpeedOfALandingOnce) {
     Walker walker;
     walker.player->SetMatrix(Mat4({0, 3, 0}, Quat()));
     std::vector<float> speeds;
-    for (int step = 0; step < 90; ++step)
-        for (const auto& contact : walker.Step()->contacts)
+    for (int step = 0; step < 90; ++step) {
+        const auto result = walker.Step();
+        for (const auto& contact : result->contacts)
             if (contact.speed > 0) speeds.push_back(contact.speed);
+    }
     ASSERT_EQ(speeds.size(), 1u);
     EXPECT_NEAR(speeds[0], std::sqrt(2 * G * 3), 0.3f);
 }

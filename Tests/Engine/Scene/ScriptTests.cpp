@@ -36,6 +36,10 @@ TEST_F(SceneScripts, HierarchiesBoundsAndAreaQueriesFollowMoves) {
 
         local function at(x) return world:GetEntitiesInArea(Aabb(x - 1, -1, -1, x + 1, 1, 1)) end
         assert(at(102)[1] == parent and #at(0) == 0)
+        local found
+        world:ForEachEntityInArea(Aabb(101, -1, -1, 103, 1, 1), function(entity, extra) found = {entity, extra} end, box)
+        assert(found[1] == parent and found[2] == box)
+        near(TransformPlane(Plane(0, 0, 1, 0), box, nil).x, 1)
         box:SetParent(nil)
         box:Move(0, 0, 50)
         assert(at(152)[1] == box and #at(102) == 0)
@@ -75,6 +79,31 @@ TEST_F(SceneScripts, ComponentsStartOnceAndUpdateWhileTheyWantTo) {
         function a:Update() error("broken") end
         fails(function() world:Update(FAST) end, "broken")
     )"));
+}
+
+TEST_F(SceneScripts, EachComponentKeepsItsHooks) {
+    for (const char* name : {"A", "B"})
+        folder.Write(String(name) + ".lua", String(R"(
+            function entity:Start() self.log = (self.log or "") .. "start NAME " end
+            function entity:Update() self.log = self.log .. "update NAME " end
+            function entity:Collision() self.log = self.log .. "hit NAME " end
+        )")
+                                                .Replace("NAME", name));
+    folder.Write("Silent.lua", "entity.speed = 4");
+    EXPECT_TRUE(RunLua(R"(
+        box = CreateBox(world)
+        for _, name in ipairs({"A", "B", "Silent"}) do assert(box:AddComponent(folder .. "/" .. name .. ".lua")) end
+        world:Update(FAST)
+        assert(box.log == "start A start B update A update B ", box.log)
+    )"));
+
+    const auto loaded = At({});
+    for (const char* name : {"A", "B", "Silent"})
+        ASSERT_TRUE(loaded->AttachScript(folder / (String(name) + ".lua"), false));
+    loaded->CallScriptMethod("Start");
+    loaded->Collide(loaded, {}, {}, 0);
+    Lua::Global("loaded", loaded);
+    EXPECT_TRUE(RunLua("assert(loaded.log == 'start A start B hit A hit B ', loaded.log)"));
 }
 
 TEST_F(SceneScripts, FailedAttachmentsSayWhy) {

@@ -2,6 +2,7 @@
 #include "Classes/Models/Mesh.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Models/Primitives.h"
+#include "Classes/Scene/Camera.h"
 #include "Classes/Scene/OctreeNode.h"
 #include "Tests/Engine/Scene/SceneTest.h"
 
@@ -130,6 +131,28 @@ TEST_F(Octree, FilesEntitiesInTheSmallestCellThatHoldsThem) {
     EXPECT_EQ(world->GetOctree()->GetDepth(), 8);
     EXPECT_EQ(world->GetOctree()->GetBounds(), Aabb(-2048, -2058, -2048, 2048, 2048, 2048));
     EXPECT_THAT(Near({100, 5, 100}), ElementsAre(small));
+}
+
+TEST_F(Octree, AWalkVisitsWhatACameraSeesInOneCell) {
+    const auto camera = CreateCamera(world);
+    std::vector<std::shared_ptr<Entity>> boxes;
+    for (const Vec3 position : {Vec3(0, 0, 5), {0, 0, 90}, {0, 0, -20}, {0, 0, 6}}) {
+        boxes.push_back(CreateBox(world, 12));
+        boxes.back()->SetPosition(position);
+    }
+    boxes[1]->SetViewDistanceClass(VIEWDISTANCE_NEAR);
+    boxes[3]->SetHidden(true);
+    world->FlushOctreeUpdates();
+
+    std::vector<std::shared_ptr<Entity>> seen;
+    world->GetOctree()->Walk(
+        camera,
+        [&](auto, auto entity, auto extra) {
+            EXPECT_EQ(extra, world);
+            seen.push_back(entity);
+        },
+        world);
+    EXPECT_THAT(seen, ElementsAre(boxes[0]));
 }
 
 TEST_F(Octree, AgreesWithALinearSearchAfterRandomChanges) {

@@ -103,6 +103,7 @@ TEST_P(HostileCalls, GiveAnErrorOrAHarmlessResult) {
     const TempFolder folder;
     std::filesystem::current_path(folder.Path().c_str());
     folder.Write("Language.json", R"({"language": {}})");
+    for (const char* proxy : {"http_proxy", "https_proxy", "ftp_proxy"}) setenv(proxy, "http://127.0.0.1:1", true);
     StartDesktop();
     SetMultithreading(false);
     SetPrintEnabled(false);

@@ -14,6 +14,9 @@ local SOUND_NUMBER = 3
 
 -- Where SOUND_NUMBER would be refused before the other arguments matter.
 local SOUND_ARGUMENTS = {
+    Command = {"true"},
+    FetchUrl = {"http://127.0.0.1:1/"},
+    DownloadFile = {"http://127.0.0.1:1/"},
     CreateNavMesh = {nil, 8, 4, 8, 2, 2, 0.25, 0.4, 1.8, 0.5},
     CreateTerrain = {nil, 64, 64},
     ["PixmapClass.Convert"] = {nil, TEXTURE_BC3},

@@ -1,4 +1,5 @@
 #include "Classes/Core/Report.h"
+#include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Process.h"
 #include "Classes/Math/Vector.h"
 #include "Classes/Scripting/Binding.h"
@@ -22,8 +23,8 @@ struct Outcome {
 };
 
 /// Runs the RunScript program with `folder` as the current one.
-Outcome RunProgram(const TempFolder& folder, const String& script) {
-    const auto process = CreateProcess("/usr/bin/env", {"-C", folder.Path(), BinFolder() + "/RunScript", script});
+Outcome RunProgram(const TempFolder& folder, const String& script, const String& program = BinFolder() + "/RunScript") {
+    const auto process = CreateProcess("/usr/bin/env", {"-C", folder.Path(), program, script});
     Outcome outcome{process->Wait(), {}, process->outputStream->ReadString()};
     for (const String& line : outcome.output.Split("\n"))
         if (line.StartsWith("Error: ")) outcome.errors.push_back(line);
@@ -55,6 +56,7 @@ TEST(RunScriptProgram, AnErrorPrintsOneLineAndExitsWithOne) {
         {"import('inner.lua') w = CreateWorld() e = CreatePivot(w) e.Update = Fail w:Update()",
          "Error: Deep (inner.lua:2)"},
         {"ListenEvent(9, nil, function() error('late', 0) end) EmitEvent(9)", "Error: late"},
+        {"ListenEvent(0, nil, function() error('deaf', 0) end) Print('x')", "Error: deaf"},
     };
     for (const auto& [code, line] : cases) {
         folder.Write("main.lua", code);
@@ -63,6 +65,17 @@ TEST(RunScriptProgram, AnErrorPrintsOneLineAndExitsWithOne) {
         EXPECT_THAT(outcome.errors, testing::ElementsAre(line));
     }
     EXPECT_EQ(RunProgram(folder, "missing.lua").exitCode, 1);
+}
+
+TEST(RunScriptProgram, IsNotDisturbedByScriptsThatExtendTheEditor) {
+    const TempFolder folder;
+    const String program = folder / "RunScript", attach = "/Scripts/Start/AttachScript.lua";
+    ASSERT_TRUE(CopyFile(BinFolder() + "/RunScript", program));
+    folder.Write(attach, ReadBytes(BinFolder() + attach));
+    folder.Write("Scripts/Start/Menu.lua", "program.menu:AddItem('Bake')");
+    folder.Write("Part.lua", "entity.part = 'wheel'");
+    folder.Write("main.lua", "car = CreatePivot(nil) assert(car:AddComponent('Part.lua') and car.part == 'wheel')");
+    EXPECT_EQ(RunProgram(folder, "main.lua", program).exitCode, 0);
 }
 
 TEST(RunScriptProgram, TheErrorCommandGetsTheWholePathAsOneArgument) {

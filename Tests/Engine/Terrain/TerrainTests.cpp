@@ -206,6 +206,34 @@ TEST_F(Terrains, ABallRollsDownhillAndFallsThroughANewHole) {
     EXPECT_LT(ball->GetPosition().y, 9);
 }
 
+TEST_F(Terrains, HeightsWrittenInBulkCountOnceAnnounced) {
+    terrain->SetScale(1, 20, 1);
+    const auto ball = CreateSphere(world, 0.4f);
+    ball->SetPosition(0, 14, 0);
+    ball->SetMass(1);
+    terrain->SetHeight(0, 0, 0.5f); // makes the height map
+    world->Update();
+
+    auto* heights = reinterpret_cast<uint16_t*>(terrain->heightmap->Data());
+    for (int y = 0; y < 64; ++y)
+        for (int x = 0; x < 128; ++x)
+            heights[x + 128 * y] = uint16_t((x < 64 ? 0.5f : 0.5f + (x - 64) / 128.0f) * 65535);
+    terrain->InvalidateHeights(0, 0, 128, 64);
+    terrain->UpdateNormals();
+    EXPECT_NEAR(terrain->GetSlope(100, 30), ATan(20.0f / 128), 0.5f);
+    EXPECT_NEAR(HeightRange(*terrain).y, 1, 0.01f);
+    EXPECT_NEAR(HeightRange(*terrain->GetPatches()[0]).y, 0.5f, 0.01f);
+
+    EXPECT_TRUE(UpdateUntil([&] { return Abs(ball->GetVelocity().y) < 0.05f && ball->GetPosition().y < 12; }));
+    EXPECT_NEAR(ball->GetPosition().y, 10.4f, 0.2f);
+
+    terrain->InvalidateHeights(-5, 60, 1 << 20, 9);
+    terrain->InvalidateHoles(0, 0, 9, 9);
+    terrain->InvalidateMaterialWeights(0, 0, 9, 9);
+    terrain->PackMaterialLayers(0, 0, 9, 9);
+    world->Update();
+}
+
 TEST_F(Terrains, TheLastCellsAreLevelForPicksAndBodies) {
     terrain->SetScale(4, 10, 4);
     terrain->SetHeight(127, 63, 1);

@@ -103,6 +103,39 @@ TEST_F(Painting, RedrawsAreMergedAndHeldBack) {
     EXPECT_THAT(painted(), ElementsAre(Desktop::Rect{0, 0, 400, 300}));
 }
 
+TEST_F(Painting, ProgramsDrawAtOnceOrWithThePaintingThatTheyAnswer) {
+    Pixel(0, 0); // lets the window paint itself first
+    auto& presented = FakeDesktop::NativeOf(window).presented;
+    presented.clear();
+    window->SetColor(255, 0, 0);
+    window->DrawRect(10, 10, 20, 20);
+    EXPECT_THAT(presented, ElementsAre(Desktop::Rect{10, 10, 20, 20}));
+    EXPECT_EQ(Pixel(29, 29), RED);
+
+    window->SetClipRect(0, 0, 35, 300);
+    window->SetClipping(true);
+    window->DrawRect(31, 10, 10, 10);
+    window->SetClipping(false);
+    EXPECT_EQ(Pixel(34, 12), RED);
+    EXPECT_EQ(Pixel(35, 12), BACKGROUND);
+
+    window->DrawLine(50, 50, 59, 50);
+    window->DrawPolygon({{60, 60}, {70, 60}, {70, 70}, {60, 70}});
+    window->SetFont(2);
+    window->DrawText("M", 80, 80, 40, 40, TEXT_CENTER | TEXT_MIDDLE);
+    for (const auto& [x, y] : {std::pair(55, 50), {65, 65}}) EXPECT_EQ(Pixel(x, y), RED);
+    EXPECT_GT(InkBounds().z, 90);
+
+    ListenEvent(EVENT_WINDOWPAINT, window, [&](const Event&) {
+        window->DrawRect(100, 10, 5, 5);
+        return true;
+    });
+    presented.clear();
+    Paint();
+    EXPECT_EQ(presented.size(), 1u);
+    EXPECT_EQ(Pixel(102, 12), RED);
+}
+
 TEST_F(Painting, ColorsFollowTheSchemeUnlessTheyAreTheWidgetsOwn) {
     const auto plain = CreatePanel(0, 0, 10, 10, root), own = CreatePanel(20, 0, 10, 10, root);
     own->SetColor(1, 0, 0, 1, COLOR_BACKGROUND, 50);

@@ -209,6 +209,7 @@ TEST_F(Choices, AScrollbarStepsPagesAndDrags) {
     Wheel(8, 100, 100);
     EXPECT_THAT(log.Data(EVENT_WIDGETACTION), ElementsAre(1, 4, 14, 90));
     EXPECT_EQ(bar->GetKnobRect(), iVec2(196, 20));
+    EXPECT_EQ(bar->PositionToValue(16 + 10 + 100), 5) << "the pages before it";
 
     bar->SetRange(50, 20);
     EXPECT_EQ(bar->GetValue(), 0);

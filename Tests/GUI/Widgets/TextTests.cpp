@@ -134,6 +134,11 @@ TEST_F(TextAreas, ScrollSidewaysWithoutWrapping) {
     area->SetText(WString(80, u'm'));
     Wheel(10, 10, 1);
     EXPECT_EQ(bar->GetValue(), 3);
+
+    const int first = area->GetCaretX(), second = area->GetCaretX(1), width = second - first;
+    EXPECT_EQ(area->GetCaretX(1000), first + 80 * width);
+    EXPECT_EQ(area->GetCharIndexAt(second + width / 4, false), 1);
+    EXPECT_EQ(area->GetCharIndexAt(second + width / 4, true), 2);
     area->SetText("");
     EXPECT_TRUE(bar->GetHidden());
     EXPECT_THAT(ShownTexts(area), IsEmpty());

@@ -54,6 +54,7 @@ void PropertyGrid::MouseWheel(int delta, int, int) {
 }
 
 std::shared_ptr<PropertyGroup> PropertyGrid::AddGroup(const WString& name, std::shared_ptr<Icon> groupIcon) {
+    if (!contentPanel) return nullptr;
     if (auto existing = FindGroup(name)) return existing;
     int top = 0;
     for (const auto& group : groups) top = std::max(top, group->body->GetPosition().y + group->body->GetSize().y);

@@ -17,7 +17,7 @@ class PropertyGrid : public Widget {
 public:
     PropertyGrid() : Widget("PropertyGrid") {}
 
-    /// Gives the existing group if there is one of this name.
+    /// Gives the existing group if there is one of this name. Null in a grid that CreatePropertyGrid() has not made.
     std::shared_ptr<PropertyGroup> AddGroup(const WString& name, std::shared_ptr<Icon> groupIcon = nullptr);
     std::shared_ptr<PropertyGroup> FindGroup(const WString& name) const;
 

@@ -72,8 +72,14 @@ iVec2 Slider::GetKnobRect() const {
     return {WholePart(arrow + value / travel * (extent.x - 2 * arrow - length)), length};
 }
 
-int Slider::PositionToValue(int along) const {
-    return WholePart(std::round(double(along) / std::max(Oriented(size).x, 1) * (range.y - range.x)) + range.x);
+int Slider::PositionToValue(int position) const {
+    const double length = std::max(Oriented(size).x, 1);
+    if (!IsScrollbar()) return WholePart(std::round(position / length * (range.y - range.x)) + range.x);
+    if (range.x <= 0 || range.y <= 0) return 0;
+
+    const int arrow = Scaled(ARROW_SIZE), grip = dragging && style & SLIDER_VERTICAL ? grabOffset : GetKnobRect().y / 2;
+    const double pages = range.y / range.x, track = (length - 2 * arrow) * (2 - std::ceil(pages) / pages);
+    return track > 0 ? WholePart(std::round((position - grip - arrow) / track * pages)) : 0;
 }
 
 Slider::Part Slider::PartAt(int x, int y) const {

@@ -22,6 +22,9 @@ public:
 
     /// Start and length of the knob along the axis, in pixels.
     iVec2 GetKnobRect() const;
+
+    /// The value at a distance in pixels along the axis; in a scrollbar, the number of pages before it.
+    int PositionToValue(int position) const;
     bool IsDragging() const { return dragging; }
 
     /// Forgets the hovered part and ends a drag.
@@ -54,7 +57,6 @@ private:
 
     iVec2 TrackbarKnobSize() const;
     int TrackbarKnobOffset() const;
-    int PositionToValue(int along) const;
     Part PartAt(int x, int y) const;
     void Hover(Part part);
     void Change(double newValue);

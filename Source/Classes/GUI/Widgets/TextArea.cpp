@@ -39,6 +39,22 @@ int TextArea::GetVisibleLineCount(bool horizontalBarShown) const {
     return std::max(height - Scaled(TOP_MARGIN), 0) / GetLineHeight();
 }
 
+int TextArea::GetCharIndexAt(int x, bool roundUp) const {
+    int left = GetCaretX(), index = 0;
+    for (; index < text.GetSize(); ++index) {
+        const int width = MeasureText(text.Mid(index, 1));
+        if (left >= x - (roundUp ? 0 : width / 2)) break;
+        left += width;
+    }
+    return index;
+}
+
+int TextArea::GetCaretX(int index) const {
+    int x = Scaled(LEFT_MARGIN);
+    for (const char16_t character : text.Left(index)) x += MeasureText(WString(1, character));
+    return x;
+}
+
 void TextArea::SetText(const WString& newText) {
     if (newText == text) return;
     ownText = newText.Replace("\r\n", "\n");

@@ -24,6 +24,11 @@ public:
     /// How many whole rows fit.
     int GetVisibleLineCount(bool horizontalBarShown) const;
 
+    /// The character boundary nearest to x or, with `roundUp`, the first one that is not left of it. Like GetCaretX(),
+    /// it takes the whole text for one line that begins at the margin.
+    int GetCharIndexAt(int x, bool roundUp) const;
+    int GetCaretX(int index = 0) const;
+
     void MouseWheel(int delta, int x, int y) override;
     void KeyDown(int) override {}
 

@@ -186,33 +186,37 @@ std::vector<const Body3D*> Body3D::FindObstacles(const PlacedShape& path) const 
 }
 
 void Body3D::Move() {
-    PlacedShape path = GetPath();
-    const auto obstacles = FindObstacles(path);
     btTransform next = rigid.getInterpolationWorldTransform();
-    float elapsed = 0;
-    for (int slide = 0; slide < MAX_SLIDES && !obstacles.empty() && elapsed < 1; ++slide) {
-        Hold first;
-        Vec3 carrying; // how far the obstacle will still move
-        for (const Body3D* other : obstacles) {
-            PlacedShape obstacle = other->GetPath();
-            obstacle.pose.setOrigin(obstacle.pose.getOrigin() + ToBullet(obstacle.travel * elapsed));
-            obstacle.travel *= 1 - elapsed;
-            const Hold hold = CastCores(path, obstacle);
-            if (hold.fraction >= first.fraction) continue;
-            first = hold;
-            carrying = obstacle.travel * (1 - hold.fraction);
-        }
-        path.pose.setOrigin(path.pose.getOrigin() + ToBullet(path.travel * first.fraction));
-        elapsed += (1 - elapsed) * first.fraction;
-        if (first.fraction == 1) break;
-
-        // From here on the body goes along with what it met, or slides along it.
-        path.travel *= 1 - first.fraction;
-        path.travel += first.normal * Max(first.normal.Dot(carrying - path.travel), 0.0f);
-        if (first.fraction == 0) StopTowards(first.normal, carrying / simulation.GetSubstep());
+    PlacedShape path = GetPath();
+    if (const auto obstacles = FindObstacles(path); !obstacles.empty()) {
+        float elapsed = 0;
+        for (int slide = 0; slide < MAX_SLIDES && elapsed < 1; ++slide) Slide(path, elapsed, obstacles);
+        next.setOrigin(path.pose * collision->GetMassFrame().getOrigin());
     }
-    if (!obstacles.empty()) next.setOrigin(path.pose * collision->GetMassFrame().getOrigin());
     rigid.proceedToTransform(next);
+}
+
+/// Follows the path to the first obstacle, and turns the rest of it along that. `elapsed` is a share of the substep.
+void Body3D::Slide(PlacedShape& path, float& elapsed, const std::vector<const Body3D*>& obstacles) {
+    Hold first;
+    Vec3 obstacleTravel; // in the rest of the substep
+    for (const Body3D* other : obstacles) {
+        PlacedShape obstacle = other->GetPath();
+        obstacle.pose.setOrigin(obstacle.pose.getOrigin() + ToBullet(obstacle.travel * elapsed));
+        obstacle.travel *= 1 - elapsed;
+        const Hold hold = CastCores(path, obstacle);
+        if (hold.fraction >= first.fraction) continue;
+        first = hold;
+        obstacleTravel = obstacle.travel * (1 - hold.fraction);
+    }
+    path.pose.setOrigin(path.pose.getOrigin() + ToBullet(path.travel * first.fraction));
+    path.travel *= 1 - first.fraction;
+    elapsed += (1 - elapsed) * first.fraction;
+    if (first.fraction == 1) return;
+
+    // What moves itself takes the body along.
+    path.travel += first.normal * Max(first.normal.Dot(obstacleTravel - path.travel), 0.0f);
+    if (first.fraction == 0) StopTowards(first.normal, obstacleTravel / simulation.GetSubstep());
 }
 
 /// For a body that the solver has failed to stop at an obstacle.

@@ -67,6 +67,7 @@ private:
     void ApplyMass();
     float GetMass() const;
     std::vector<const Body3D*> FindObstacles(const PlacedShape& path) const;
+    void Slide(PlacedShape& path, float& elapsed, const std::vector<const Body3D*>& obstacles);
     void StopTowards(const Vec3& normal, const Vec3& obstacleVelocity);
 
     Simulation3D& simulation;

@@ -11,6 +11,7 @@ namespace {
 // Cosines.
 constexpr float SAME_DIRECTION = 0.9999f;
 constexpr float SAME_PLANE = 0.995f;
+constexpr float OPPOSITE = -0.7f;
 
 constexpr float PLANE_THICKNESS = 0.02f;
 
@@ -52,11 +53,13 @@ struct Surface {
     const btVector3 travel = ToBullet(body.GetPath().travel); ///< If the game has moved it over the other body.
 };
 
+/// Shallow contacts are right, also those of a body that leans round a corner.
 void TurnBack(const Surface& surface, btManifoldPoint& contact, btVector3 normal) {
+    if (contact.getDistance() > -surface.other.GetCollision().GetInnerRadius() / 2) return;
     const btVector3 place = surface.PointOf(contact), center = surface.other.GetRigidBody().getCenterOfMassPosition();
     if (normal.dot(center - place + surface.travel) < 0) normal = -normal;
     const btVector3 push = surface.side == 0 ? -contact.m_normalWorldOnB : contact.m_normalWorldOnB;
-    if (push.dot(normal) >= 0) return;
+    if (push.dot(normal) > OPPOSITE) return;
 
     const btVector3 deepest = surface.other.GetFarthestPoint(-normal);
     const btVector3 above = deepest - normal * normal.dot(deepest - place);

@@ -45,6 +45,7 @@ void RenderShaderModule::SetPath(const std::string& newPath) {
 void RenderShaderModule::Clear() {
     stage = -1;
     code.reset();
+    vulkanHandle = 0;
     handle.reset();
 }
 
@@ -64,6 +65,7 @@ const std::shared_ptr<VulkanShaderModule>& RenderShaderModule::GetHandle() {
     info.codeSize = std::span(words).size_bytes();
     info.pCode = words.data();
     handle = std::make_shared<VulkanShaderModule>(device, vkCreateShaderModule, info);
+    vulkanHandle = reinterpret_cast<uint64_t>(VkShaderModule(*handle));
     return handle;
 }
 

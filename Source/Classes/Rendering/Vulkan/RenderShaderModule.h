@@ -2,6 +2,8 @@
 
 #include "Classes/Rendering/Mirror.h"
 
+#include <atomic>
+#include <cstdint>
 #include <memory>
 #include <string>
 
@@ -41,11 +43,15 @@ public:
     /// Made on first request, after which the code is dropped. Null without a device or without valid code.
     const std::shared_ptr<VulkanShaderModule>& GetHandle();
 
+    /// The Vulkan module; 0 until it is made. Any thread.
+    uint64_t GetVulkanHandle() const { return vulkanHandle; }
+
 private:
     int stage = -1;
     std::string path;
     std::shared_ptr<Buffer> code;
     std::shared_ptr<VulkanShaderModule> handle;
+    std::atomic<uint64_t> vulkanHandle = 0;
 };
 
 } // namespace BrelkEngine::Render

@@ -294,6 +294,9 @@ void RenderTexture::CreateImage() {
     }
     Core::ReportExceptions([&] { core = std::make_shared<RenderTextureCore>(device, info, viewType); });
     unsupported = !core;
+    if (!core) return;
+    imageHandle = reinterpret_cast<uint64_t>(core->GetImage());
+    viewHandle = reinterpret_cast<uint64_t>(core->GetView());
 }
 
 void RenderTexture::RecordUploads(GPUCommandBuffer& commands) {

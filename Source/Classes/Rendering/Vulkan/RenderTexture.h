@@ -6,6 +6,7 @@
 #include "Classes/Rendering/Vulkan/TextureSlots.h"
 
 #include <array>
+#include <atomic>
 #include <memory>
 #include <set>
 #include <vector>
@@ -84,6 +85,10 @@ public:
     /// The image, made on first request. Null without a device, and when the GPU cannot hold such an image.
     const std::shared_ptr<RenderTextureCore>& GetCore();
 
+    /// The Vulkan image and its default view; 0 until they are made. Any thread.
+    uint64_t GetImageHandle() const { return imageHandle; }
+    uint64_t GetViewHandle() const { return viewHandle; }
+
     /// False while shaders would see nothing that was ever written.
     bool HasContents() const { return hasContents; }
 
@@ -123,6 +128,7 @@ private:
     bool initialized = false;
 
     std::shared_ptr<RenderTextureCore> core;
+    std::atomic<uint64_t> imageHandle = 0, viewHandle = 0;
     bool unsupported = false;
     bool startsBlank = false;
     bool hasContents = false;

@@ -36,7 +36,7 @@ void BindTransform(EntityClass& entity) {
         .Method("Move", Overload<const Vec3&>(&Entity::Move))
         .Method("Turn", Overload<float, float, float, bool>(&Entity::Turn), false)
         .Method("Turn", Overload<const Vec3&, bool>(&Entity::Turn), false)
-        .Method("Point", Overload<EntityPtr>(&Entity::Point))
+        .Method("Point", [](Entity& self, EntityPtr target) { self.Point(target); })
         .Method("AlignToVector", Overload<float, float, float, int, float, float>(&Entity::AlignToVector), 2, 1, 0)
         .Method("AlignToVector", Overload<const Vec3&, int, float, float>(&Entity::AlignToVector), 2, 1, 0)
         .Method("Sync", &Entity::Sync);
@@ -106,10 +106,9 @@ void BindAppearance(EntityClass& entity) {
 void BindPhysics(EntityClass& entity) {
     entity.Method("SetPhysicsMode", &Entity::SetPhysicsMode)
         .Method("GetMass", &Entity::GetMass)
-        .Method("SetMass", &Entity::SetMass)
+        .Method("SetMass", Overload<float>(&Entity::SetMass))
         // The centre of mass and the inertia always come from the collider.
-        .Method("SetMass",
-                [](Entity& self, float mass, float, float, float, float, float, float) { self.SetMass(mass); })
+        .Method("SetMass", Overload<float, float, float, float, float, float, float>(&Entity::SetMass))
         .Method("SetCollider",
                 [](Entity& self, const Reference& value) { self.SetCollider(ToObject<Collider>(value)); })
         .Method("GetDamping", &Entity::GetDamping)
@@ -128,7 +127,7 @@ void BindPhysics(EntityClass& entity) {
         .Method("AddPointForce", Overload<float, float, float, float, float, float, bool>(&Entity::AddPointForce), true)
         .Method("SetInput", &Entity::SetInput)
         .Method("GetAirborne", &Entity::GetAirborne)
-        .Property("mass", &Entity::GetMass, &Entity::SetMass)
+        .Property("mass", &Entity::GetMass, Overload<float>(&Entity::SetMass))
         .Method("GetCollisionType", &Entity::GetCollisionType)
         .Method("SetCollisionType", &Entity::SetCollisionType)
         .Property("collisiontype", &Entity::GetCollisionType,
@@ -193,6 +192,7 @@ void BindEntities() {
     BindConversion<TransformNormal>("TransformNormal");
     BindConversion<TransformRotation>("TransformRotation");
     Function("TransformRotation", Overload<const Quat&, EntityPtr, EntityPtr>(&TransformRotation));
+    Function("TransformPlane", Overload<const Plane&, EntityPtr, EntityPtr>(&TransformPlane));
     Function("TransformAABB", Overload<const Aabb&, EntityPtr, EntityPtr>(&TransformAABB));
 }
 

@@ -1,5 +1,7 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Process.h"
+#include "Classes/Files/Web.h"
+#include "Classes/GUI/Shell.h"
 #include "Classes/Scripting/Binding.h"
 
 namespace BrelkEngine::Lua {
@@ -21,10 +23,19 @@ void BindFileSystem() {
     Function("CreateDir", &CreateDir, false);
     Function("DeleteDir", [](const WString& path) { DeleteDir(path, false); });
     Function("DeleteFile", [](const WString& path) { DeleteFile(path); });
+    Function("CreateFile", &CreateFile);
+    Function("CopyFile",
+             [](const WString& source, const WString& destination) { return CopyFile(source, destination); });
+    Function("CopyDir", &CopyDir, true);
 
     Function("ReadFile", &ReadFile, LOAD_DEFAULT);
     Function("WriteFile", &WriteFile);
     Function("OpenFile", &OpenFile);
+
+    Function("FetchUrl", &FetchUrl);
+    Function("DownloadFile",
+             [](const WString& url, const WString& destination) { return DownloadFile(url, destination); });
+    Function("Command", &Command, nullptr);
 
     Class<Process>("ProcessClass").Method("Wait", &Process::Wait).Method("Close", &Process::Close);
     Function("CreateProcess", Overload<const WString&, const WString&>(&CreateProcess), "");

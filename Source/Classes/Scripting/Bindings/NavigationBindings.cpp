@@ -23,13 +23,12 @@ void BindNavigation() {
         .Method("SetPosition", Overload<const Vec3&>(&NavAgent::SetPosition))
         .Method("SetRotation", &NavAgent::SetRotation);
 
-    // The last number is accepted and means nothing.
     Function(
         "CreateNavMesh",
         [](const std::shared_ptr<World>& world, float width, float height, float depth, float tilesX, float tilesZ,
-           float cellSize, float agentRadius, float agentHeight, float maxClimb, float) {
+           float cellSize, float agentRadius, float agentHeight, float maxClimb, float unused) {
             return CreateNavMesh(world, width, height, depth, Round(tilesX), Round(tilesZ), cellSize, agentRadius,
-                                 agentHeight, maxClimb);
+                                 agentHeight, maxClimb, unused);
         },
         0);
     Function("CreateNavAgent", &CreateNavAgent, 0, 0);

@@ -69,7 +69,7 @@ void BindVector(const char* name) {
             .Method("Dot", &V::Dot)
             .Method("Distance", &V::Distance)
             .Method("DistanceToPoint", &V::DistanceToPoint);
-        if constexpr (N == 3) type.Method("Cross", &V::Cross);
+        if constexpr (N == 3) type.Method("Cross", Overload<const V&>(&V::Cross));
     }
 }
 

@@ -100,6 +100,12 @@ void BindWorlds() {
         .Method("SetAmbientLight", Overload<const Vec3&>(&World::SetAmbientLight))
         .Method("SetAmbientLight", Overload<float, float, float>(&World::SetAmbientLight))
         .Method("GetEntitiesInArea", &World::GetEntitiesInArea)
+        .Method(
+            "ForEachEntityInArea",
+            [](World& world, const Aabb& area, const Callback& visit, const std::shared_ptr<Object>& extra) {
+                world.ForEachEntityInArea(area, visit, extra);
+            },
+            nullptr)
         .Method("RecordStats", &World::RecordStats)
         .ReadOnlyField("renderstats", &World::renderstats)
         .ReadOnlyField("physicsstats", &World::physicsstats)
