@@ -260,6 +260,7 @@ private:
     void LeaveParent();
     bool TakeDisplayMode();
     void ReleaseDisplayMode();
+    void LeaveFullScreen();
     bool BelongsTo(const std::shared_ptr<Window>& owner) const;
     void ApplyCursor();
     int CountClick(int button, const iVec2& position, uint32_t time);

@@ -129,7 +129,7 @@ void Window::OnFocus(bool focused) {
 
     focus.current = self;
     // A full-screen window stays behind its own dialogs and child windows.
-    if (const auto left = focus.fullScreen.lock(); left && !BelongsTo(left)) left->OnProgramLeft();
+    if (const auto left = focus.fullScreen.lock(); left && !BelongsTo(left)) left->LeaveFullScreen();
     if (style & WINDOW_FULLSCREEN) {
         focus.fullScreen = self;
         if (!holdsDisplayMode) TakeDisplayMode();
@@ -141,7 +141,10 @@ void Window::OnFocus(bool focused) {
 }
 
 void Window::OnProgramLeft() {
-    if (!(style & WINDOW_FULLSCREEN)) return;
+    if (style & WINDOW_FULLSCREEN) LeaveFullScreen();
+}
+
+void Window::LeaveFullScreen() {
     Core::Global<Focus>().fullScreen.reset();
     ReleaseDisplayMode();
     if (!hidden) Minimize();

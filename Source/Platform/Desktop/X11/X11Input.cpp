@@ -130,7 +130,7 @@ void X11System::ReleaseLostKeys() {
 void X11System::UpdatePointerLock() {
     const auto focused = focus.lock();
     const bool hidesPointer = focused && focused->visible && focused->cursor == CURSOR_NONE;
-    const auto wanted = hidesPointer && pointerReportsMotion && dialogDepth == 0 ? focused : nullptr;
+    const auto wanted = hidesPointer && pointerReportsMotion && dialogs.empty() ? focused : nullptr;
     pointerLockRetry.reset();
     if (wanted == pointerLock.lock()) return;
 
@@ -205,13 +205,17 @@ void X11System::ShowWheelButtons(const XGenericEventCookie& cookie) {
 }
 
 void X11System::HandleRawMotion(const XIRawEvent& event, X11Window& window) {
-    PointerDevice& device = GetPointerDevice(event.sourceid);
+    const auto hasAxis = [&](int axis) {
+        return event.valuators.mask_len > 0 && XIMaskIsSet(event.valuators.mask, axis);
+    };
+    if (!hasAxis(0) && !hasAxis(1)) return; // a wheel
 
     // Tablets and virtual machines report positions instead of motion.
+    PointerDevice& device = GetPointerDevice(event.sourceid);
     double motion[2] = {};
     const double* reading = event.raw_values;
-    for (int axis = 0; axis < 2 && event.valuators.mask_len > 0; ++axis) {
-        if (!XIMaskIsSet(event.valuators.mask, axis)) continue;
+    for (const int axis : {0, 1}) {
+        if (!hasAxis(axis)) continue;
         const double value = *reading++ * device.pixelsPerUnit[axis];
         motion[axis] = device.absolute ? value - std::exchange(device.last[axis], value).value_or(value) : value;
     }

@@ -193,7 +193,7 @@ void X11System::Receive(GdkEvent* event) {
     if (event->type == GDK_FOCUS_CHANGE && !event->focus_change.in) WatchForLeaving();
     if (event->type == GDK_SETTING) FollowDesktopScale();
     if (!Find(event->any.window)) return gtk_main_do_event(event);
-    if (event->type == GDK_EXPOSE || (dialogDepth > 0 && IsUserInput(event->type))) return;
+    if (event->type == GDK_EXPOSE || (!dialogs.empty() && IsUserInput(event->type))) return;
 
     // Of several moves in a row only the last counts. A slow handler would otherwise fall behind the pointer, and leave
     // no time for paints and timers.
@@ -268,10 +268,10 @@ int X11System::RunDialog(GtkWidget* dialog) {
     gtk_window_present_with_time(GTK_WINDOW(dialog), gdk_x11_get_server_time(surface));
 
     focusDeadline.reset();
-    ++dialogDepth;
+    dialogs.push_back(GTK_WINDOW(dialog));
     UpdatePointerLock();
     const int response = gtk_dialog_run(GTK_DIALOG(dialog));
-    --dialogDepth;
+    dialogs.pop_back();
     UpdatePointerLock();
     const bool stays = HasProgramFocus();
     gtk_widget_hide(dialog);
@@ -322,6 +322,8 @@ void X11System::RequestFocus(const std::shared_ptr<X11Window>& window) {
 /// Asks the server rather than believing an event, which may be older than our latest request.
 void X11System::FollowServerFocus() {
     const auto actual = GetServerFocus();
+    if (actual && !dialogs.empty())
+        return gtk_window_present_with_time(dialogs.back(), gdk_x11_get_server_time(actual->window));
     if (const auto dialog = actual ? actual->FindDialog() : nullptr) return RequestFocus(dialog);
     const auto current = focus.lock();
     if (actual == (current ? current->GetTopLevel() : nullptr))

@@ -109,7 +109,10 @@ private:
 
     std::deque<Handle<GdkEvent, gdk_event_free>> events;
     std::unique_ptr<Ticker> laterDispatch;
-    int holdDepth = 0, dialogDepth = 0;
+    int holdDepth = 0;
+
+    /// Those that are open, the last of which waits for its answer.
+    std::vector<GtkWindow*> dialogs;
 
     std::weak_ptr<X11Window> focus;
 

@@ -159,7 +159,7 @@ std::shared_ptr<X11Window> X11Window::FindDropTarget(Point point) {
 
 void X11Window::HandleDrag(const GdkEventDND& event) {
     dropPoint = {event.x_root, event.y_root};
-    const bool accepted = system.dialogDepth == 0 && FindDropTarget(dropPoint) &&
+    const bool accepted = system.dialogs.empty() && FindDropTarget(dropPoint) &&
                           g_list_find(gdk_drag_context_list_targets(event.context), GDK_ATOM_TO_POINTER(UriList()));
     if (event.type == GDK_DRAG_MOTION)
         return gdk_drag_status(event.context, GdkDragAction(accepted ? GDK_ACTION_COPY : 0), event.time);
