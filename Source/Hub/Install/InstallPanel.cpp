@@ -41,7 +41,7 @@ void InstallPanel::BuildUI(int, int, int width, int height, const std::shared_pt
     rootPanel = CreatePage(0, 0, width, height, parent, TRANSPARENT_COLOR);
     BuildInstallForm();
     BuildInstalledPanel();
-    ShowProgress(false);
+    ReturnToRest();
     rootPanel->Hide();
 
     checkTimer = CreateTimer(CHECK_MILLISECONDS);
@@ -68,8 +68,7 @@ void InstallPanel::BuildInstalledPanel() {
 
     const int width = installedPanel->GetSize().x - 2 * MARGIN;
     statusLabel = CreateLabel("", MARGIN, 120, width, 30, installedPanel, LABEL_CENTER);
-    channelLabel =
-        CreateLabel(GetTextSetting("installChannel"), MARGIN, CHANNEL_Y, width, 30, installedPanel, LABEL_CENTER);
+    channelLabel = CreateLabel("", MARGIN, CHANNEL_Y, width, 30, installedPanel, LABEL_CENTER);
     progressBar = CreateProgressBar(MARGIN, CHANNEL_Y, width, 18, installedPanel);
     statusLabel->SetLayout(1, 1, 1, 0);
     channelLabel->SetLayout(1, 1, 1, 0);
@@ -86,7 +85,7 @@ void InstallPanel::UpdateLayout() {
     const int middle = installedPanel->GetSize().x / 2, y = cancelButton->GetPosition().y;
     for (const auto& button : {installButton, cancelButton, uninstallButton})
         button->SetShape({middle - buttonSize.x / 2, y}, buttonSize);
-    if (updateButton->GetHidden()) return;
+    if (pageState == PageState::Updating || !updateAvailable) return;
     updateButton->SetShape({middle - buttonSize.x - BUTTON_GAP / 2, y}, buttonSize);
     uninstallButton->SetShape({middle + BUTTON_GAP / 2, y}, buttonSize);
 }
@@ -111,7 +110,7 @@ bool InstallPanel::ProcessEvent(const Event& event) {
     } else if (event.source == pollTimer) {
         PollChannels();
     } else if (event.source == updateButton) {
-        StartUpdate(channelLabel->GetText());
+        StartUpdate(GetTextSetting("installChannel"));
     } else if (event.source == uninstallButton) {
         Uninstall();
     } else if (event.source == installButton) {
@@ -176,26 +175,34 @@ void InstallPanel::FillChannelBox() {
 
 void InstallPanel::SetUpdateAvailable(bool available) {
     updateAvailable = available;
-    ShowProgress(false);
+    ReturnToRest();
     SideColumn->UpdateIndicators();
 }
 
-void InstallPanel::ShowProgress(bool shown) {
+void InstallPanel::SetPageState(PageState value) {
+    pageState = value;
+    const bool updating = pageState == PageState::Updating;
     const char* status = updateAvailable ? "An update is available" : "Application is up to date";
-    statusLabel->SetText(shown ? "Downloading..." : status);
-    progressBar->SetHidden(!shown);
-    cancelButton->SetHidden(!shown);
-    channelLabel->SetHidden(shown);
-    uninstallButton->SetHidden(shown);
-    updateButton->SetHidden(shown || !updateAvailable);
-    installedPanel->SetHidden(!shown && !IsInstalled());
+    statusLabel->SetText(updating ? "Downloading..." : status);
+    channelLabel->SetText(GetTextSetting("installChannel"));
+    progressBar->SetHidden(!updating);
+    cancelButton->SetHidden(!updating);
+    channelLabel->SetHidden(updating);
+    uninstallButton->SetHidden(updating);
+    updateButton->SetHidden(updating || !updateAvailable);
+    installedPanel->SetHidden(pageState == PageState::NotInstalled);
     UpdateLayout();
 }
 
-// The record may come and go behind the launcher's back.
+void InstallPanel::ReturnToRest() {
+    SetPageState(IsInstalled() ? PageState::Installed : PageState::NotInstalled);
+}
+
+// The record may come and go behind the launcher's back. Only the page in view asks the service about it.
 void InstallPanel::CheckInstalledState() {
     const bool installed = IsInstalled();
-    if (installed != installedPanel->GetHidden() || (installed && rootPanel->GetHidden())) return;
+    if (installed == (pageState == PageState::Installed)) return;
+    if (installed && SideColumn->selectedIndex != PAGE_UPDATES) return;
     SetUpdateAvailable(false);
     if (installed) QueryChannels();
     ProjectsPage->RebuildProjectTiles();

@@ -50,12 +50,19 @@ public:
     std::shared_ptr<Timer> pollTimer, checkTimer;
 
 private:
+    /// What the page shows. Its widgets follow from this and `updateAvailable`.
+    enum class PageState { NotInstalled, Installed, Updating };
+
     void BuildInstallForm();
     void BuildInstalledPanel();
     void UpdateStatus(const std::vector<ChannelRecord>& list);
     void FillChannelBox();
     void SetUpdateAvailable(bool available);
-    void ShowProgress(bool shown);
+    void SetPageState(PageState value);
+
+    /// Shows whether the editor is installed.
+    void ReturnToRest();
+
     void PollChannels();
     void CheckInstalledState();
 
@@ -65,6 +72,7 @@ private:
     void StopWorker();
     void Uninstall();
 
+    PageState pageState = PageState::NotInstalled;
     std::vector<ChannelRecord> channels;
     std::shared_ptr<Thread> channelThread;
 

@@ -78,7 +78,7 @@ void InstallPanel::StartUpdate(const WString& name) {
     progressTimer = CreateTimer(PROGRESS_MILLISECONDS);
     Listen(EVENT_TIMERTICK, progressTimer);
     progressBar->SetProgress(0);
-    ShowProgress(true);
+    SetPageState(PageState::Updating);
 }
 
 void InstallPanel::FollowUpdate() {
@@ -92,7 +92,7 @@ void InstallPanel::FollowUpdate() {
         CompleteUpdate(*finished);
     else
         ShowError(finished->errorText.empty() ? "Update failed." : finished->errorText);
-    ShowProgress(false);
+    ReturnToRest();
 }
 
 void InstallPanel::CompleteUpdate(const UpdateJob& finished) {
@@ -104,7 +104,6 @@ void InstallPanel::CompleteUpdate(const UpdateJob& finished) {
     SaveClientSettings();
     CreateEditorShortcuts(ValueOr(Member(ClientSettings, "desktopShortcut"), true));
 
-    channelLabel->SetText(finished.channel.name);
     SetUpdateAvailable(false);
     ProjectsPage->RebuildProjectTiles();
 }
@@ -119,7 +118,7 @@ void InstallPanel::StopWorker() {
 void InstallPanel::CancelUpdate() {
     if (!job) return;
     StopWorker();
-    ShowProgress(false);
+    ReturnToRest();
 }
 
 void InstallPanel::Uninstall() {

@@ -145,6 +145,19 @@ TEST_F(InstallPageTest, ManualScriptsAreLeftToTheUser) {
     EXPECT_THAT(ReadTree(installFolder.Path()), IsEmpty());
 }
 
+TEST_F(InstallPageTest, FollowsAnInstallationThatComesAndGoesBehindItsBack) {
+    const auto showsInstalledAfterCheck = [this](bool installed) {
+        return RunUntil([&] {
+            EmitEvent(EVENT_TIMERTICK, InstallPage->checkTimer);
+            return InstallPage->installedPanel->GetHidden() != installed;
+        });
+    };
+    SaveJson({{"files", {"Editor"}}}, GetInstallRecordPath());
+    EXPECT_TRUE(showsInstalledAfterCheck(true));
+    DeleteFile(GetInstallRecordPath());
+    EXPECT_TRUE(showsInstalledAfterCheck(false));
+}
+
 TEST_F(InstallPageTest, ATamperedRecordDeletesNothingElse) {
     Run(InstallPage->installButton);
     const String outside = dataFolder.Write("outside", "kept");
