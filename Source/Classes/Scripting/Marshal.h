@@ -20,7 +20,8 @@ namespace BrelkEngine::Lua {
 struct Callback : Reference {
     using Reference::Reference;
 
-    /// Calls the function and drops its results. Its errors are reported as Lua::SetErrorsFatal describes.
+    /// Calls the function, if there is one, and drops its results. Errors are reported as Lua::SetErrorsFatal
+    /// describes.
     template <class... Arguments>
     void operator()(const Arguments&... arguments) const;
 };
@@ -273,6 +274,7 @@ std::shared_ptr<T> ToObject(const Reference& reference) {
 
 template <class... Arguments>
 void Callback::operator()(const Arguments&... arguments) const {
+    if (!*this) return;
     const StackGuard guard;
     Push();
     (Lua::Push(arguments), ...);
