@@ -90,7 +90,7 @@ std::optional<GLTFDocument> GLTFDocument::Read(Stream& stream) {
 
     GLTFDocument document;
     document.path = stream.GetPath();
-    document.file = stream.ReadRemaining();
+    document.file = ReadFast(stream);
     document.bytesRead = document.file->GetSize();
     MemReader in(document.file->Bytes());
     const auto text = binary ? ReadGLBText(in) : in.Bytes(in.GetSize());

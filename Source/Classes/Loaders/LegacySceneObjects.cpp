@@ -146,7 +146,7 @@ std::shared_ptr<Entity> LegacyScene::ReadPrefabObject(const std::shared_ptr<Enti
     SkipWords(2, 24);
     std::shared_ptr<Entity> entity;
     if (const String& path = GetString(); !path.empty()) {
-        entity = LoadPrefab(world, CleanPath(path), LOAD_SKIP_START_CALL);
+        entity = LoadPrefab(world, CleanPath(path), LOAD_SKIP_START_CALL | (flags & LOAD_SKIP_SCRIPTS));
         if (entity) entity->SetParent(parent, false);
     } else if (const auto kids = prefabKids.find(parent);
                kids != prefabKids.end() && overrides < std::ssize(kids->second)) {

@@ -1,6 +1,7 @@
 #include "Classes/Loaders/LoaderSupport.h"
 
 #include "Classes/Files/AssetLoading.h"
+#include "Classes/Files/Buffer.h"
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
@@ -11,6 +12,12 @@
 #include <filesystem>
 
 namespace BrelkEngine::Core {
+
+std::shared_ptr<Buffer> ReadFast(Stream& stream) {
+    const uint64_t size = stream.GetRemaining();
+    const auto bytes = std::make_shared_for_overwrite<uint8_t[]>(size);
+    return CreateStaticBuffer(bytes.get(), stream.Read(bytes.get(), size), bytes);
+}
 
 bool HasSignature(Stream& stream, std::string_view signature) {
     if (stream.GetRemaining() < signature.size()) return false;

@@ -4,17 +4,22 @@
 
 #include <functional>
 #include <map>
+#include <memory>
 #include <string>
 #include <string_view>
 
 // What the loaders share in reading files. Any thread.
 
 namespace BrelkEngine {
+class Buffer;
 class ModelBase;
 class Stream;
 } // namespace BrelkEngine
 
 namespace BrelkEngine::Core {
+
+/// The rest of a stream. For large files: unlike Stream::ReadRemaining(), it does not clear the memory first.
+std::shared_ptr<Buffer> ReadFast(Stream& stream);
 
 /// Whether these bytes come next. The stream stays where it is.
 bool HasSignature(Stream& stream, std::string_view signature);

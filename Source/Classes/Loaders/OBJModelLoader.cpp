@@ -320,7 +320,7 @@ bool OBJModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shar
     const auto model = asset->As<ModelBase>();
     if (!model || ExtractExt(stream->GetPath()).Lower() != "obj") return false;
     OBJReader reader(stream->GetPath());
-    model->SetRoot(reader.Read(*stream->ReadRemaining()));
+    model->SetRoot(reader.Read(*ReadFast(*stream)));
     model->geometryFiles = reader.libraryFiles;
     ReportOmissions(reader.omissions, *model, flags);
 

@@ -13,6 +13,7 @@
 #include "Classes/Scene/PickInfo.h"
 #include "Classes/Scene/WeakList.h"
 
+#include <concepts>
 #include <cstdint>
 #include <memory>
 #include <set>
@@ -140,7 +141,12 @@ public:
     void Point(float x, float y, float z, int axis = 2, float rate = 1, float roll = 0) {
         Point(Vec3(x, y, z), axis, rate, roll);
     }
-    virtual void Point(const std::shared_ptr<Entity>& target, int axis = 2, float rate = 1, float roll = 0);
+    virtual void Point(const std::shared_ptr<Entity>& target);
+    /// A template, so that the 0 in Point(0, 0, 4) is not taken for an entity.
+    template <std::derived_from<Entity> Target>
+    void Point(const std::shared_ptr<Target>& target, int axis, float rate = 1, float roll = 0) {
+        PointAt(target.get(), axis, rate, roll);
+    }
 
     virtual float GetDistance(const Vec3& point) const;
     float GetDistance(float x, float y, float z) const { return GetDistance(Vec3(x, y, z)); }
@@ -592,6 +598,7 @@ private:
 
     void SplitLocalMatrix(const Mat4& local);
     void MoveScaleIntoGeometry(const Mat4& space);
+    void PointAt(const Entity* target, int axis, float rate, float roll);
     void UpdateTransformUnlessDeferred();
     void UpdateChildren();
     void PropagateMatrixChange();

@@ -152,8 +152,12 @@ void Entity::Point(const Vec3& target, int axis, float rate, float roll) {
         SetRotation(ownMatrix.GetQuaternion().Slerp(Quat(angles), rate), true);
 }
 
-void Entity::Point(const std::shared_ptr<Entity>& target, int axis, float rate, float roll) {
-    Assert(target, "Entity must not be NULL");
+void Entity::Point(const std::shared_ptr<Entity>& target) {
+    PointAt(target.get(), AXIS_Z, 1, 0);
+}
+
+void Entity::PointAt(const Entity* target, int axis, float rate, float roll) {
+    Assert(target != nullptr, "Entity must not be NULL");
     Point(target->GetPosition(true), axis, rate, roll);
 }
 

@@ -62,7 +62,8 @@ std::shared_ptr<Entity> Prefab::Instantiate(std::shared_ptr<World> world) {
 }
 
 std::shared_ptr<Entity> LoadPrefab(std::shared_ptr<World> world, const WString& path, int flags) {
-    const auto prefab = LoadCachedAsset<Prefab>(path, flags, [](Prefab& asset) { return asset.Reload(); });
+    const auto prefab =
+        LoadCachedAsset<Prefab>(path, flags, [&](Prefab& asset) { return asset.Reload(flags & LOAD_SKIP_SCRIPTS); });
     return prefab ? prefab->Instantiate(std::move(world)) : nullptr;
 }
 

@@ -25,7 +25,8 @@ private:
     std::shared_ptr<Entity> root;
 };
 
-/// An instance of a JSON scene or a legacy map or prefab, or null. Of the flags only LOAD_UNMANAGED counts.
+/// An instance of a JSON scene or a legacy map or prefab, or null. Of the flags only LOAD_UNMANAGED and
+/// LOAD_SKIP_SCRIPTS count.
 std::shared_ptr<Entity> LoadPrefab(std::shared_ptr<World> world, const WString& path, int flags = LOAD_DEFAULT);
 
 } // namespace BrelkEngine

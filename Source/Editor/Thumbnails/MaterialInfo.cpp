@@ -49,6 +49,9 @@ bool MaterialInfo::Load(const Json& document, const WString& path) {
         color = {rgba[0], rgba[1], rgba[2]};
     diffuse = ReadTexture(OpenSlot(material, 0, path));
     normalMap = ReadTexture(OpenSlot(material, 1, path));
+    emissionMap = ReadTexture(OpenSlot(material, 4, path));
+    const auto glow = JsonToFloats(Member(material, "emission"));
+    emission = glow.size() == 3 ? Vec3(glow[0], glow[1], glow[2]) : Vec3(emissionMap ? 1 : 0);
     return true;
 }
 

@@ -22,8 +22,8 @@ struct MaterialInfo {
     bool Load(const Json& document, const WString& path);
 
     /// From ReadTexture(); null when absent.
-    std::shared_ptr<Pixmap> diffuse, normalMap;
-    Vec3 color{1, 1, 1}; ///< linear
+    std::shared_ptr<Pixmap> diffuse, normalMap, emissionMap;
+    Vec3 color{1, 1, 1}, emission; ///< linear
 
     /// In a GMF2 container, which of its textures is the diffuse one; else -1.
     int diffuseIndex = -1;

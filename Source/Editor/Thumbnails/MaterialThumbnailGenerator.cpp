@@ -58,8 +58,13 @@ std::shared_ptr<Pixmap> MaterialThumbnailGenerator::Render(const FilePath& file,
     view.SetProjection(-1 / EYE_DISTANCE);
     view.SetViewport(size / 8, size / 8, size * 3 / 4, size * 3 / 4);
 
-    const softraster::RasterMesh mesh{vertices, indices, ToImage(info->diffuse), ToImage(info->normalMap),
-                                      LinearToGamma(Vec4(info->color, 1)).xyz()};
+    const softraster::RasterMesh mesh{vertices,
+                                      indices,
+                                      ToImage(info->diffuse),
+                                      ToImage(info->normalMap),
+                                      LinearToGamma(Vec4(info->color, 1)).xyz(),
+                                      LinearToGamma(Vec4(info->emission, 1)).xyz(),
+                                      ToImage(info->emissionMap)};
     softraster::Target target(size, size);
     return DrawMesh(mesh, view, LIGHT_DIRECTION, target, cancelled) ? ToPixmap(target.image) : nullptr;
 }

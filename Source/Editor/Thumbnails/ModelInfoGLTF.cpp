@@ -66,6 +66,9 @@ private:
             const GLTFMaterial& material = document.materials[primitive.material];
             mesh.material.color = material.color.xyz();
             mesh.material.diffuse = GetTexture(material.baseColorTexture.index, material.alphaMode == "OPAQUE");
+            mesh.material.emissionMap = GetTexture(material.emissiveTexture.index, true);
+            const bool lostEmission = material.emissiveTexture.index >= 0 && !mesh.material.emissionMap;
+            if (!lostEmission) mesh.material.emission = material.emission;
             if (material.doubleSided) meshes.push_back(BackOf(mesh));
         }
         meshes.push_back(std::move(mesh));

@@ -57,6 +57,8 @@ std::shared_ptr<Pixmap> ModelThumbnailGenerator::Render(const FilePath& file, in
         mesh.vertices = source.vertices;
         mesh.indices = source.indices;
         mesh.color = LinearToGamma(Vec4(source.material.color * source.color.xyz(), 1)).xyz();
+        mesh.emission = LinearToGamma(Vec4(source.material.emission, 1)).xyz();
+        mesh.emissionMap = ToImage(source.material.emissionMap);
         if (std::exchange(texture, source.material.diffuse) != source.material.diffuse) mesh.diffuse = ToImage(texture);
         if (!DrawMesh(mesh, view, LIGHT_DIRECTION, target, cancelled)) return nullptr;
     }

@@ -21,6 +21,12 @@ struct RasterMesh {
         return diffuse.IsEmpty() ? Color{255, 255, 255, 255} : diffuse.SampleBilinear(uv);
     }
 
+    /// The light that the surface gives off, from 0 to 255.
+    Vec3 EmissionSample(const Vec2& uv) const {
+        const Color texel = emissionMap.IsEmpty() ? Color{255, 255, 255, 255} : emissionMap.SampleBilinear(uv);
+        return Vec3(texel[0], texel[1], texel[2]) * emission;
+    }
+
     /// The normal map's direction along u, along v and out of the surface. Green points up, which is against v.
     Vec3 NormalSample(const Vec2& uv) const {
         const Color texel = normalMap.SampleBilinear(uv);
@@ -38,6 +44,10 @@ struct RasterMesh {
 
     /// Multiplies the diffuse image.
     Vec3 color{1, 1, 1};
+
+    /// Added whatever the light, and multiplied by its image unless that is empty.
+    Vec3 emission;
+    Image emissionMap;
 };
 
 } // namespace BrelkEngine::softraster

@@ -43,7 +43,9 @@ bool ThumbnailShader::Fragment(const Vec3& barycentric, Color& color) const {
 
     const float intensity = std::fmax(normal.Dot(light), 0.0f) + AMBIENT_LIGHT;
     color = mesh.DiffuseSample(uv);
-    for (int i = 0; i < 3; ++i) color[i] = uint8_t(std::fmin(std::fmax(color[i] * mesh.color[i] * intensity, 0), 255));
+    const Vec3 emission = mesh.EmissionSample(uv);
+    for (int i = 0; i < 3; ++i)
+        color[i] = uint8_t(std::fmin(std::fmax(color[i] * mesh.color[i] * intensity + emission[i], 0), 255));
     return false;
 }
 

@@ -234,4 +234,10 @@ TEST_F(FileSystem, LoadsTextInEitherEncoding) {
     EXPECT_EQ(LoadWString(folder.Write("f", "\xFF\xFE\xAC\x20x\0\0\0y\0"s)), "€x");
     EXPECT_EQ(LoadWString(folder.Write("f", "€x\0y"s)), "€x");
     EXPECT_EQ(LoadString("f"), "€x\0y"s);
+
+    uint64_t size = 0;
+    void* block = LoadFileToMemory("f", size);
+    EXPECT_EQ(std::string(static_cast<char*>(block), size), "€x\0y"s);
+    FreeFileMemory(block);
+    EXPECT_FALSE(LoadFileToMemory("missing", size));
 }

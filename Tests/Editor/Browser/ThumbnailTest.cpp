@@ -35,6 +35,7 @@ TEST(MaterialThumbnail, FindsItsTextureInEveryFormOfFile) {
         {R"({"material": {"texture0": "near.dds"}})", "r"},
         {R"({"material": {"color": [0, 1, 0, 1]}})", "g"},
         {R"({"material": {"textures": [{"file": "./missing.dds"}, 3]}})", "rgb"},
+        {R"({"material": {"color": [0, 0, 0, 1], "emission": [0, 0.25, 0]}})", "g"},
         {R"({"scene": {}})", "null"},
         {"{", "null"},
     };

@@ -1,4 +1,5 @@
 #include "Classes/Animation/Skeleton.h"
+#include "Classes/Files/FileSystem.h"
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/ShaderFamily.h"
@@ -64,7 +65,8 @@ TEST(LegacyMaterial, KeysSetTheMaterialAndStayInItsExtras) {
     const PrintCapture output;
     const auto material = LoadMaterial(folder.Write(
         "wall.mat", "blendmode=4\r\ndiffuse=1, 0.5,0,1\ndiffuse=0,0,0\n TEXTURE1 = old\\n.tex\ntexture0=art/gone.dds\n"
-                    "specular=0.5,0.4,0.3\nshader=Model/Diffuse+Emission.shader\ncullbackfaces=0\nalphamask=2\na=b=c"));
+                    "specular=0.5,0.4,0.3\nshader=Model/Diffuse+Emission.shader\ncullbackfaces=0\nalphamask=2\na=b=c\n"
+                    "author=Andr\xE9"));
     EXPECT_TRUE(material->GetShaderFamily()->GetPath().EndsWith("Classic.json"));
     EXPECT_EQ(material->GetColor(), Vec4(1, 0.5f, 0, 0.5f));
     EXPECT_EQ(material->GetEmission(), Vec3(1, 0.5f, 0));
@@ -73,6 +75,11 @@ TEST(LegacyMaterial, KeysSetTheMaterialAndStayInItsExtras) {
     EXPECT_TRUE(material->GetTexture(TEXTURE_NORMAL));
     EXPECT_TRUE(output.Contains("Error: Texture \"art/gone.dds\" not found."));
     EXPECT_EQ(material->extras->at("a"), "b");
+
+    ASSERT_TRUE(material->Save(folder / "wall.json"));
+    const Json saved = LoadJson(folder / "wall.json")["material"];
+    EXPECT_EQ(saved["extras"]["author"], "Andr\u00E9");
+    EXPECT_EQ(saved["texture0"], "./gone.dds");
 }
 
 TEST(LegacyMaterial, NeedsItsHeaderOrItsExtensionAndCanBeInvisible) {

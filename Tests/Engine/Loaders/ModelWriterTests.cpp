@@ -57,6 +57,7 @@ TEST_F(ModelWriter, GLTFKeepsNodesSettingsAndPolygons) {
     ASSERT_GT(large->lods[0]->meshes[0]->CountVertices(), 65535u);
     model->AddMesh();
     model->AddMesh(MESH_POINTS)->AddVertex(0, 0, 0);
+    quads->lods[0]->meshes[0]->AddVertex(0, 0, 0); // without a normal, and in no polygon
 
     for (const String name : {"car.gltf", "car.GLB"}) {
         ASSERT_TRUE(model->Save(folder / name));
@@ -74,6 +75,7 @@ TEST_F(ModelWriter, GLTFKeepsNodesSettingsAndPolygons) {
                 EXPECT_THAT(mesh.GetPolygonNormal(polygon), IsNear(source.GetPolygonNormal(polygon))) << part->name;
             EXPECT_EQ(mesh.vertices[1].position, source.vertices[1].position);
             EXPECT_EQ(mesh.vertices[1].normal, source.vertices[1].normal);
+            for (const Vertex& vertex : mesh.vertices) EXPECT_NEAR(vertex.normal.Length(), 1, 1e-5);
         }
     }
     const Json document = LoadJson(folder / "car.gltf");
@@ -232,6 +234,18 @@ TEST_F(ModelWriter, OBJMirrorsAndKeepsMaterialsApart) {
 
     ASSERT_TRUE(CreateBox(nullptr)->Save(folder / "bare.obj"));
     EXPECT_EQ(FileType(folder / "bare.mtl"), FILE_NONE);
+}
+
+TEST_F(ModelWriter, NamesMayHoldBlanks) {
+    AddSurface("Red Paint", TextureFile("red paint.png", MakeNoise(2, 2, TEXTURE_RGBA)));
+    for (const String name : {"my car.obj", "my car.gltf"}) {
+        ASSERT_TRUE(model->Save(folder / name));
+        const auto loaded = LoadModel(nullptr, folder / name);
+        const auto& material = loaded->lods[0]->meshes.at(0)->material;
+        ASSERT_TRUE(material) << name;
+        EXPECT_TRUE(material->GetTexture()) << name;
+    }
+    EXPECT_EQ(LoadJson(folder / "my car.gltf")["buffers"][0]["uri"], "my%20car.bin");
 }
 
 TEST_F(ModelWriter, APluginGetsASceneWithTheGeometry) {

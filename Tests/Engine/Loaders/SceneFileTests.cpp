@@ -425,6 +425,7 @@ TEST_F(SceneFile, ScriptsAndActorsCanBeLeftOut) {
     const std::string text =
         R"({"scene": {"entities": [{"actor": {}, "luaState": {"hp": 3}, "scripts": [")" + script + R"("]}]}})";
     const auto scene = LoadScene(world, MakeStream(text), nullptr, LOAD_SKIP_SCRIPTS);
+    EXPECT_TRUE(LoadPrefab(world, folder.Write("trap.json", text), LOAD_SKIP_SCRIPTS));
     Core::SetActorFactory(outer);
     EXPECT_TRUE(RunLua("assert(trapped == nil)"));
     ASSERT_TRUE(scene && scene->Save(path));

@@ -88,6 +88,12 @@ TEST_F(Actors, LoadTakesWhatItUnderstandsAndSaveWritesInOrder) {
         {"class": "CollisionCallback", "collided": true, "collision_count": 2},
         {"class": "Mover", "movement": [1, 2, 3], "rotation": [0, 0, 0], "globalcoords": false}]})"));
 
+    const auto mover = Cast<Actor>(actor)->GetComponent<Mover>();
+    mover->movement = {};
+    ASSERT_TRUE(actor->Load(saved));
+    EXPECT_EQ(mover->movement, Vec3(1, 2, 3));
+    EXPECT_EQ(actor->GetComponents().size(), 4u);
+
     EXPECT_FALSE(actor->Load(Json::parse(R"({"components": [{"class": "Mover", "movement": [1, "2", 3]}]})")));
 }
 

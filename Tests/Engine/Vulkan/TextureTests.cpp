@@ -60,6 +60,7 @@ TEST_F(TextureUpload, ShowsEachKindOfFormat) {
 TEST_F(TextureUpload, StartsBlankAndThenShowsEachChangeInOrder) {
     const auto texture = CreateTexture(TEXTURE_2D, 2, 2);
     EXPECT_EQ(Show(texture), All(BLACK));
+    EXPECT_TRUE(texture->GetImageHandle() != 0 && texture->GetCoreHandle() != 0);
 
     const auto fill = [](int width, int height, uint32_t color) {
         const auto pixmap = CreatePixmap(width, height);
