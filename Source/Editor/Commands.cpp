@@ -1,6 +1,7 @@
 #include "Editor/Commands.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/Path.h"
 #include "Classes/GUI/Dialogs.h"
 #include "Classes/GUI/Shell.h"
@@ -32,10 +33,6 @@ void ToggleAgainst(Program& editor, Item item, const WString& partner) {
     if (!item) return;
     Toggle(editor, item);
     editor.SetMenuChecked(partner, item->GetState() != STATE_ON);
-}
-
-void OpenInShell(const WString& address) {
-    if (!RunFile(address)) Print("Error: Failed to open \"" + address + "\"");
 }
 
 void ChooseFolder(Program& editor, Item) {
@@ -147,6 +144,10 @@ bool OpenHelp(const WString& command) {
     if (address.empty()) address = JsonToWString(Member(Member(program->config, "helpLinks"), String(command)));
     if (!address.empty()) OpenInShell(ExpandPathVariables(address));
     return !address.empty();
+}
+
+void OpenInShell(const WString& path) {
+    if (!OpenDocument(path)) Print("Error: No application opens " + ShownPath(path));
 }
 
 void Program::ProcessMenuCommand(const WString& text, std::shared_ptr<Widget> item) {

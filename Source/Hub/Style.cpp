@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Path.h"
+#include "Classes/GUI/Shell.h"
 #include "Classes/Images/Icon.h"
 
 namespace BrelkEngine::Hub {
@@ -50,6 +51,10 @@ void SetButtonEnabled(Widget& button, bool enabled) {
 
 void ShowError(const WString& text) {
     Notify(text, "Error", true);
+}
+
+void OpenInApplication(const WString& path) {
+    if (!OpenDocument(path)) ShowError("No application opens \"" + path + "\".");
 }
 
 } // namespace BrelkEngine::Hub

@@ -36,4 +36,7 @@ void SetButtonEnabled(Widget& button, bool enabled);
 /// The critical message box titled "Error".
 void ShowError(const WString& text);
 
+/// Hands a file to its application, or shows that there is none. Never runs it.
+void OpenInApplication(const WString& path);
+
 } // namespace BrelkEngine::Hub

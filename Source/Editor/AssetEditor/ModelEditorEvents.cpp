@@ -109,7 +109,7 @@ bool ModelEditor::ProcessAction(const Event& event) {
         const int colon = event.text.Find(":");
         const WString group = event.text.Left(colon), row = event.text.Mid(colon + 1);
         if (group == "File Information")
-            row == "Folder" ? RevealFile(GetDiskPath()) : OpenDocument(GetDiskPath());
+            row == "Folder" ? void(RevealFile(GetDiskPath())) : OpenInShell(GetDiskPath());
         else if (group == "Texture")
             ApplyTextureEdit(row, widget);
         else if (group == "Material" || group == "Textures")

@@ -1,11 +1,9 @@
 #include "Editor/Browser/AssetBrowser.h"
 
-#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/Package.h"
 #include "Classes/Files/Path.h"
 #include "Classes/GUI/Interface.h"
-#include "Classes/GUI/Shell.h"
 #include "Classes/GUI/Timer.h"
 #include "Classes/GUI/Widgets/Button.h"
 #include "Classes/GUI/Widgets/ScrollPanel.h"
@@ -16,6 +14,7 @@
 #include "Classes/GUI/Window.h"
 #include "Editor/AssetEditor/ModelEditor.h"
 #include "Editor/Browser/PopupPreview.h"
+#include "Editor/Commands.h"
 #include "Editor/Program.h"
 
 namespace BrelkEngine::Editor {
@@ -307,8 +306,7 @@ std::shared_ptr<ModelEditor> AssetBrowser::OpenAssetEditor(const WString& path, 
 
 void AssetBrowser::OpenFile(const FilePath& file) {
     if (OpenAssetEditor(file.path, file.package)) return;
-    const WString path = file.package ? file.package->GetPath() : file.path;
-    if (!OpenDocument(path)) Print("Error: No application opens " + ShownPath(path));
+    OpenInShell(file.package ? file.package->GetPath() : file.path);
 }
 
 } // namespace BrelkEngine::Editor

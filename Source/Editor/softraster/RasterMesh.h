@@ -46,8 +46,8 @@ struct RasterMesh {
     Vec3 color{1, 1, 1};
 
     /// Added whatever the light, and multiplied by its image unless that is empty.
-    Vec3 emission;
-    Image emissionMap;
+    Vec3 emission{};
+    Image emissionMap{};
 };
 
 } // namespace BrelkEngine::softraster

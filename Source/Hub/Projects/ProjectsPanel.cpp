@@ -156,7 +156,7 @@ void ProjectsPanel::OpenProject(const WString& folder) {
 void ProjectsPanel::OpenTile(const Project& project) {
     switch (FileType(project.path, false)) {
     case FILE_FOLDER: OpenProject(project.path); break;
-    case FILE_FILE: OpenDocument(project.path); break;
+    case FILE_FILE: OpenInApplication(project.path); break;
     default: ShowError("Project \"" + project.path + "\" is missing."); RebuildProjectTiles();
     }
 }

@@ -137,7 +137,7 @@ void SyncPanel::RunDiff() {
 void SyncPanel::ActivateNode(const std::shared_ptr<TreeViewNode>& node) {
     if (!node) return;
     if (node->GetKids().empty())
-        OpenDocument(GetProjectPath(*node));
+        OpenInApplication(GetProjectPath(*node));
     else
         node->Toggle();
 }

@@ -198,6 +198,14 @@ TEST_F(ProjectTest, ImportingAndRemovingChangeOnlyTheList) {
     EXPECT_THAT(TakeMessages(), ElementsAre("Application is not installed."));
 }
 
+TEST_F(ProjectTest, AListedFileIsNeverRun) {
+    const String path = location / "a picture";
+    ASSERT_TRUE(CopyFile("/bin/true", path));
+    ProjectsPage->AddProject({"Game", path});
+    Click(ProjectsPage->projects[0].tileButton);
+    EXPECT_THAT(TakeMessages(), ElementsAre("No application opens \"" + path + "\"."));
+}
+
 TEST_F(ProjectTest, TheWheelReachesTheLastTile) {
     for (int number = 0; number < 11; ++number)
         ProjectsPage->AddProject({"Game", ExtractDir(location.Write(String(number) + "/file", ""))});
