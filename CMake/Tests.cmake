@@ -52,6 +52,7 @@ brelk_layer_tests(GUI Images PkgConfig::InputTestLibraries)
 brelk_layer_tests(Engine GUI PkgConfig::EngineLibraries)
 brelk_layer_tests(Hub GUI)
 add_dependencies(HubTestSupport LocalService)
+add_dependencies(ProgramsTests Programs LocalRelease)
 brelk_layer_tests(Editor Engine)
 
 # The fuzz targets are replayed by FuzzTests in every build, and fuzzed by Fuzz in that of the preset "fuzz".

@@ -66,6 +66,12 @@ TEST(LuaMath, FunctionsWorkInDegrees) {
     )"));
 }
 
+TEST(LuaFailures, ACreateThatGivesNilSaysWhichAndCastsRaiseNoError) {
+    const PrintCapture printed;
+    EXPECT_TRUE(RunLua("assert(not CreateTerrain(CreateWorld(), 0, 5) and not Light(CreateWorld()))"));
+    EXPECT_TRUE(printed.Contains("Error: Nothing can be made by CreateTerrain(World, 0, 5)"));
+}
+
 TEST(LuaFiles, ScriptsWriteReadAndMountFiles) {
     const TempFolder folder;
     folder.Write("in/note.txt", "packed");
