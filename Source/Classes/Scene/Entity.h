@@ -3,15 +3,16 @@
 #include "Classes/Core/Json.h"
 #include "Classes/Core/Object.h"
 #include "Classes/Core/String.h"
+#include "Classes/Core/WeakList.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Mat4.h"
 #include "Classes/Math/Plane.h"
 #include "Classes/Math/Quat.h"
 #include "Classes/Math/Vector.h"
+#include "Classes/Models/PickInfo.h"
+#include "Classes/Physics/CollisionResponses.h"
 #include "Classes/Scene/Connection.h"
 #include "Classes/Scene/EntityTypes.h"
-#include "Classes/Scene/PickInfo.h"
-#include "Classes/Scene/WeakList.h"
 
 #include <concepts>
 #include <cstdint>

@@ -2,15 +2,15 @@
 
 #include "Classes/Animation/AnimationScheduler.h"
 #include "Classes/Core/Object.h"
+#include "Classes/Core/Statistics.h"
 #include "Classes/Core/String.h"
+#include "Classes/Core/WeakList.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Vector.h"
+#include "Classes/Models/PickInfo.h"
+#include "Classes/Physics/CollisionResponses.h"
 #include "Classes/Rendering/RenderHook.h"
-#include "Classes/Scene/CollisionResponses.h"
 #include "Classes/Scene/EntityTypes.h"
-#include "Classes/Scene/PickInfo.h"
-#include "Classes/Scene/Statistics.h"
-#include "Classes/Scene/WeakList.h"
 
 #include <array>
 #include <cstdint>
