@@ -96,14 +96,6 @@ std::string DescribeMismatch(lua_State* L, const Overloads& overloads) {
     return text;
 }
 
-/// Expects the call's arguments on the stack, below its result.
-void ReportNothingMade(lua_State* L, const Overloads& overloads) {
-    std::string text = "Error: Nothing can be made by " + overloads.name + "(";
-    for (int i = 1; i < lua_gettop(L); ++i)
-        text += (i > 1 ? ", " : "") + (lua_type(L, i) == LUA_TNUMBER ? lua_tostring(L, i) : DescribeValue(L, i));
-    Print(text + ")");
-}
-
 /// Shows an exception that did not come from RuntimeError the way one that did has been shown.
 void ShowAsRuntimeError(const std::exception& error) {
     Core::ReportExceptions([&] { RuntimeError(error.what()); });
@@ -191,10 +183,7 @@ int Dispatch(lua_State* L, const Overloads& overloads) {
 }
 
 int CallOverloads(lua_State* L) {
-    const auto& overloads = *static_cast<const Overloads*>(lua_touserdata(L, lua_upvalueindex(1)));
-    const int results = Dispatch(L, overloads);
-    if (results == 1 && lua_isnil(L, -1) && overloads.name.starts_with("Create")) ReportNothingMade(L, overloads);
-    return results;
+    return Dispatch(L, *static_cast<const Overloads*>(lua_touserdata(L, lua_upvalueindex(1))));
 }
 
 int IndexInstance(lua_State* L) {

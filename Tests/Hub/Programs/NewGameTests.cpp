@@ -100,6 +100,9 @@ void ExpectPicture(ChildProcess& game, const std::function<bool()>& isShown) {
 }
 
 TEST(NewGame, ComesFromTheLauncherAndShowsATexturedModelWithAScript) {
+#ifdef GAME_COMPILER
+    setenv("CXX", GAME_COMPILER, true);
+#endif
     StartDesktop();
     const auto launcher = ChildProcess::Start(RepositoryFolder() + "/Tools/Setup/start-launcher", {BuildFolder()});
     ASSERT_TRUE(launcher);
