@@ -1,5 +1,6 @@
 #include "Tests/Hub/Programs/ActiveProgram.h"
 
+#include <gmock/gmock.h>
 #include <map>
 
 namespace BrelkEngine::Testing {
@@ -33,6 +34,16 @@ bool HasDrawn() {
     size_t most = 0;
     for (const auto& [color, count] : counts) most = std::max(most, count);
     return counts.size() > 2 && window.pixels.size() - most > LEAST_PIXELS;
+}
+
+void ExpectPicture(Platform::ChildProcess& program, const std::function<bool()>& isShown) {
+    EXPECT_TRUE(PumpUntil([&] { return program.GetExitCode() || isShown(); }, LONG_WAIT));
+    EXPECT_FALSE(program.GetExitCode());
+    Xdotool("key alt+F4");
+    EXPECT_TRUE(PumpUntil([&] { return program.GetExitCode().has_value(); }, LONG_WAIT));
+    const std::string said = program.output->Take() + program.error->Take();
+    EXPECT_EQ(program.GetExitCode(), 0) << said;
+    EXPECT_THAT(said, testing::Not(testing::HasSubstr("Error: ")));
 }
 
 } // namespace BrelkEngine::Testing

@@ -26,17 +26,6 @@ std::unique_ptr<ChildProcess> StartExample(const std::string& name) {
     return ChildProcess::Start(BinFolder() + "/RunScript", {RepositoryFolder() + "/Examples/" + name});
 }
 
-/// Waits for a picture and closes the window.
-void ExpectPicture(ChildProcess& program) {
-    ASSERT_TRUE(PumpUntil([&] { return program.GetExitCode() || HasDrawn(); }, 120000));
-    EXPECT_FALSE(program.GetExitCode()) << program.output->Take() << program.error->Take();
-    Xdotool("key alt+F4");
-    ASSERT_TRUE(PumpUntil([&] { return program.GetExitCode().has_value(); }));
-    const std::string said = program.output->Take() + program.error->Take();
-    EXPECT_EQ(program.GetExitCode(), 0) << said;
-    EXPECT_THAT(said, testing::Not(testing::HasSubstr("Error: ")));
-}
-
 class Examples : public testing::TestWithParam<std::string> {};
 
 TEST_P(Examples, StartAndDraw) {

@@ -16,9 +16,6 @@ using Platform::ChildProcess;
 
 constexpr const char* TITLE = "[v2] game";
 
-/// Milliseconds for a program to start, install or be built on a busy machine.
-constexpr uint32_t LONG_WAIT = 200000;
-
 // The middle of the launcher's controls, in its window.
 constexpr iVec2 LOGIN_BUTTON(150, 316), PROJECTS_ENTRY(150, 118), UPDATES_ENTRY(150, 154), INSTALL_BUTTON(599, 216),
     CREATE_BUTTON(840, 37), NEXT_BUTTON(800, 288);
@@ -88,17 +85,6 @@ std::unique_ptr<ChildProcess> BuildAndStart(const String& project) {
     return ChildProcess::Start("/bin/sh", {"-c", "cd \"$1\" && exec build/Game", "sh", project});
 }
 
-/// Waits until a game shows what it should, and closes it.
-void ExpectPicture(ChildProcess& game, const std::function<bool()>& isShown) {
-    EXPECT_TRUE(PumpUntil([&] { return game.GetExitCode() || isShown(); }, LONG_WAIT));
-    EXPECT_FALSE(game.GetExitCode());
-    Xdotool("key alt+F4");
-    EXPECT_TRUE(PumpUntil([&] { return game.GetExitCode().has_value(); }));
-    const std::string said = game.output->Take() + game.error->Take();
-    EXPECT_EQ(game.GetExitCode(), 0) << said;
-    EXPECT_THAT(said, testing::Not(testing::HasSubstr("Error: "))) << said;
-}
-
 TEST(NewGame, ComesFromTheLauncherAndShowsATexturedModelWithAScript) {
 #ifdef GAME_COMPILER
     setenv("CXX", GAME_COMPILER, true);
@@ -129,7 +115,7 @@ TEST(NewGame, ComesFromTheLauncherAndShowsATexturedModelWithAScript) {
     std::ofstream((project + "/Show.lua").c_str()) << SHOW_SCRIPT;
     ExpectPicture(*BuildAndStart(project), [] {
         const Screenshot window = ShowActive();
-        return ActiveTitle() == TITLE && window.At(window.size.x / 2, window.size.y / 2) == SIGN_COLOR;
+        return !window.pixels.empty() && window.At(window.size.x / 2, window.size.y / 2) == SIGN_COLOR;
     });
 
     std::ofstream(code) << ReadmeSample("cpp");

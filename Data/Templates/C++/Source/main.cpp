@@ -5,7 +5,7 @@ using namespace BrelkEngine;
 int main() {
     // Reads PNG, JPEG and other pictures for as long as something refers to it. By itself the engine reads DDS only.
     const auto pictures = LoadPlugin(AppDir() + "/Plugins/FITextureLoader");
-    RunScripts(AppDir() + "/Scripts/Start"); // which let entities have scripts
+    RunScript(AppDir() + "/Scripts/Start/AttachScript.lua"); // lets entities have scripts
 
     const auto window = CreateWindow(R"title($PROJECTNAME)title", 0, 0, 1280, 720, std::shared_ptr<Display>());
     if (!window) {
