@@ -166,7 +166,8 @@ TEST_F(ProjectTest, TheWizardCreatesListsAndOpensAProject) {
     Type(name);
     Click(wizard->nextButton);
     EXPECT_TRUE(wizard->wizardPanel->GetHidden());
-    EXPECT_TRUE(RunUntil([&] { return ReadBytes(location / "opened") == "+openfolder|" + location / "é_ +option 'x" + "|"; }));
+    EXPECT_TRUE(
+        RunUntil([&] { return ReadBytes(location / "opened") == "+openfolder|" + location / "é_ +option 'x" + "|"; }));
 
     Quit();
     Start();
