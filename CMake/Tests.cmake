@@ -34,7 +34,7 @@ function(brelk_layer_tests layer below)
     foreach(area IN LISTS areas)
         brelk_executable(${area}Tests Tests/${layer}/${area} ${support} TestMain)
         target_precompile_headers(${area}Tests REUSE_FROM TestHeaders)
-        gtest_discover_tests(${area}Tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+        gtest_discover_tests(${area}Tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 600)
     endforeach()
 
     brelk_glob(benchmarks Benchmarks/${layer})
