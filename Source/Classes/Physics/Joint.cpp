@@ -30,7 +30,7 @@ std::shared_ptr<Joint> Joint::Create(JointKind kind, const Vec3& pivot, const Ve
     for (const auto& entity : {parent, child}) {
         if (!entity) continue;
         entity->joints.Add(joint);
-        entity->SendPhysicsMatrix();
+        entity->FlushPhysicsMatrix();
     }
     if (kind == JointKind::Ball) joint->limits = Vec2(0, Physics::FREE_TWIST);
     joint->parent = parent;
