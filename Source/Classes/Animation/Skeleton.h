@@ -2,7 +2,7 @@
 
 #include "Classes/Animation/Bone.h"
 #include "Classes/Animation/BoneRecord.h"
-#include "Classes/Scene/WeakList.h"
+#include "Classes/Core/WeakList.h"
 
 #include <memory>
 #include <vector>

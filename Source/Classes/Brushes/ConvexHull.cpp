@@ -3,7 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Mesh.h"
-#include "Classes/Scene/PickInfo.h"
+#include "Classes/Models/PickInfo.h"
 
 #include <algorithm>
 #include <map>

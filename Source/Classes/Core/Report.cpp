@@ -3,7 +3,6 @@
 #include "Classes/Core/CollectErrors.h"
 #include "Classes/Core/Event.h"
 #include "Classes/Core/GameEngine.h"
-#include "Classes/Files/Stream.h"
 
 #include <atomic>
 #include <cstdio>
@@ -18,7 +17,7 @@ namespace {
 struct Reporting {
     std::atomic<bool> enabled = true;
     std::recursive_mutex mutex;
-    std::vector<std::shared_ptr<Stream>> streams;
+    std::vector<Core::LineWriter> writers;
     std::set<WString> warnings;
     Core::PrintHook debuggerHook;
     Core::MessageBoxHandler messageBoxHandler;
@@ -40,10 +39,7 @@ bool Collect(const WString& line) {
 void WriteLine(const String& line, const WString& wideLine, bool immediate) {
     auto& reporting = Core::Global<Reporting>();
     std::scoped_lock lock(reporting.mutex);
-    for (const auto& stream : std::vector(reporting.streams)) {
-        stream->WriteWLine(wideLine);
-        stream->Flush();
-    }
+    for (const auto& write : std::vector(reporting.writers)) write(wideLine);
     const String output = line + '\n';
     std::fwrite(output.data(), 1, output.size(), stdout);
     std::fflush(stdout);
@@ -90,12 +86,6 @@ void SetPrintEnabled(bool enabled) {
     Core::Global<Reporting>().enabled = enabled;
 }
 
-void AddPrintStream(std::shared_ptr<Stream> stream) {
-    auto& reporting = Core::Global<Reporting>();
-    std::scoped_lock lock(reporting.mutex);
-    if (stream) reporting.streams.push_back(std::move(stream));
-}
-
 void Warn(const WString& text) {
     auto& reporting = Core::Global<Reporting>();
     std::unique_lock lock(reporting.mutex);
@@ -135,6 +125,12 @@ int ConfirmOrCancel(const WString& text, const WString& title, bool critical) {
 }
 
 namespace Core {
+
+void AddLineWriter(LineWriter writer) {
+    auto& reporting = Global<Reporting>();
+    std::scoped_lock lock(reporting.mutex);
+    reporting.writers.push_back(std::move(writer));
+}
 
 MessageBoxHandler SetMessageBoxHandler(MessageBoxHandler handler) {
     auto& reporting = Global<Reporting>();

@@ -7,9 +7,7 @@
 
 namespace BrelkEngine {
 
-class Stream;
-
-/// Writes a line to standard output, the print streams and the script debugger, and emits EVENT_PRINT, except from a
+/// Writes a line to standard output, the line writers and the script debugger, and emits EVENT_PRINT, except from a
 /// listener of that event. Any thread.
 /// Without `immediate`, the debugger gets the line later, from the main loop.
 void Print(const std::string& text, bool immediate = true);
@@ -28,9 +26,6 @@ void Print(Bool value) {
 }
 
 void SetPrintEnabled(bool enabled);
-
-/// From now on the stream receives every printed line, as UTF-16.
-void AddPrintStream(std::shared_ptr<Stream> stream);
 
 /// Prints the text unless it was printed by Warn since the last ClearWarnings.
 void Warn(const WString& text);
@@ -81,7 +76,11 @@ MessageAnswer AnswerUnattended(const MessageBox& box);
 /// True when BRELK_UNATTENDED=1 asks for dialogs that never block.
 bool IsUnattended();
 
-/// Receives every printed line, on the printing thread, with the print lock held. `immediate` is only ever true on the
+/// Receives every printed line from now on, on the printing thread, with the print lock held.
+using LineWriter = std::function<void(const WString& line)>;
+void AddLineWriter(LineWriter writer);
+
+/// Does so for the script debugger. `immediate` is only ever true on the
 /// main thread.
 using PrintHook = std::function<void(const String& line, bool immediate)>;
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Classes/Culling/CullingCamera.h"
-#include "Classes/Rendering/LightDescriptor.h"
+#include "Classes/Culling/LightDescriptor.h"
 
 namespace BrelkEngine::Culling {
 

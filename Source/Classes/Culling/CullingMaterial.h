@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Classes/Culling/Mirror.h"
-#include "Classes/Rendering/Vulkan/RenderPipelineSettings.h"
+#include "Classes/Culling/RenderPipelineSettings.h"
 
 namespace BrelkEngine::Core {
 class IDHandle;

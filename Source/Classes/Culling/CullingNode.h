@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Classes/Culling/Mirror.h"
+#include "Classes/Culling/RenderTypes.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Mat4.h"
-#include "Classes/Rendering/RenderTypes.h"
 
 #include <array>
 #include <memory>

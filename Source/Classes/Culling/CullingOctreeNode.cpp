@@ -11,7 +11,7 @@ void CullingOctreeNode::SetChild(int x, int y, int z, std::shared_ptr<CullingOct
     children.at(x * 4 + y * 2 + z) = std::move(child);
 }
 
-void CullingOctreeNode::SetContents(const Render::CellCounts& subtreeCounts, Render::CellContents nodes) {
+void CullingOctreeNode::SetContents(const CellCounts& subtreeCounts, CellContents nodes) {
     counts = subtreeCounts;
     contents = std::move(nodes);
 }

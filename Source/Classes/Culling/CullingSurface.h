@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Classes/Culling/MeshGeometry.h"
 #include "Classes/Culling/Mirror.h"
-#include "Classes/Rendering/MeshGeometry.h"
-#include "Classes/Rendering/RenderTypes.h"
+#include "Classes/Culling/RenderTypes.h"
 
 namespace BrelkEngine::Culling {
 

@@ -4,6 +4,7 @@
 #include "Classes/Culling/CullingLight.h"
 #include "Classes/Culling/CullingMaterial.h"
 #include "Classes/Culling/CullingSurface.h"
+#include "Classes/Images/TextureFormat.h"
 #include "PluginSDK/HalfFloat.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Classes/Culling/ConvexVolume.h"
+#include "Classes/Culling/RenderTypes.h"
 #include "Classes/Culling/VisibilityList.h"
-#include "Classes/Rendering/RenderTypes.h"
 
 #include <optional>
 #include <unordered_map>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Classes/Rendering/Vulkan/RenderPipelineSettings.h"
+#include "Classes/Culling/RenderPipelineSettings.h"
 
 #include <cstdint>
 #include <vector>

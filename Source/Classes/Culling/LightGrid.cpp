@@ -1,6 +1,6 @@
 #include "Classes/Culling/LightGrid.h"
 
-#include "Classes/Rendering/GPURecords.h"
+#include "Classes/Culling/DrawRecords.h"
 
 #include <algorithm>
 

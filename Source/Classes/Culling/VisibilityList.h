@@ -1,9 +1,10 @@
 #pragma once
 
 #include "Classes/Core/Object.h"
+#include "Classes/Core/Statistics.h"
 #include "Classes/Culling/DrawBatch.h"
-#include "Classes/Rendering/GPURecords.h"
-#include "Classes/Scene/Statistics.h"
+#include "Classes/Culling/DrawRecords.h"
+#include "Classes/Math/Mat4.h"
 
 #include <deque>
 #include <set>

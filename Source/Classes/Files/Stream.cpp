@@ -140,4 +140,12 @@ void Stream::RequireWrite() const {
     if (!writable) RuntimeError("Stream does not have write permission.");
 }
 
+void AddPrintStream(std::shared_ptr<Stream> stream) {
+    if (!stream) return;
+    Core::AddLineWriter([stream = std::move(stream)](const WString& line) {
+        stream->WriteWLine(line);
+        stream->Flush();
+    });
+}
+
 } // namespace BrelkEngine

@@ -97,4 +97,7 @@ private:
     bool writable = true;
 };
 
+/// From now on the stream receives every printed line, as UTF-16.
+void AddPrintStream(std::shared_ptr<Stream> stream);
+
 } // namespace BrelkEngine

@@ -1,6 +1,7 @@
 #include "Classes/Materials/Texture.h"
 
 #include "Classes/Core/GameEngine.h"
+#include "Classes/Core/WeakList.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/Stream.h"
@@ -8,7 +9,6 @@
 #include "Classes/Materials/Material.h"
 #include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Rendering/Vulkan/RenderTexture.h"
-#include "Classes/Scene/WeakList.h"
 
 #include <bit>
 

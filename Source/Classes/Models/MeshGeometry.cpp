@@ -1,7 +1,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Models/Mesh.h"
+#include "Classes/Models/PickInfo.h"
 #include "Classes/Physics/MeshCollider.h"
-#include "Classes/Scene/PickInfo.h"
 
 #include <algorithm>
 #include <numeric>

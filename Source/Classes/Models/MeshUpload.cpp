@@ -2,12 +2,12 @@
 
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Core/ThreadManager.h"
+#include "Classes/Core/WeakList.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Math/Mat3.h"
 #include "Classes/Models/Mesh.h"
 #include "Classes/Models/MeshSeams.h"
 #include "Classes/Rendering/RenderMesh.h"
-#include "Classes/Scene/WeakList.h"
 
 #include <meshoptimizer.h>
 

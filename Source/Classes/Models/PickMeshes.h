@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Classes/Scene/PickInfo.h"
+#include "Classes/Models/PickInfo.h"
 
 #include <span>
 

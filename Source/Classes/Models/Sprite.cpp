@@ -1,9 +1,9 @@
 #include "Classes/Models/Sprite.h"
 
 #include "Classes/Core/GameEngine.h"
-#include "Classes/Core/Language.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
+#include "Classes/Files/Language.h"
 #include "Classes/Images/Font.h"
 #include "Classes/Materials/MaterialCache.h"
 #include "Classes/Materials/Texture.h"

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Classes/Core/Object.h"
+#include "Classes/Core/WeakList.h"
 #include "Classes/Math/Mat4.h"
 #include "Classes/Navigation/TileBuilder.h"
-#include "Classes/Scene/WeakList.h"
 
 namespace BrelkEngine {
 

@@ -1,11 +1,11 @@
 #include "Classes/Physics/Collider.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Models/PickInfo.h"
 #include "Classes/Physics/MeshCollider.h"
 #include "Classes/Physics/Solver2D/Shape2D.h"
 #include "Classes/Physics/Solver3D/Proximity.h"
 #include "Classes/Physics/Sweep.h"
-#include "Classes/Scene/PickInfo.h"
 
 namespace BrelkEngine {
 namespace {

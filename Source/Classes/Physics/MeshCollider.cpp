@@ -2,8 +2,8 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Files/BinaryReader.h"
+#include "Classes/Models/PickInfo.h"
 #include "Classes/Physics/Sweep.h"
-#include "Classes/Scene/PickInfo.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Classes/Core/Object.h"
+#include "Classes/Core/Statistics.h"
 #include "Classes/Math/Mat4.h"
-#include "Classes/Scene/Statistics.h"
 
 #include <cstdint>
 #include <vector>

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Classes/Physics/CollisionResponses.h"
 #include "Classes/Physics/PhysicsThreadResult.h"
-#include "Classes/Scene/CollisionResponses.h"
 
 #include <unordered_set>
 

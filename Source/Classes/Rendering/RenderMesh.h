@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Classes/Culling/RenderTypes.h"
 #include "Classes/Rendering/GPURecords.h"
 #include "Classes/Rendering/Mirror.h"
-#include "Classes/Rendering/RenderTypes.h"
 
 #include <memory>
 #include <optional>

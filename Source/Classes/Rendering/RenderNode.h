@@ -1,9 +1,9 @@
 #pragma once
 
+#include "Classes/Culling/RenderTypes.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Rendering/GPURecords.h"
 #include "Classes/Rendering/Mirror.h"
-#include "Classes/Rendering/RenderTypes.h"
 
 #include <memory>
 #include <optional>

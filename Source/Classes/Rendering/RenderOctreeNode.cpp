@@ -1,7 +1,6 @@
 #include "Classes/Rendering/RenderOctreeNode.h"
 
 #include "Classes/Core/ThreadManager.h"
-#include "Classes/Culling/CullingOctreeNode.h"
 
 namespace BrelkEngine::Render {
 
@@ -17,7 +16,7 @@ void RenderOctreeNode::SetChild(int x, int y, int z, const std::shared_ptr<Rende
     Post(&CullingOctreeNode::SetChild, cullingCell, x, y, z, child ? child->cullingCell : nullptr);
 }
 
-void RenderOctreeNode::SetContents(const CellCounts& counts, CellContents contents) {
+void RenderOctreeNode::SetContents(const Culling::CellCounts& counts, Culling::CellContents contents) {
     Post(&CullingOctreeNode::SetContents, cullingCell, counts, std::move(contents));
 }
 

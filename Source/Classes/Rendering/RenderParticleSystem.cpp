@@ -1,7 +1,7 @@
 #include "Classes/Rendering/RenderParticleSystem.h"
 
 #include "Classes/Core/Report.h"
-#include "Classes/Rendering/MeshGeometry.h"
+#include "Classes/Culling/MeshGeometry.h"
 #include "Classes/Rendering/RenderMesh.h"
 
 namespace BrelkEngine::Render {

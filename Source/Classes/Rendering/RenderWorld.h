@@ -1,10 +1,10 @@
 #pragma once
 
+#include "Classes/Core/Statistics.h"
+#include "Classes/Core/WeakList.h"
 #include "Classes/Rendering/GPURecords.h"
 #include "Classes/Rendering/Mirror.h"
 #include "Classes/Rendering/RenderHook.h"
-#include "Classes/Scene/Statistics.h"
-#include "Classes/Scene/WeakList.h"
 
 #include <memory>
 #include <optional>

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Classes/Core/Event.h"
+#include "Classes/Core/Statistics.h"
 #include "Classes/Core/ThreadManager.h"
-#include "Classes/Scene/Statistics.h"
 
 #include <array>
 #include <optional>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Classes/Rendering/RenderTypes.h"
+#include "Classes/Culling/RenderTypes.h"
 #include "Classes/Scene/Entity.h"
 
 namespace BrelkEngine {

@@ -3,15 +3,17 @@
 #include "Classes/Core/Json.h"
 #include "Classes/Core/Object.h"
 #include "Classes/Core/String.h"
+#include "Classes/Core/WeakList.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Mat4.h"
 #include "Classes/Math/Plane.h"
 #include "Classes/Math/Quat.h"
 #include "Classes/Math/Vector.h"
+#include "Classes/Models/PickInfo.h"
+#include "Classes/Physics/CollisionResponses.h"
 #include "Classes/Scene/Connection.h"
 #include "Classes/Scene/EntityTypes.h"
-#include "Classes/Scene/PickInfo.h"
-#include "Classes/Scene/WeakList.h"
+#include "Classes/Scene/PendingList.h"
 
 #include <concepts>
 #include <cstdint>
@@ -641,7 +643,8 @@ private:
 
     /// Has the matrix sent to the body once, before the next command or step.
     void SyncPhysicsMatrix();
-    void SendPhysicsMatrix();
+    void FlushPhysicsMatrix();
+    void SendPhysicsMatrix(World& home);
     void ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step);
 
     std::weak_ptr<World> world;
@@ -653,13 +656,9 @@ private:
     bool recursiveBoundsStale = true;
     float recursiveReach = 0; ///< The largest `drawnReach` from here down, in world space.
 
-    // Which of the world's pending lists hold this entity, so that each does once.
     uint8_t renderChanges = 0;
-    bool placementQueued = false;
+    PendingMark placementMark, navigationMark, updateMark, bodyMatrixMark;
     bool shadowRecordQueued = false;
-    bool navigationQueued = false;
-    bool inUpdateList = false;
-    bool wantsUpdates = false;
 
     std::shared_ptr<Physics::PhysicsNode> body;
     std::vector<std::shared_ptr<Speaker>> speakers;
@@ -697,7 +696,7 @@ private:
     Vec3 ownOmega;
     WeakList<Joint> joints;
 
-    bool bodyMatrixQueued = false;
+    bool followsBody = false;   ///< The matrix that it is getting comes from the body.
     Vec3 bodyPosition;          ///< Where the entity and its body last agreed to be.
     uint64_t physicsStamp = 0;  ///< Earlier steps no longer move the entity.
     uint64_t rotationStamp = 0; ///< Earlier steps no longer turn it.

@@ -82,11 +82,8 @@ void Entity::UpdateOctree(bool immediate) {
 
 /// Has the world bring the bounds and the place in the octree up to date before it needs them.
 void Entity::QueuePlacement() {
-    if (placementQueued) return;
-    const auto home = GetWorld();
-    if (!home) return;
-    placementQueued = true;
-    home->unplacedEntities.Add(Self<Entity>());
+    if (placementMark.IsWaiting()) return;
+    if (const auto home = GetWorld()) home->unplacedEntities.Add(*this);
 }
 
 void Entity::PlaceInOctree(World& home) {

@@ -28,14 +28,11 @@ void Entity::InvalidateNavigationTiles() {
 
 void Entity::UpdateNavigation() {
     InvalidateNavigationTiles();
-    if (!navigationMode || navigationQueued) return;
+    if (!navigationMode || navigationMark.IsWaiting()) return;
     for (auto above = GetParent(); above; above = above->GetParent())
         if (!above->navigationMode) return;
 
-    const auto home = GetWorld();
-    if (!home) return;
-    navigationQueued = true;
-    home->movedObstacles.Add(Self<Entity>());
+    if (const auto home = GetWorld()) home->movedObstacles.Add(*this);
 }
 
 bool Entity::Attach(const std::shared_ptr<NavAgent>& agent) {

@@ -1,6 +1,7 @@
 #include "Classes/Scene/Entity.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Core/ScopedFlag.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Physics/Joint.h"
 #include "Classes/Physics/PhysicsPlayer.h"
@@ -29,7 +30,7 @@ template <class Method, class... Arguments>
 void Entity::PostToBody(Method method, Arguments... arguments) {
     const auto home = body ? GetWorld() : nullptr;
     if (!home) return;
-    SendPhysicsMatrix();
+    FlushPhysicsMatrix();
     home->physicsThread->Post(method, body, std::move(arguments)...);
 }
 
@@ -72,36 +73,37 @@ void Entity::BuildPhysicsBody() {
 
 void Entity::DestroyPhysicsBody() {
     // The command takes the last reference along, so that the body ends on the physics thread.
-    if (const auto home = GetWorld()) home->physicsThread->Post(&PhysicsNode::DestroyBody, std::move(body));
+    if (const auto home = GetWorld()) {
+        home->movedBodies.Remove(*this);
+        home->physicsThread->Post(&PhysicsNode::DestroyBody, std::move(body));
+    }
     body.reset();
-    bodyMatrixQueued = false;
 }
 
 void Entity::SyncPhysicsMatrix() {
-    if (!body || bodyMatrixQueued) return;
-    const auto home = GetWorld();
-    if (!home) return;
-    bodyMatrixQueued = true;
-    home->movedBodies.Add(Self<Entity>());
+    if (!body || followsBody || bodyMatrixMark.IsWaiting()) return;
+    if (const auto home = GetWorld()) home->movedBodies.Add(*this);
 }
 
-void Entity::SendPhysicsMatrix() {
-    const auto home = std::exchange(bodyMatrixQueued, false) ? GetWorld() : nullptr;
-    if (!home) return;
+void Entity::FlushPhysicsMatrix() {
+    const auto home = bodyMatrixMark.IsWaiting() ? GetWorld() : nullptr;
+    if (home && home->movedBodies.Remove(*this)) SendPhysicsMatrix(*home);
+}
 
+void Entity::SendPhysicsMatrix(World& home) {
     // The entity's position is a step old. A script that only turns it, perhaps in every frame, must not hold it back.
     const bool moved = std::exchange(bodyPosition, ownMatrix.GetPosition()) != ownMatrix.GetPosition();
-    rotationStamp = home->physicsThread->GetNextStep();
+    rotationStamp = home.physicsThread->GetNextStep();
     if (moved) {
         physicsStamp = rotationStamp;
-        home->physicsThread->Post(&PhysicsNode::SetMatrix, body, ownMatrix);
+        home.physicsThread->Post(&PhysicsNode::SetMatrix, body, ownMatrix);
     } else {
-        home->physicsThread->Post(&PhysicsNode::SetOrientation, body, ownMatrix);
+        home.physicsThread->Post(&PhysicsNode::SetOrientation, body, ownMatrix);
     }
 }
 
 void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step) {
-    SendPhysicsMatrix(); // a collision handler may just have moved the entity
+    FlushPhysicsMatrix(); // a collision handler may just have moved the entity
     if (!body || mass == 0 || step < physicsStamp) return;
 
     Mat4 placed = ownMatrix;
@@ -113,11 +115,11 @@ void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64
     }
     placed.SetPosition(state.matrix.GetPosition());
 
-    // While the flag is up, the change is not sent back to the body.
     const Vec3 scaleBefore = ownScale;
-    bodyMatrixQueued = true;
-    SetMatrix(placed, true);
-    bodyMatrixQueued = false;
+    {
+        const ScopedFlag guard(followsBody);
+        SetMatrix(placed, true);
+    }
     ownScale = scaleBefore;
 
     bodyPosition = ownMatrix.GetPosition();

@@ -129,10 +129,7 @@ void Entity::OnFieldAssigned(const std::string& field, bool isFunction) {
 }
 
 void Entity::RegisterUpdate() {
-    const auto home = GetWorld();
-    if (!home) return;
-    wantsUpdates = true;
-    if (!std::exchange(inUpdateList, true)) home->updatedEntities.Add(Self<Entity>());
+    if (const auto home = GetWorld()) home->updatedEntities.Add(*this);
 }
 
 } // namespace BrelkEngine

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Classes/Rendering/LightDescriptor.h"
+#include "Classes/Culling/LightDescriptor.h"
 #include "Classes/Scene/Entity.h"
 
 namespace BrelkEngine {

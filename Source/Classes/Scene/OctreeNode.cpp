@@ -111,7 +111,7 @@ void OctreeNode::SetChanged() {
 
 void OctreeNode::SendContents() {
     changed = false;
-    Render::CellContents contents;
+    Culling::CellContents contents;
     for (int kind = 0; kind < VIEWDISTANCE_CLASSES; ++kind) {
         contents[kind].reserve(entities[kind].size());
         for (const Entity* entity : entities[kind]) contents[kind].push_back(entity->renderNode->GetCullingNode());

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Classes/Math/Aabb.h"
+#include "Classes/Models/PickInfo.h"
 #include "Classes/Scene/EntityTypes.h"
-#include "Classes/Scene/PickInfo.h"
 
 #include <array>
 #include <functional>

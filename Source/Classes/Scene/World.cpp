@@ -6,8 +6,10 @@
 #include "Classes/Physics/PhysicsThreadManager.h"
 #include "Classes/Rendering/RenderOctreeNode.h"
 #include "Classes/Rendering/RenderWorld.h"
+#include "Classes/Scene/Actors/ActorBase.h"
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/OctreeNode.h"
+#include "Classes/Terrain/Terrain.h"
 
 namespace BrelkEngine {
 namespace {
@@ -51,7 +53,10 @@ std::shared_ptr<World> CreateWorld() {
 }
 
 World::World()
-    : clock(CreateClock()), physicsThread(std::make_shared<Physics::PhysicsThreadManager>()),
+    : clock(CreateClock()), updatedEntities(&Entity::updateMark), unplacedEntities(&Entity::placementMark),
+      movedObstacles(&Entity::navigationMark), movedBodies(&Entity::bodyMatrixMark),
+      actorsToStart(&ActorBase::startMark), terrainsToRender(&Terrain::renderMark),
+      terrainsToCollide(&Terrain::collisionMark), physicsThread(std::make_shared<Physics::PhysicsThreadManager>()),
       renderWorld(std::make_shared<RenderWorld>()) {}
 
 World::~World() {

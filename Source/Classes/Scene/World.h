@@ -2,15 +2,16 @@
 
 #include "Classes/Animation/AnimationScheduler.h"
 #include "Classes/Core/Object.h"
+#include "Classes/Core/Statistics.h"
 #include "Classes/Core/String.h"
+#include "Classes/Core/WeakList.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Vector.h"
+#include "Classes/Models/PickInfo.h"
+#include "Classes/Physics/CollisionResponses.h"
 #include "Classes/Rendering/RenderHook.h"
-#include "Classes/Scene/CollisionResponses.h"
 #include "Classes/Scene/EntityTypes.h"
-#include "Classes/Scene/PickInfo.h"
-#include "Classes/Scene/Statistics.h"
-#include "Classes/Scene/WeakList.h"
+#include "Classes/Scene/PendingList.h"
 
 #include <array>
 #include <cstdint>
@@ -231,20 +232,20 @@ private:
     std::shared_ptr<Core::OctreeNode> octree;
     std::array<float, 3> viewDistances = {15, 30, 100};
 
-    WeakList<Entity> updatedEntities;
+    PendingList<Entity> updatedEntities;
+    PendingList<Entity> unplacedEntities;
+    PendingList<Entity> movedObstacles;
+    PendingList<Entity> movedBodies;
+    PendingList<ActorBase> actorsToStart;
+    PendingList<Terrain> terrainsToRender;
+    PendingList<Terrain> terrainsToCollide;
     WeakList<Entity> renderDirtyEntities;
-    WeakList<Entity> unplacedEntities;
-    WeakList<Entity> movedObstacles;
-    WeakList<ActorBase> actorsToStart;
-    WeakList<Terrain> terrainsToRender;
-    WeakList<Terrain> terrainsToCollide;
     std::vector<std::shared_ptr<Core::OctreeNode>> changedNodes;
     std::vector<ShadowRecord> shadowRecords;
 
     Vec3 gravity = Vec3(0, -9.81f, 0);
     CollisionResponses collisionResponses;
     std::shared_ptr<Physics::PhysicsThreadManager> physicsThread;
-    WeakList<Entity> movedBodies;
 
     std::shared_ptr<Render::RenderWorld> renderWorld;
     Vec3 ambientLight;

@@ -29,7 +29,7 @@ void DeliverContact(const Physics::PhysicsContact& contact) {
 } // namespace
 
 void World::UpdatePhysics(const Physics::StepSettings& step) {
-    for (const auto& entity : movedBodies.Take()) entity->SendPhysicsMatrix();
+    for (const auto& entity : movedBodies.Take()) entity->SendPhysicsMatrix(*this);
     const auto result = physicsThread->Exchange(step);
     if (!result) return;
 

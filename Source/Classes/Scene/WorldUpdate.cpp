@@ -63,28 +63,20 @@ void World::InvalidateNavigation() {
     PlacePendingEntities();
     const auto meshes = navMeshes.Lock();
     for (const auto& obstacle : movedObstacles.Take()) {
-        obstacle->navigationQueued = false;
         if (!obstacle->navigationMode) continue;
         for (const auto& mesh : meshes) mesh->Invalidate(obstacle->GetBounds(BOUNDS_GLOBAL));
     }
 }
 
 void World::StartActors() {
-    const auto actors = actorsToStart.Take();
-    for (const auto& actor : actors) actor->startQueued = false;
-    for (const auto& actor : actors) actor->Start();
+    for (const auto& actor : actorsToStart.Take()) actor->Start();
 }
 
 void World::UpdateEntities() {
-    for (const auto& entity : updatedEntities.Lock()) {
-        entity->wantsUpdates = false;
-        const bool scripted = entity->CallScriptMethod("Update");
-        const auto actor = entity->GetActor();
-        if ((actor && actor->Update()) || scripted) entity->wantsUpdates = true;
-    }
-    updatedEntities.RemoveIf([](Entity& entity) {
-        entity.inUpdateList = entity.wantsUpdates;
-        return !entity.inUpdateList;
+    updatedEntities.Visit([](Entity& entity) {
+        const bool scripted = entity.CallScriptMethod("Update");
+        const auto actor = entity.GetActor();
+        return (actor && actor->Update()) || scripted;
     });
 }
 
@@ -98,7 +90,6 @@ void World::CollectAnimationResults() {
 
 void World::PlacePendingEntities() {
     for (const auto& entity : unplacedEntities.Take()) {
-        entity->placementQueued = false;
         entity->GetBounds(BOUNDS_GLOBAL);
         entity->UpdateOctree(true);
     }

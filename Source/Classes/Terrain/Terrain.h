@@ -135,6 +135,7 @@ protected:
     std::vector<std::shared_ptr<Mesh>> GetNavigationMeshes(const Aabb& area) override;
 
 private:
+    friend class World;
     friend std::shared_ptr<Terrain> CreateTerrain(std::shared_ptr<World> world, int width, int height);
 
     void Initialize(const std::shared_ptr<World>& home);
@@ -172,8 +173,7 @@ private:
     Vec3 lastScale{1, 1, 1};
     bool normalsStale = false;
     bool shadowsStale = false;
-    bool renderUpdateQueued = false;
-    bool collisionUpdateQueued = false;
+    PendingMark renderMark, collisionMark;
 };
 
 /// A flat terrain. Null unless each side is a power of two from 64 to 4096. `world` may be null.

@@ -108,13 +108,11 @@ void Terrain::NoteShapeChange() {
 }
 
 void Terrain::InvalidateCollision() {
-    if (std::exchange(collisionUpdateQueued, true)) return;
-    if (const auto home = GetWorld()) home->terrainsToCollide.Add(Self<Terrain>());
+    if (const auto home = GetWorld()) home->terrainsToCollide.Add(*this);
 }
 
 void Terrain::QueueRenderUpdate() {
-    if (std::exchange(renderUpdateQueued, true)) return;
-    if (const auto home = GetWorld()) home->terrainsToRender.Add(Self<Terrain>());
+    if (const auto home = GetWorld()) home->terrainsToRender.Add(*this);
 }
 
 void Terrain::UpdateRender() {
@@ -125,14 +123,12 @@ void Terrain::UpdateRender() {
     } else {
         SendRecord();
     }
-    renderUpdateQueued = false;
     surface->UpdateTextures();
     UpdatePatchBounds();
     if (std::exchange(shadowsStale, false)) RecordShadowBounds();
 }
 
 void Terrain::UpdateCollision() {
-    collisionUpdateQueued = false;
     const auto home = GetWorld();
     if (!home) return;
     surface->UpdateCollider(*home->GetPhysicsThread());

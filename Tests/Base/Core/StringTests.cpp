@@ -1,5 +1,5 @@
 #include "Classes/Core/Json.h"
-#include "Classes/Core/Language.h"
+#include "Classes/Files/Language.h"
 #include "Tests/Support/Folders.h"
 
 #include <gmock/gmock.h>

@@ -1,5 +1,5 @@
+#include "Classes/Culling/DrawRecords.h"
 #include "Classes/Culling/LightGrid.h"
-#include "Classes/Rendering/GPURecords.h"
 
 #include <gmock/gmock.h>
 #include <random>

@@ -1,5 +1,5 @@
 #include "Classes/Core/IDSystem.h"
-#include "Classes/Rendering/MeshGeometry.h"
+#include "Classes/Culling/MeshGeometry.h"
 #include "Classes/Rendering/RenderLight.h"
 #include "Classes/Rendering/RenderMaterial.h"
 #include "Classes/Rendering/RenderMesh.h"

@@ -1,7 +1,7 @@
 #include "Classes/Brushes/ConvexHull.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Mesh.h"
-#include "Classes/Scene/PickInfo.h"
+#include "Classes/Models/PickInfo.h"
 #include "Tests/Support/IsNear.h"
 #include "Tests/Support/Raises.h"
 

@@ -2,8 +2,8 @@
 
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Models/Mesh.h"
+#include "Classes/Models/PickInfo.h"
 #include "Classes/Scene/Entity.h"
-#include "Classes/Scene/PickInfo.h"
 #include "Classes/Scene/World.h"
 
 namespace BrelkEngine::Testing {

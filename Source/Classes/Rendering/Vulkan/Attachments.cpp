@@ -1,7 +1,7 @@
 #include "Classes/Rendering/Vulkan/Attachments.h"
 
+#include "Classes/Culling/RenderPipelineSettings.h"
 #include "Classes/Rendering/Vulkan/RenderBuffer.h"
-#include "Classes/Rendering/Vulkan/RenderPipelineSettings.h"
 #include "Classes/Rendering/Vulkan/RenderTexture.h"
 #include "Classes/Rendering/Vulkan/RenderTextureCore.h"
 

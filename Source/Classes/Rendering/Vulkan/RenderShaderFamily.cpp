@@ -1,6 +1,6 @@
 #include "Classes/Rendering/Vulkan/RenderShaderFamily.h"
 
-#include "Classes/Rendering/Vulkan/RenderPipelineSettings.h"
+#include "Classes/Culling/RenderPipelineSettings.h"
 
 namespace BrelkEngine::Render {
 

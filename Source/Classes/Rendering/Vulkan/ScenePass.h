@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Culling/VisibilityList.h"
+#include "Classes/Rendering/GPURecords.h"
 #include "Classes/Rendering/Vulkan/Attachments.h"
 
 namespace BrelkEngine::Render {

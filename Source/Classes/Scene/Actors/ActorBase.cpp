@@ -19,10 +19,7 @@ void ActorBase::AddComponent(std::shared_ptr<ComponentBase> component) {
     components.push_back(std::move(component));
     entity->SetCollisionReporting(true);
 
-    const auto world = entity->GetWorld();
-    if (!world || startQueued) return;
-    startQueued = true;
-    world->actorsToStart.Add(Self<ActorBase>());
+    if (const auto world = entity->GetWorld()) world->actorsToStart.Add(*this);
 }
 
 void ActorBase::Start() {

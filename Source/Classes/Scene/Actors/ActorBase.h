@@ -3,6 +3,7 @@
 #include "Classes/Core/Json.h"
 #include "Classes/Core/Object.h"
 #include "Classes/Math/Vector.h"
+#include "Classes/Scene/PendingList.h"
 
 #include <memory>
 #include <vector>
@@ -47,7 +48,7 @@ private:
 
     std::shared_ptr<Entity> entity;
     std::vector<std::shared_ptr<ComponentBase>> components;
-    bool startQueued = false;
+    PendingMark startMark;
 };
 
 } // namespace BrelkEngine

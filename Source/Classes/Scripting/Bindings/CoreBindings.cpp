@@ -1,6 +1,6 @@
-#include "Classes/Core/Language.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Core/Time.h"
+#include "Classes/Files/Language.h"
 #include "Classes/Files/Utilities.h"
 #include "Classes/Math/Mat4.h"
 #include "Classes/Scripting/Binding.h"

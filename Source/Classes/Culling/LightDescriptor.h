@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Classes/Culling/RenderTypes.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Mat4.h"
-#include "Classes/Rendering/RenderTypes.h"
 
 #include <array>
 

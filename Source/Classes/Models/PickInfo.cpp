@@ -1,4 +1,4 @@
-#include "Classes/Scene/PickInfo.h"
+#include "Classes/Models/PickInfo.h"
 
 #include "Classes/Models/Mesh.h"
 #include "Classes/Scene/Entity.h"

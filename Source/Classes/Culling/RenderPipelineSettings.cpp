@@ -1,4 +1,4 @@
-#include "Classes/Rendering/Vulkan/RenderPipelineSettings.h"
+#include "Classes/Culling/RenderPipelineSettings.h"
 
 #include <tuple>
 

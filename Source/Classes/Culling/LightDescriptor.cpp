@@ -1,4 +1,4 @@
-#include "Classes/Rendering/LightDescriptor.h"
+#include "Classes/Culling/LightDescriptor.h"
 
 namespace BrelkEngine::Core {
 

@@ -1,4 +1,4 @@
-#include "Classes/Core/Language.h"
+#include "Classes/Files/Language.h"
 
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Core/Report.h"
