@@ -1,5 +1,6 @@
 #include "Classes/Files/Plugin.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/Files/BinaryReader.h"
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
@@ -206,7 +207,10 @@ std::shared_ptr<Plugin> LoadPlugin(const WString& path, int flags) {
     if (const auto cached = FindCachedAsset(file)) return cached->As<Plugin>();
     auto plugin = std::make_shared<Plugin>();
     plugin->SetPath(file);
-    if (!plugin->Reload(flags)) return nullptr;
+    if (!plugin->Reload(flags)) {
+        if (!(flags & LOAD_QUIET)) Print("Error: Failed to load plug-in \"" + file + "\"");
+        return nullptr;
+    }
     plugin->AddToCache();
     LiveList<Plugin>::Add(plugin);
     return plugin;

@@ -1,5 +1,6 @@
 #include "Classes/Files/Process.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/Files/DiskPath.h"
 #include "Platform/System/ChildProcess.h"
 #include "Platform/System/Disk.h"
@@ -46,7 +47,9 @@ int Process::Close() {
 
 std::shared_ptr<Process> CreateProcess(const WString& path, const std::vector<String>& arguments) {
     auto child = Platform::ChildProcess::Start(DiskPath(path), {arguments.begin(), arguments.end()});
-    return child ? std::make_shared<Process>(std::move(child)) : nullptr;
+    if (child) return std::make_shared<Process>(std::move(child));
+    Print("Error: Failed to start \"" + path + "\"");
+    return nullptr;
 }
 
 std::shared_ptr<Process> CreateProcess(const WString& path, const WString& arguments) {

@@ -203,7 +203,10 @@ void Interface::SetClipRect(int x, int y, int width, int height) {
 }
 
 std::shared_ptr<Interface> CreateInterface(std::shared_ptr<Window> window) {
-    if (!window) return nullptr;
+    if (!window) {
+        Print("Error: An interface needs a window.");
+        return nullptr;
+    }
     auto ui = std::make_shared<Interface>();
     ui->window = window;
     ui->CreateRoot();

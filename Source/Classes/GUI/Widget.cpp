@@ -1,5 +1,6 @@
 #include "Classes/GUI/Widget.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Rectangles.h"
 #include "Classes/GUI/SpriteCanvas.h"
@@ -17,7 +18,10 @@ Widget::~Widget() {
 
 bool Widget::Initialize(const WString& newText, int x, int y, int width, int height, std::shared_ptr<Widget> container,
                         int newStyle) {
-    if (!container) return false;
+    if (!container) {
+        Print("Error: A widget needs a parent.");
+        return false;
+    }
     parent = container;
     interface = container->interface;
     container->ownKids.push_back(Self<Widget>());

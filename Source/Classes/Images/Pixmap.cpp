@@ -16,9 +16,11 @@ bool FillsWholeBlocks(int extent, TextureFormat format) {
 } // namespace
 
 std::shared_ptr<Pixmap> CreatePixmap(int width, int height, TextureFormat format, std::shared_ptr<Buffer> buffer) {
-    if (width < 1 || height < 1) return nullptr;
-    const uint64_t bytes = TextureMemorySize(width, height, 1, format);
-    if (!FillsWholeBlocks(width, format) || !FillsWholeBlocks(height, format)) return nullptr;
+    const uint64_t bytes = width < 1 || height < 1 ? 0 : TextureMemorySize(width, height, 1, format);
+    if (bytes == 0 || !FillsWholeBlocks(width, format) || !FillsWholeBlocks(height, format)) {
+        Print("Error: A pixmap of this format cannot have " + String(width) + " x " + String(height) + " pixels.");
+        return nullptr;
+    }
 
     auto pixmap = std::make_shared<Pixmap>();
     pixmap->SetImage(width, height, format, buffer ? std::move(buffer) : CreateBuffer(bytes));

@@ -53,7 +53,10 @@ bool Framebuffer::TakeTurn() {
 }
 
 std::shared_ptr<Framebuffer> CreateFramebuffer(const std::shared_ptr<Window>& window) {
-    if (!window) return nullptr;
+    if (!window) {
+        Print("Error: A framebuffer needs a window.");
+        return nullptr;
+    }
     if ((window->GetStyle() & WINDOW_RESIZABLE) && GetEngine()->IsMultithreaded()) {
         Print("Error: Cannot create a framebuffer on a resizable window when multithreading is enabled.");
         return nullptr;

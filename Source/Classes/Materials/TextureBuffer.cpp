@@ -54,8 +54,10 @@ const std::shared_ptr<Texture>& TextureBuffer::GetColorAttachment(int index) con
 
 std::shared_ptr<TextureBuffer> CreateTextureBuffer(int width, int height, int colorAttachments, bool depthAttachment) {
     if (width < 1 || height < 1 || colorAttachments < (depthAttachment ? 0 : 1) ||
-        colorAttachments > TextureBuffer::MAX_COLOR_ATTACHMENTS)
+        colorAttachments > TextureBuffer::MAX_COLOR_ATTACHMENTS) {
+        Print("Error: A texture buffer needs a size and one to four colour attachments, or none and depth.");
         return nullptr;
+    }
 
     const auto makeAttachment = [&](TextureFormat format) {
         return CreateTexture(TEXTURE_2D, width, height, format, {}, 1, TEXTURE_BUFFER, TEXTUREFILTER_LINEAR);

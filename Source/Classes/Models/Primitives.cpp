@@ -1,5 +1,6 @@
 #include "Classes/Models/Primitives.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/Physics/Collider.h"
 
 namespace BrelkEngine {
@@ -29,10 +30,12 @@ void AddGrid(Mesh& mesh, int columns, int rows, int flags, VertexAt vertexAt) {
         }
 }
 
-/// Whether a shape with that many cells is one to build, rather than a mistake that would take all memory.
-bool Fits(double cells) {
+/// Says so when a shape has too few segments, or so many cells that they must be a mistake and would take all memory.
+bool CheckSegments(bool enough, double cells) {
     constexpr double MAX_CELLS = 1 << 22;
-    return cells <= MAX_CELLS;
+    if (enough && cells <= MAX_CELLS) return true;
+    Print("Error: A shape cannot have so " + String(enough ? "many" : "few") + " segments.");
+    return false;
 }
 
 /// Borders are not displaced, so that neighbouring faces stay joined, unless there is nothing but border.
@@ -65,7 +68,8 @@ std::shared_ptr<Mesh> BuildBox(const Vec3& size, const iVec3& segments, MeshPrim
     };
 
     const dVec3 counts(segments);
-    if (!Fits(2 * (counts.x * counts.y + counts.y * counts.z + counts.z * counts.x))) return nullptr;
+    const double cells = 2 * (counts.x * counts.y + counts.y * counts.z + counts.z * counts.x);
+    if (!CheckSegments(segments.x >= 1 && segments.y >= 1 && segments.z >= 1, cells)) return nullptr;
 
     auto mesh = CreateMesh(polygonPoints);
     if (!mesh) return nullptr;
@@ -203,7 +207,6 @@ std::shared_ptr<Model> Assemble(std::shared_ptr<World> world, std::initializer_l
 
 std::shared_ptr<Model> CreateBox(std::shared_ptr<World> world, float width, float height, float depth, int xsegs,
                                  int ysegs, int zsegs, MeshPrimitives polygonPoints) {
-    if (xsegs < 1 || ysegs < 1 || zsegs < 1) return nullptr;
     const auto mesh = BuildBox(Vec3(width, height, depth), iVec3(xsegs, ysegs, zsegs), polygonPoints);
     if (!mesh) return nullptr;
     return Assemble(std::move(world), {mesh}, CreateBoxCollider(width, height, depth));
@@ -215,7 +218,7 @@ std::shared_ptr<Model> CreateBox(std::shared_ptr<World> world, float size) {
 
 std::shared_ptr<Model> CreatePlane(std::shared_ptr<World> world, float width, float height, int xsegs, int ysegs,
                                    MeshPrimitives polygonPoints) {
-    if (xsegs < 1 || ysegs < 1 || !Fits(double(xsegs) * ysegs)) return nullptr;
+    if (!CheckSegments(xsegs >= 1 && ysegs >= 1, double(xsegs) * ysegs)) return nullptr;
     const auto mesh = CreateMesh(polygonPoints == MESH_QUADS ? MESH_QUADS : MESH_TRIANGLES);
     AddGrid(*mesh, xsegs, ysegs, PRIMITIVE_ALL_CREASES, [&](int column, int row) {
         const float u = Fraction(column, xsegs), v = Fraction(row, ysegs);
@@ -227,7 +230,7 @@ std::shared_ptr<Model> CreatePlane(std::shared_ptr<World> world, float width, fl
 
 std::shared_ptr<Model> CreateCone(std::shared_ptr<World> world, float radius, float height, int sides,
                                   int heightSegments, int capSegments) {
-    if (sides < 3 || heightSegments < 1 || !Fits(sides * (double(heightSegments) + Max(capSegments, 0))))
+    if (!CheckSegments(sides >= 3 && heightSegments >= 1, sides * (double(heightSegments) + Max(capSegments, 0))))
         return nullptr;
     const auto mesh = CreateMesh();
     if (capSegments > 0)
@@ -239,7 +242,8 @@ std::shared_ptr<Model> CreateCone(std::shared_ptr<World> world, float radius, fl
 
 std::shared_ptr<Model> CreateCylinder(std::shared_ptr<World> world, float radius, float height, int sides,
                                       int heightSegments, int capSegments) {
-    if (sides < 3 || heightSegments < 1 || !Fits(sides * (heightSegments + 2.0 * Max(capSegments, 0)))) return nullptr;
+    if (!CheckSegments(sides >= 3 && heightSegments >= 1, sides * (heightSegments + 2.0 * Max(capSegments, 0))))
+        return nullptr;
     const auto caps = capSegments > 0 ? CreateMesh() : nullptr;
     if (caps) {
         AddCap(*caps, radius, height / 2, true, sides, capSegments, {PRIMITIVE_FLAT | CREASE_0, 0});
@@ -257,13 +261,12 @@ std::shared_ptr<Model> CreateCylinder(std::shared_ptr<World> world, float radius
 }
 
 std::shared_ptr<Model> CreateSphere(std::shared_ptr<World> world, float radius, int segments) {
-    if (segments < 2 || !Fits(2.0 * segments * segments)) return nullptr;
+    if (!CheckSegments(segments >= 2, 2.0 * segments * segments)) return nullptr;
     return Assemble(std::move(world), {SphereBuilder(radius, segments).Build()}, CreateSphereCollider(radius));
 }
 
 std::shared_ptr<Model> CreateCubeSphere(std::shared_ptr<World> world, float radius, int segments,
                                         MeshPrimitives polygonPoints) {
-    if (segments < 1) return nullptr;
     const auto mesh = BuildBox(Vec3(2 * radius), iVec3(segments), polygonPoints);
     if (!mesh) return nullptr;
     for (Vertex& vertex : mesh->EditVertices()) {

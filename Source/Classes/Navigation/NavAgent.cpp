@@ -1,5 +1,6 @@
 #include "Classes/Navigation/NavAgent.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/Math/Quat.h"
 #include "Classes/Navigation/Detour.h"
 #include "Classes/Navigation/NavMesh.h"
@@ -123,7 +124,10 @@ void NavAgent::UpdateEntities() {
 
 std::shared_ptr<NavAgent> CreateNavAgent(const std::shared_ptr<NavMesh>& mesh, float radius, float height) {
     constexpr float MAX_RADIUS = 50; // the crowd's search for neighbours grows with its square
-    if (!mesh || !std::isfinite(radius + height) || radius > MAX_RADIUS) return nullptr;
+    if (!mesh || !std::isfinite(radius + height) || radius > MAX_RADIUS) {
+        Print("Error: A navigation agent needs a navigation mesh and a radius of at most 50.");
+        return nullptr;
+    }
     auto agent = std::make_shared<NavAgent>(mesh, radius, height);
     agent->JoinMesh();
     return agent;

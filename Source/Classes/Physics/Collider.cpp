@@ -20,6 +20,11 @@ std::shared_ptr<Collider> FinishCollider(std::shared_ptr<PhysicsShape> shape, st
     return nullptr;
 }
 
+std::shared_ptr<Collider> ReportTooFewPoints() {
+    Print("Error: A convex hull needs at least four points.");
+    return nullptr;
+}
+
 std::shared_ptr<Collider> CreatePrimitive(ShapeKind kind, const Vec3& size, const Vec3& offset, const Vec3& rotation) {
     auto shape = std::make_shared<PhysicsShape>(kind);
     shape->size = size;
@@ -193,14 +198,14 @@ std::shared_ptr<Collider> CreateSphereCollider(float radius, float x, float y, f
 }
 
 std::shared_ptr<Collider> CreateConvexHullCollider(const std::vector<Vec3>& points) {
-    if (points.size() < MIN_HULL_POINTS) return nullptr;
+    if (points.size() < MIN_HULL_POINTS) return ReportTooFewPoints();
     auto shape = std::make_shared<PhysicsShape>(ShapeKind::ConvexHull);
     for (const Vec3& point : points) AddPoint(*shape, point);
     return FinishCollider(std::move(shape));
 }
 
 std::shared_ptr<Collider> CreateConvexHullCollider(const std::shared_ptr<Mesh>& mesh) {
-    if (!mesh || mesh->vertices.empty()) return nullptr;
+    if (!mesh || mesh->vertices.empty()) return ReportTooFewPoints();
     auto shape = std::make_shared<PhysicsShape>(ShapeKind::ConvexHull);
     for (const Vertex& vertex : mesh->vertices) AddPoint(*shape, vertex.position);
     return FinishCollider(std::move(shape), mesh);
@@ -208,7 +213,7 @@ std::shared_ptr<Collider> CreateConvexHullCollider(const std::shared_ptr<Mesh>& 
 
 std::shared_ptr<Collider> CreateConvexHullCollider(const std::shared_ptr<Model>& model) {
     const auto mesh = MergeMeshes(model);
-    return mesh && mesh->CountVertices() >= MIN_HULL_POINTS ? CreateConvexHullCollider(mesh) : nullptr;
+    return mesh && mesh->CountVertices() >= MIN_HULL_POINTS ? CreateConvexHullCollider(mesh) : ReportTooFewPoints();
 }
 
 std::shared_ptr<Collider> CreateMeshCollider(const std::shared_ptr<Mesh>& mesh, std::vector<int> faceAttributes) {

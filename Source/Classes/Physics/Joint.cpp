@@ -19,7 +19,10 @@ void Joint::PostToMirror(Method method, Arguments... arguments) {
 
 std::shared_ptr<Joint> Joint::Create(JointKind kind, const Vec3& pivot, const Vec3& axis,
                                      std::shared_ptr<Entity> parent, std::shared_ptr<Entity> child) {
-    if (!child || child->GetMass() == 0) return nullptr;
+    if (!child || child->GetMass() == 0) {
+        Print("Error: A joint needs a child entity with a mass.");
+        return nullptr;
+    }
     Assert(!parent || !parent->body || parent->GetWorld() == child->GetWorld(),
            "A joint cannot connect entities of different worlds.");
 

@@ -1,5 +1,6 @@
 #include "Classes/Scene/WorldInterface.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/GUI/SpriteCanvas.h"
 #include "Classes/GUI/Widget.h"
 #include "Classes/Images/Font.h"
@@ -139,7 +140,10 @@ private:
 
 std::shared_ptr<Interface> CreateInterface(const std::shared_ptr<World>& world, const std::shared_ptr<Font>& font,
                                            const iVec2& size) {
-    if (!world || !font) return nullptr;
+    if (!world || !font) {
+        Print("Error: An interface in a world needs the world and a font.");
+        return nullptr;
+    }
     auto interface = CreateInterface(std::make_unique<WorldCanvas>(world), font, size);
     world->interfaces.Add(interface);
     return interface;

@@ -1,5 +1,6 @@
 #include "Classes/Terrain/Terrain.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Rendering/RenderMesh.h"
@@ -50,7 +51,10 @@ std::vector<std::shared_ptr<Mesh>> CreatePatchMeshes(const std::shared_ptr<Mater
 } // namespace
 
 std::shared_ptr<Terrain> CreateTerrain(std::shared_ptr<World> world, int width, int height) {
-    if (!IsValidSide(width) || !IsValidSide(height)) return nullptr;
+    if (!IsValidSide(width) || !IsValidSide(height)) {
+        Print("Error: The sides of a terrain must be powers of two from 64 to 4096.");
+        return nullptr;
+    }
     auto terrain = std::make_shared<Terrain>(std::make_shared<TerrainSurface>(iVec2(width, height)));
     terrain->Initialize(world);
     terrain->SetCollider(terrain->surface->collider);

@@ -95,7 +95,7 @@ Json ListMaps(const WString& unpacked) {
     for (const WString& file : LoadDir(unpacked + "/maps", false))
         if (ExtractExt(file) == "bsp") add(file);
 
-    const auto packageReader = LoadPlugin(AppDir() + "/Plugins/VPK");
+    const auto packageReader = LoadPlugin(AppDir() + "/Plugins/VPK", LOAD_QUIET);
     for (const WString& name : LoadDir(unpacked, false)) {
         const auto package = ExtractExt(name).Lower() == "pak" ? LoadPackage(unpacked + "/" + name) : nullptr;
         if (!package) continue;

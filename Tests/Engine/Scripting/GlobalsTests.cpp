@@ -130,3 +130,45 @@ TEST(LuaMessages, BoxesAreShownOnceAndPrintedValuesAreText) {
     EXPECT_THAT(boxes, testing::ElementsAre("a/", "b/title!", "Assert failed./Runtime Error!"));
     EXPECT_THAT(printed.Lines(), testing::ElementsAre("1, 2.5", "12", "Assert failed."));
 }
+
+TEST(LuaMessages, FactoriesThatFailSayWhy) {
+    const PrintCapture printed;
+    EXPECT_TRUE(RunLua(R"(
+        local world = CreateWorld()
+        for _, create in ipairs({
+            function() return CreateBox(world, 1, 1, 1, 0) end,
+            function() return CreateSphere(world, 1, 1e6) end,
+            function() return CreateTerrain(world, 63, 64) end,
+            function() return CreateConvexHullCollider({Vec3()}) end,
+            function() return CreateConvexHullCollider(CreateModel(world)) end,
+            function() return CreateFramebuffer(nil) end,
+            function() return CreateHingeJoint(0, 0, 0, 0, 1, 0, nil, CreatePivot(world)) end,
+            function() return CreateInterface(nil) end,
+            function() return CreateInterface(world, nil, iVec2(9)) end,
+            function() return CreateLabel("", 0, 0, 9, 9, nil) end,
+            function() return CreateMenu("", nil) end,
+            function() return CreateNavAgent(nil) end,
+            function() return CreatePixmap(0, 9) end,
+            function() return CreateProcess("/no/such/program") end,
+            function() return CreateTextureBuffer(0, 9) end,
+            function() return LoadPlugin("missing") end,
+        }) do
+            assert(create() == nil)
+            Print("next")
+        end
+    )"));
+    const auto& lines = printed.Lines();
+    ASSERT_EQ(lines.size(), 2 * printed.Count("next"));
+    for (size_t i = 0; i < lines.size(); i += 2) EXPECT_THAT(lines[i], testing::StartsWith("Error: ")) << i / 2;
+}
+
+TEST(LuaObjects, CastsOfOtherObjectsGiveNil) {
+    EXPECT_TRUE(RunLua(R"(
+        local world = CreateWorld()
+        for _, cast in ipairs({Camera, Light, Model, ModelBase, Widget, Window}) do
+            assert(cast(world) == nil and cast(CreatePivot(world)) == nil and cast(nil) == nil and cast(3) == nil)
+        end
+        local light = CreateDirectionalLight(world)
+        assert(Light(light) == light)
+    )"));
+}

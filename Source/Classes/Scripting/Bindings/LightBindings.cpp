@@ -13,7 +13,7 @@ void BindLight() {
     Function("CreateDirectionalLight", [](const std::shared_ptr<World>& world) -> std::shared_ptr<Light> {
         return CreateDirectionalLight(world);
     });
-    Function("Light", [](std::shared_ptr<Entity> entity) { return Cast<Light>(entity); });
+    Function("Light", [](const Reference& entity) { return ToObject<Light>(entity); });
 }
 
 } // namespace BrelkEngine::Lua

@@ -134,7 +134,7 @@ void BindWidget() {
         .Method("SetValue", &Widget::SetValue)
         .Method("GetValue", &Widget::GetValue);
     BindItems(type);
-    Function("Widget", [](std::shared_ptr<Object> object) { return Cast<Widget>(object); });
+    Function("Widget", [](const Reference& object) { return ToObject<Widget>(object); });
 }
 
 std::shared_ptr<Button> MakeButton(const WString& text, int x, int y, int width, int height,

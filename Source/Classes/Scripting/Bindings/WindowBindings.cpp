@@ -128,7 +128,7 @@ void BindWindows() {
     Function("CreateWindow", Overload<const WString&, int, int, int, int, std::shared_ptr<Window>, int>(&CreateWindow),
              WINDOW_DEFAULT);
     Function("ActiveWindow", &ActiveWindow);
-    Function("Window", [](std::shared_ptr<Object> object) { return Cast<Window>(object); });
+    Function("Window", [](const Reference& object) { return ToObject<Window>(object); });
     Constants({
         BRELK_CONSTANT(WINDOW_TITLEBAR),
         BRELK_CONSTANT(WINDOW_RESIZABLE),
