@@ -255,8 +255,14 @@ TEST_F(Lights, ShadowsAfterAnyEditsEqualThoseOfAFreshRender) {
         {"make static", [&](auto& model) { model->MakeStatic(); }},
         {"reshape", [&](auto& model) { model->lods[0]->meshes[0]->Translate(0, between(-0.5f, 0.5f), 0); }},
         {"material", [&](auto& model) { model->SetMaterial(flip() ? grille : CreateMaterial()); }},
-        {"fade", [&](auto& model) { model->SetColor(1, 1, 1, flip() ? 1 : 0.1f); }},
-        {"slide texture", [&](auto& model) { model->SetTextureMapping(flip() ? 0.5f : 0, 0, 1, 1); }},
+        {"fade",
+         [&](auto&) {
+             for (const auto& model : casters) model->SetColor(1, 1, 1, model->GetColor().a < 1 ? 1 : 0.1f);
+         }},
+        {"slide texture",
+         [&](auto&) {
+             for (const auto& model : casters) model->SetTextureMapping(0.5f, 0, 1, 1);
+         }},
         {"move light", [&](auto&) { lights[0]->Move(0, between(-0.5f, 0.5f), 0); }},
         {"light range", [&](auto&) { lights[2]->SetRange(between(2, 20)); }},
     };
