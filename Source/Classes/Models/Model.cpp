@@ -310,10 +310,9 @@ bool Model::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radiu
 }
 
 void Model::CopyModelState(Model& target, CopyMode mode) const {
-    if (mode == CopyMode::Instance) {
-        target.modelBase = modelBase;
-        target.partNumber = partNumber;
-    }
+    target.partNumber = partNumber;
+    target.copiedFrom = copiedFrom;
+    if (mode == CopyMode::Instance) target.modelBase = modelBase;
     for (int lod = 0; lod < std::ssize(lods); ++lod)
         for (const auto& mesh : lods[lod]->meshes) target.AddMesh(mode == CopyMode::Copy ? mesh->Copy() : mesh, lod);
     target.SetLodDistance(lodDistance);
@@ -324,6 +323,7 @@ void Model::CopyModelState(Model& target, CopyMode mode) const {
 std::shared_ptr<Entity> Model::CopyInto(std::shared_ptr<World> world, bool recursive, bool start) {
     const auto copy = CreateModel(std::move(world));
     CopyModelState(*copy, CopyMode::Copy);
+    if (const auto root = copiedFrom ? nullptr : Cast<Model>(GetAssetRoot())) copy->copiedFrom = root->modelBase;
     FinishCopy(copy, CopyMode::Copy, recursive, start);
     return copy;
 }

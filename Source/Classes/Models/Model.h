@@ -35,8 +35,12 @@ public:
     /// The file that this is an instance of, or null.
     const std::shared_ptr<ModelBase>& GetModelBase() const { return modelBase; }
 
-    /// Which part of its file an instance shows, counted depth first from the root's 0. Negative for anything else.
+    /// Which part of its file an instance or a copy shows, counted depth first from the root's 0. Negative for anything
+    /// else.
     int partNumber = -1;
+
+    /// The file of which this is a copy with meshes of its own, or null.
+    std::shared_ptr<ModelBase> copiedFrom;
 
     /// Kind 0 removes the collider. For an instance of a file, 1 sets its triangle mesh and 2 its hulls.
     void ClearCollider(int kind = 0) override;

@@ -57,8 +57,9 @@ bool SaveWithPlugin(Model& model, const WString& path, const WString& extension,
     });
     if (plugin == plugins.end()) return fail("Error: No plugin found for file extension " + extension + ".");
 
-    // The record of an instance would name its file in place of the geometry, and that of a copy does not.
+    // The record of what comes from a file may name that in place of the geometry.
     const auto copy = model.CopyInto(nullptr, true, false)->Self<Model>();
+    copy->copiedFrom = nullptr;
     if (ValueOr(Member((*plugin)->GetInfo(), "collapseSavedModels"), false)) copy->Collapse();
     Scene scene;
     scene.entities = {copy};

@@ -14,9 +14,12 @@
 namespace BrelkEngine {
 namespace {
 
-/// Whether the model still shows what that part of a file does.
+/// Whether the model still shows what that part of a file does. A copy has the same meshes if they look the same.
 bool HasMeshesOf(const Model& model, const Model& part) {
-    return std::ranges::equal(model.lods[0]->meshes, part.lods[0]->meshes);
+    return std::ranges::equal(model.lods[0]->meshes, part.lods[0]->meshes, [&](const auto& mesh, const auto& original) {
+        return mesh == original || (model.copiedFrom && mesh->CountVertices() == original->CountVertices() &&
+                                    mesh->CountPrimitives() == original->CountPrimitives());
+    });
 }
 
 /// Whether a scene file could not hold what the model shows: a skeleton, or a texture without a file.
@@ -27,19 +30,27 @@ bool NeedsItsFile(const Model& model) {
            });
 }
 
-/// Whether to save the model by the path of its file.
-bool IsInstance(const Model& model) {
-    const auto& file = model.GetModelBase();
-    if (!file || file->GetPath().empty() || file->GetParts().empty()) return false;
-    return HasMeshesOf(model, *file->GetParts()[0]) || NeedsItsFile(model);
+bool AnyNeedsItsFile(const Model& model) {
+    return NeedsItsFile(model) || std::ranges::any_of(model.GetKids(), [](const auto& kid) {
+               const auto part = Cast<Model>(kid);
+               return part && part->partNumber > 0 && AnyNeedsItsFile(*part);
+           });
 }
 
-/// The instance whose loading brings this model along, or null. A copy is no part of any.
+/// The file by whose path the model is saved, or null. A copy has its geometry in the scene file if that will do.
+std::shared_ptr<ModelBase> FindFile(const Model& model) {
+    const auto& file = model.copiedFrom ? model.copiedFrom : model.GetModelBase();
+    if (!file || file->GetPath().empty() || file->GetParts().empty()) return nullptr;
+    if (model.copiedFrom) return model.partNumber == 0 && AnyNeedsItsFile(model) ? file : nullptr;
+    return HasMeshesOf(model, *file->GetParts()[0]) || NeedsItsFile(model) ? file : nullptr;
+}
+
+/// The model whose loading brings this one along, or null. A copy of a part comes with no instance.
 std::shared_ptr<Model> FindInstance(Model& model) {
     const auto root = model.isPartOfAsset && model.partNumber > 0 ? Cast<Model>(model.GetAssetRoot()) : nullptr;
-    if (!root || !IsInstance(*root)) return nullptr;
-    const auto& parts = root->GetModelBase()->GetParts();
-    if (model.partNumber >= std::ssize(parts)) return nullptr;
+    const auto file = root && root->copiedFrom == model.copiedFrom ? FindFile(*root) : nullptr;
+    if (!file || model.partNumber >= std::ssize(file->GetParts())) return nullptr;
+    const auto& parts = file->GetParts();
     const bool belongs = HasMeshesOf(model, *parts[model.partNumber]) || NeedsItsFile(model);
     return belongs || !HasMeshesOf(*root, *parts[0]) ? root : nullptr;
 }
@@ -52,9 +63,9 @@ void FindParts(const Entity& entity, const std::shared_ptr<Model>& root, std::se
 }
 
 /// Describes the parts that the game has taken away, as the records of the others do.
-Json DescribeMissingParts(const std::shared_ptr<Model>& root) {
+Json DescribeMissingParts(const std::shared_ptr<Model>& root, const ModelBase& file) {
     Json missing = Json::array();
-    const auto& parts = root->GetModelBase()->GetParts();
+    const auto& parts = file.GetParts();
     if (!HasMeshesOf(*root, *parts[0])) return missing; // they may have been merged into it
     std::set<int> found;
     FindParts(*root, root, found);
@@ -78,10 +89,10 @@ void CollectParts(const Entity& entity, std::vector<std::shared_ptr<Model>>& par
 
 bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
     Json& settings = record["model"];
-    const bool instance = IsInstance(*this);
-    if (instance) {
-        settings["path"] = Core::ScenePathToJson(modelBase->GetPath());
-        if (Json missing = DescribeMissingParts(Self<Model>()); !missing.empty())
+    const auto file = FindFile(*this);
+    if (file) {
+        settings["path"] = Core::ScenePathToJson(file->GetPath());
+        if (Json missing = DescribeMissingParts(Self<Model>(), *file); !missing.empty())
             settings["missing"] = std::move(missing);
     }
     const auto root = FindInstance(*this);
@@ -89,7 +100,7 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
     settings["isLimb"] = limb;
     if (limb) settings["part"] = partNumber;
 
-    const bool materialsOnly = instance || limb || (flags & SAVE_SKIP_MESHES);
+    const bool materialsOnly = file || limb || (flags & SAVE_SKIP_MESHES);
     for (const auto& lod : lods) {
         Json& level = settings["lods"].emplace_back(Json::object());
         for (const auto& mesh : lod->meshes) {

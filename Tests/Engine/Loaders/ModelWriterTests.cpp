@@ -261,6 +261,10 @@ TEST_F(ModelWriter, APluginGetsASceneWithTheGeometry) {
     EXPECT_THAT(bytes, testing::Not(HasSubstr("part.glb")));
     const auto scene = LoadScene(nullptr, MakeStream(bytes), MakeStream(bytes.substr(bytes.find('\0') + 1)));
     EXPECT_EQ(scene->entities.at(0)->GetBounds(BOUNDS_RECURSIVE).size, Vec3(1, 2, 0));
+
+    model = LoadModel(nullptr, folder.Write("man.glb", MakeSkinnedFile().ToGLB()));
+    ASSERT_TRUE(model->Save(folder / "man.tri"));
+    EXPECT_THAT(ReadBytes(folder / "man.tri"), testing::Not(HasSubstr("man.glb")));
 }
 
 } // namespace

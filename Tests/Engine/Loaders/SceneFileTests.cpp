@@ -155,6 +155,20 @@ TEST_F(SceneFile, ACopyOfAModelFileKeepsItsGeometry) {
     EXPECT_EQ(part->lods[0]->meshes.at(0)->CountVertices(), 3u);
 }
 
+TEST_F(SceneFile, ACopyOfAnAnimatedModelStaysAnimated) {
+    const auto copy = LoadModel(world, folder.Write("man.glb", MakeSkinnedFile().ToGLB()))->Copy()->As<Model>();
+    copy->name = "First";
+    original.entities = {copy, copy->Copy(), copy->Instantiate()};
+    ASSERT_TRUE(original.Save(path));
+    const auto scene = LoadScene(world, path);
+    ASSERT_EQ(scene->entities.size(), 3u);
+    for (const auto& entity : scene->entities) {
+        EXPECT_EQ(entity->name, "First");
+        EXPECT_GT(entity->As<Model>()->CountAnimations(), 0);
+        EXPECT_EQ(entity->GetKids().size(), copy->GetKids().size());
+    }
+}
+
 TEST_F(SceneFile, PartsOfAModelFileStayAsTheGameLeftThem) {
     GLTFFile file;
     file.Patch(R"({"nodes": [{"children": [1, 2]}, {"name": "Arm", "mesh": 0, "children": [3]},
