@@ -52,6 +52,10 @@ brelk_layer_tests(GUI Images PkgConfig::InputTestLibraries)
 brelk_layer_tests(Engine GUI PkgConfig::EngineLibraries)
 brelk_layer_tests(Hub GUI)
 add_dependencies(HubTestSupport LocalService)
+add_dependencies(ProgramsTests Programs LocalRelease)
+if(BRELK_SANITIZE) # each compiler has a runtime of its own
+    target_compile_definitions(ProgramsTests PRIVATE GAME_COMPILER="${CMAKE_CXX_COMPILER}")
+endif()
 brelk_layer_tests(Editor Engine)
 
 # The fuzz targets are replayed by FuzzTests in every build, and fuzzed by Fuzz in that of the preset "fuzz".

@@ -163,6 +163,11 @@ GLTFGeometry GLTFDocument::ReadGeometry(const GLTFPrimitive& primitive) {
     } else {
         geometry.indices = indices.count < 3 ? ListTriangles(count) : ReadPolygons(indices, 3, {2, 1, 0}, count);
     }
+    // A mesh with vertices alone would take them for polygons in their order.
+    if (geometry.indices.empty()) {
+        geometry.vertices.clear();
+        geometry.joints.clear();
+    }
     return geometry;
 }
 

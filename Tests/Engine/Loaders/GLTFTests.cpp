@@ -62,6 +62,7 @@ TEST(GLTF, QuadsComeFromGroupsOfSixIndices) {
     file.Primitive()["attributes"]["NORMAL"] = file.AddAccessor(Pack(std::array<Vec3, 4>()), 4, "VEC3");
     file.Primitive()["extensions"]["BRELK_primitive_quads"] = Json::object();
     EXPECT_THAT(MeshOf(file.Load()).indices, ElementsAre());
+    EXPECT_FALSE(file.Load()->BuildCollider(false)) << "the vertices alone are no polygons";
     file.Primitive()["indices"] = file.AddAccessor(std::string{0, 1, 2, 3, 0, 2, 1, 1}, 8, "SCALAR", 5121);
     EXPECT_THAT(MeshOf(file.Load()).indices, ElementsAre(3, 0, 1, 2));
 }

@@ -115,10 +115,10 @@ TEST_F(Sprites, WidgetsAreDrawnInOrderAndClippedToTheirParents) {
     const auto panel = CreatePanel(20, 30, 100, 60, interface->GetRoot());
     const auto kid = CreatePanel(80, 10, 100, 20, panel);
     panel->SetColor(1, 0, 0, 1);
-    kid->SetColor(0, 1, 0, 1);
+    kid->SetColor(0, 0.2f, 0, 1);
     const Screenshot picture = Draw();
     EXPECT_EQ(CoveredArea(picture, BLUE), iVec4(20, 30, 100, 60));
-    EXPECT_THAT(picture.At(110, 50), IsColor(GREEN));
+    EXPECT_THAT(picture.At(110, 50), IsColor(0x003300)) << "as a window paints it";
     EXPECT_THAT(picture.At(90, 50), IsColor(RED));
     EXPECT_EQ(world->GetEntities().size(), 1u);
 

@@ -35,6 +35,13 @@ Frame::~Frame() {
 void Frame::Simulate() const {
     Step(*world);
     world->Pick(Vec3(0.2f, 0.3f, -9), Vec3(0.2f, 0.3f, 9), 0, true);
+    for (const bool falls : {false, true}) {
+        for (const auto& entity : world->GetEntities()) {
+            entity->BuildCollider(falls, false);
+            entity->SetMass(falls);
+        }
+        Step(*world);
+    }
 }
 
 } // namespace BrelkEngine::Testing

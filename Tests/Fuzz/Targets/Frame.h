@@ -14,7 +14,8 @@ public:
     Frame();
     ~Frame();
 
-    /// Does to the loaded entities what a game does, short of drawing them.
+    /// Does to the loaded entities what a game does, short of drawing them. Each has a collider of its geometry, as
+    /// scenery and then as a falling body.
     void Simulate() const;
 
     std::shared_ptr<World> world;

@@ -17,6 +17,7 @@ bool ReadModel(const std::string& bytes, const char* name) {
     if (!model) return false;
     model->Animate();
     frame.Simulate();
+    for (const char* copy : {"saved.glb", "saved.obj"}) model->Save(FuzzFolder() / copy);
     return true;
 }
 

@@ -23,14 +23,20 @@
 namespace BrelkEngine::Testing {
 namespace {
 
+bool PlayAndSave(const Frame& frame, Scene* scene) {
+    if (!scene) return false;
+    frame.Simulate();
+    for (const int flags : {SAVE_DEFAULT, SAVE_ASCII}) scene->Save(FuzzFolder() / "saved.json", flags);
+    return true;
+}
+
 /// The input is the document, then a zero byte and the side file.
 bool ReadScene(const std::string& bytes) {
     const Frame frame;
     const size_t end = bytes.find('\0');
     const auto side = end == bytes.npos ? nullptr : MakeStream(bytes.substr(end + 1));
     const auto scene = LoadScene(frame.world, MakeStream(bytes.substr(0, end)), side, LOAD_SKIP_SCRIPTS);
-    if (scene) frame.Simulate();
-    return scene != nullptr;
+    return PlayAndSave(frame, scene.get());
 }
 
 std::vector<std::shared_ptr<Collider>> MakeEveryCollider() {
@@ -76,8 +82,7 @@ Seeds MakeScenes() {
 bool ReadLegacyMap(const std::string& bytes) {
     const Frame frame;
     const auto scene = LoadScene(frame.world, FuzzFolder().Write("input.map", bytes));
-    if (scene) frame.Simulate();
-    return scene != nullptr;
+    return PlayAndSave(frame, scene.get());
 }
 
 Seeds MakeLegacyMaps() {
