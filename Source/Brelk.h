@@ -22,6 +22,7 @@
 #include "Classes/Files/Base64.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/BufferStream.h"
+#include "Classes/Files/BuiltinFiles.h"
 #include "Classes/Files/Clock.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/FileSystemWatcher.h"

@@ -86,7 +86,7 @@ bool Brush::Intersects(const std::shared_ptr<Brush>& other, const std::shared_pt
         for (Vec3& vertex : moved->vertices) vertex = toOwn * vertex;
         moved->Update();
         moved->OrientFaces(); // a mirrored space turns them inwards
-        return hull->IntersectsHull(*moved);
+        return hull->IntersectsHull(moved);
     }
 
     std::vector<Vec3> outline;

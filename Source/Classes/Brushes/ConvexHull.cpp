@@ -199,8 +199,8 @@ bool ConvexHull::ReachesInto(const ConvexHull& other) const {
                edges, [&](const Edge& edge) { return other.IntersectsLine(vertices[edge.a], vertices[edge.b]); });
 }
 
-bool ConvexHull::IntersectsHull(const ConvexHull& other) const {
-    return bounds.IntersectsAabb(other.bounds) && (ReachesInto(other) || other.ReachesInto(*this));
+bool ConvexHull::IntersectsHull(const std::shared_ptr<ConvexHull>& other) const {
+    return other && bounds.IntersectsAabb(other->bounds) && (ReachesInto(*other) || other->ReachesInto(*this));
 }
 
 bool ConvexHull::Pick(const Vec3& p0, const Vec3& p1, PickInfo& pick, bool shadowCastersOnly) const {

@@ -68,7 +68,8 @@ public:
     bool IntersectsPlane(const Plane& plane, float tolerance = 0) const;
     bool IntersectsLine(const Vec3& p0, const Vec3& p1) const;
     bool IntersectsAabb(const Aabb& box) const;
-    bool IntersectsHull(const ConvexHull& other) const;
+    /// False without a hull.
+    bool IntersectsHull(const std::shared_ptr<ConvexHull>& other) const;
 
     /// Fills the position, normal and brush face of `pick` where the segment enters; from inside it never does.
     /// Faces whose material cannot be picked are skipped, and optionally those whose material casts no shadow.

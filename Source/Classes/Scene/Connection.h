@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 
 namespace BrelkEngine {
 
@@ -12,6 +13,9 @@ class Entity;
 /// Wires a named output of an entity to Lua.
 class Connection : public Object {
 public:
+    Connection() = default;
+    explicit Connection(std::shared_ptr<Entity> target) : target(std::move(target)) {}
+
     /// Calls `input` as a method of the target, or as a global function when there is none. An input that is not a
     /// plain name is run as code, with the target as `self`. True only when a function was called and succeeded.
     bool Fire() const;

@@ -382,6 +382,7 @@ public:
                          const std::shared_ptr<Material>& material = {});
 
     virtual void SetField(const std::string& field, double value);
+    void SetField(const std::string& field, int value) { SetField(field, static_cast<double>(value)); }
     virtual void SetField(const std::string& field, bool value);
     virtual void SetField(const std::string& field, const std::string& value);
     void SetField(const std::string& field, const char* value) { SetField(field, std::string(value)); }

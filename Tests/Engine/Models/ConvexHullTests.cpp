@@ -56,7 +56,7 @@ TEST(ConvexHull, OverlapsBoxesAndHullsAlike) {
         const auto other = CreateBoxHull(box.size.x, box.size.y, box.size.z);
         other->Translate(box.center.x, box.center.y, box.center.z);
         other->Update();
-        EXPECT_EQ(octahedron->IntersectsHull(*other), overlaps) << name;
+        EXPECT_EQ(octahedron->IntersectsHull(other), overlaps) << name;
     }
 }
 

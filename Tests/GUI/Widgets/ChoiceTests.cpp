@@ -1,3 +1,4 @@
+#include "Classes/GUI/Display.h"
 #include "Classes/GUI/SpriteCanvas.h"
 #include "Classes/GUI/Widgets/Button.h"
 #include "Classes/GUI/Widgets/ButtonStrip.h"
@@ -135,6 +136,23 @@ TEST_F(Choices, MenusOpenSwitchAndReportTheEntry) {
     const auto actions = log.Of(EVENT_WIDGETACTION);
     ASSERT_EQ(actions.size(), 2u);
     EXPECT_TRUE(actions[0].source == entry && actions[1].source == bar && actions[1].extra == entry);
+}
+
+TEST_F(Choices, MenusOpenWhereTheScreenHasRoom) {
+    const auto file = CreateMenu("File", CreateMenu("", root)), recent = CreateMenu("Recent", file);
+    for (const char* name : {"One", "Two", "Three"}) CreateMenu(name, recent);
+    const iVec4 area = GetDisplays()[0]->GetWorkArea();
+    const iVec2 end(area.x + area.z, area.y + area.w);
+    window->SetShape(end.x - 100, end.y - 60, 400, 300);
+    Click(10, 10);
+    target = ShownPopups().at(0);
+    Move(50, 10);
+    ASSERT_EQ(ShownPopups().size(), 2u);
+    for (const auto& popup : ShownPopups()) {
+        const iVec2 corner = popup->GetPosition() + popup->GetSize();
+        EXPECT_TRUE(corner.x <= end.x && corner.y <= end.y) << corner;
+    }
+    EXPECT_LT(ShownPopups()[1]->GetPosition().x, target->GetPosition().x) << "the submenu hides its parent";
 }
 
 TEST_F(Choices, PopupsNeitherPileUpNorStayOpenThroughChanges) {

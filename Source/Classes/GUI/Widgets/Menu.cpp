@@ -1,14 +1,18 @@
 #include "Classes/GUI/Widgets/Menu.h"
 
+#include "Classes/GUI/Display.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Widgets/MenuPanel.h"
 #include "Classes/GUI/Window.h"
+
+#include <algorithm>
 
 namespace BrelkEngine {
 namespace {
 
 constexpr float BAR_HEIGHT = 24;
 constexpr float TITLE_PADDING = 18;
+constexpr int BORDER = 1;
 
 } // namespace
 
@@ -46,10 +50,27 @@ void Menu::OpenPopup(const std::shared_ptr<Menu>& entry, int x, int y) {
     const iVec2 extent = panel->MeasureRows();
     panel->SetShape(iVec2(), extent);
     panel->ClearHighlight();
-    entry->popup.Place(iVec2(x, y), extent);
+    entry->popup.Place(KeepOnScreen(iVec2(x, y), extent), extent);
     entry->popup.Show();
     openChild = entry;
     Redraw();
+}
+
+iVec2 Menu::KeepOnScreen(iVec2 corner, const iVec2& extent) const {
+    const auto display = GetDisplayAt(corner.x, corner.y);
+    if (!display) return corner;
+    const iVec4 area = display->GetWorkArea();
+    const iVec2 start = area.xy(), last = start + iVec2(area.z, area.w) - extent;
+    if (IsBar()) {
+        const int above = corner.y - size.y - extent.y;
+        if (corner.y > last.y && above >= start.y) corner.y = above;
+        corner.x = std::max(std::min(corner.x, last.x), start.x);
+    } else {
+        const int left = corner.x - popupPanel->GetSize().x - extent.x + 2 * BORDER;
+        if (corner.x > last.x && left >= start.x) corner.x = left;
+        corner.y = std::max(std::min(corner.y, last.y), start.y);
+    }
+    return corner;
 }
 
 void Menu::CloseMenu() {

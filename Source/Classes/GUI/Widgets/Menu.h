@@ -19,6 +19,7 @@ public:
     Menu() : Widget("Menu") {}
 
     /// Shows the entries of one of this menu's kids, with their top-left corner at a point of the screen.
+    /// Where they would not fit there, they open on the other side of this menu.
     void OpenPopup(const std::shared_ptr<Menu>& entry, int x, int y);
 
     /// Closes everything that was opened from this menu.
@@ -60,6 +61,7 @@ private:
     };
 
     bool IsBar() const;
+    iVec2 KeepOnScreen(iVec2 corner, const iVec2& extent) const;
     std::vector<Title> LayOutTitles() const;
     void OpenTitle(const std::shared_ptr<Menu>& menu);
     void DrawHighlight(const Title& title);
