@@ -34,7 +34,7 @@ function(brelk_layer_tests layer below)
     foreach(area IN LISTS areas)
         brelk_executable(${area}Tests Tests/${layer}/${area} ${support} TestMain)
         target_precompile_headers(${area}Tests REUSE_FROM TestHeaders)
-        gtest_discover_tests(${area}Tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+        gtest_discover_tests(${area}Tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 600)
     endforeach()
 
     brelk_glob(benchmarks Benchmarks/${layer})
@@ -52,6 +52,10 @@ brelk_layer_tests(GUI Images PkgConfig::InputTestLibraries)
 brelk_layer_tests(Engine GUI PkgConfig::EngineLibraries)
 brelk_layer_tests(Hub GUI)
 add_dependencies(HubTestSupport LocalService)
+add_dependencies(ProgramsTests Programs LocalRelease)
+if(BRELK_SANITIZE) # each compiler has a runtime of its own
+    target_compile_definitions(ProgramsTests PRIVATE GAME_COMPILER="${CMAKE_CXX_COMPILER}")
+endif()
 brelk_layer_tests(Editor Engine)
 
 # The fuzz targets are replayed by FuzzTests in every build, and fuzzed by Fuzz in that of the preset "fuzz".

@@ -109,6 +109,7 @@ end
 
 StartRound()
 while not window:Closed() and not window:KeyDown(KEY_ESCAPE) do
+    while PeekEvent() do WaitEvent() end
     if not nextRound then
         PlayRound()
     elseif world:GetTime() < nextRound then

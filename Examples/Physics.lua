@@ -75,6 +75,7 @@ end
 local WALK_SPEED, JUMP_SPEED, TURN_SPEED, ACCELERATION = 4, 5, 2, 40
 local heading = 0
 while not window:Closed() and not window:KeyDown(KEY_ESCAPE) do
+    while PeekEvent() do WaitEvent() end
     heading = heading + Axis(KEY_D, KEY_A) * TURN_SPEED
     local jump = window:KeyHit(KEY_SPACE) and not player:GetAirborne()
     local crouch = window:KeyDown(KEY_C)

@@ -47,6 +47,7 @@ Place(CreateBox(world, 0.9, 0.9, 0.9), Paint(0.1, 0.5, 0.9, 0.45, 0.1), -0.2, -0
 
 local UPDATES_PER_SECOND = 60
 while not window:Closed() and not window:KeyDown(KEY_ESCAPE) do
+    while PeekEvent() do WaitEvent() end
     for _, model in ipairs(turning) do
         model:Turn(12 / UPDATES_PER_SECOND, 30 / UPDATES_PER_SECOND, 0)
     end

@@ -37,6 +37,7 @@ end
 
 local pitch, yaw = 15, 165 -- the front of a glTF model faces +Z
 while not window:Closed() and not window:KeyDown(KEY_ESCAPE) do
+    while PeekEvent() do WaitEvent() end
     if window:KeyHit(KEY_SPACE) then PlayNext() end
     pitch, yaw = pitch + Axis(KEY_UP, KEY_DOWN), yaw + Axis(KEY_LEFT, KEY_RIGHT)
     camera:SetRotation(pitch, yaw, 0)

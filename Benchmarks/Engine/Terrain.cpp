@@ -24,7 +24,6 @@ public:
         terrain->UpdateCollision();
         terrain->UpdateRender();
         world->FlushOctreeUpdates();
-        world->InvalidateShadows();
         world->SyncRenderTransforms();
     }
 

@@ -164,6 +164,7 @@ int main() {
 
     Gallery gallery(window);
     while (!window->Closed() && !window->KeyDown(KEY_ESCAPE)) {
+        while (PeekEvent()) WaitEvent();
         gallery.world->Update();
         gallery.world->Render(framebuffer, true, 0);
     }

@@ -3,6 +3,7 @@
 //
 //     TerrainExample [HEIGHTS.r16]
 
+#include "Classes/Core/Event.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/BuiltinFiles.h"
 #include "Classes/GUI/Display.h"
@@ -167,6 +168,7 @@ int main(int argc, char** argv) {
     Drop(*ball, *terrain, ballStart);
 
     while (!window->Closed() && !window->KeyDown(KEY_ESCAPE)) {
+        while (PeekEvent()) WaitEvent();
         const auto mouse = window->GetMousePosition();
         if (const PickInfo pick = camera->Pick(framebuffer, mouse.x, mouse.y, 0, true); pick.entity == terrain) {
             if (window->MouseDown(MOUSE_LEFT)) Raise(*terrain, pick.position);

@@ -18,7 +18,9 @@ void IsolateProcess() {
     setenv("ALSOFT_DRIVERS", "null", true);
     setenv("VK_ICD_FILENAMES", (RepositoryFolder() + "/.deps/lavapipe.json").c_str(), true);
     setenv("no_proxy", "127.0.0.1,localhost", true);
-    for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "DBUS_SESSION_BUS_ADDRESS"}) unsetenv(name);
+    for (const char* name :
+         {"DISPLAY", "WAYLAND_DISPLAY", "DBUS_SESSION_BUS_ADDRESS", "BRELK_SERVICE_URL", "BRELK_CLIENT_ID"})
+        unsetenv(name);
 }
 
 } // namespace BrelkEngine::Testing

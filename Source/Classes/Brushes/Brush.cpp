@@ -55,7 +55,6 @@ std::shared_ptr<Face> Brush::AddFace() {
 void Brush::ClearMeshes() {
     surfaceMeshes.clear();
     if (meshes.empty()) return;
-    RecordShadowBounds();
     meshes.clear();
     Post(&RenderModel::ClearMeshes, std::static_pointer_cast<RenderModel>(renderNode));
 }
@@ -102,7 +101,6 @@ void Brush::Build() {
 }
 
 void Brush::HullChanged() {
-    RecordShadowBounds();
     hull->Update();
     UpdateBounds();
     UpdateOctree();

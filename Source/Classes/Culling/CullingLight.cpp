@@ -10,24 +10,11 @@
 
 namespace BrelkEngine::Culling {
 
-CullingLight::CullingLight(const Core::LightDescriptor& descriptor) : CullingCamera(true), descriptor(descriptor) {
-    InvalidateShadows();
-}
+CullingLight::CullingLight(const Core::LightDescriptor& descriptor) : CullingCamera(true), descriptor(descriptor) {}
 
 void CullingLight::Release() {
     cascades.clear();
     CullingCamera::Release();
-}
-
-// With a rendering thread, casters still glide towards their places while the first list is drawn.
-void CullingLight::InvalidateShadows() {
-    shadowPassesLeft = GetThreadManager()->IsSynchronous() ? 1 : 2;
-}
-
-// Casters that moved meanwhile did not find the light.
-void CullingLight::OnShown() {
-    InvalidateShadows();
-    CullingCamera::OnShown();
 }
 
 void CullingLight::AddCascade(std::shared_ptr<CullingLight> cascade) {
@@ -77,8 +64,7 @@ void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPas
     if (descriptor.kind == LIGHT_DIRECTIONAL || !castShadows) return;
     if (culledSerial == pass.list.serial) return;
     if (std::exchange(tessellation, newTessellation) != newTessellation) InvalidateShadows();
-    if (shadowPassesLeft == 0 && seenEdits == casterEdits) return;
-    seenEdits = casterEdits;
+    if (!shadows.NeedsLook()) return;
     culledSerial = pass.list.serial;
 
     CullingView view(pass, {.matrix = GetSpace(),
@@ -89,10 +75,7 @@ void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPas
                             .tessellation = tessellation,
                             .light = descriptor.kind});
     culledWorld.Walk(view);
-    const uint64_t digest = view.GetDigest();
-    if (std::exchange(casterDigest, digest) == digest && shadowPassesLeft == 0) return;
-    shadowPassesLeft = Max(shadowPassesLeft - 1, 0);
-    view.Build().camera = renderCamera;
+    if (shadows.Look(view.GetCasterDigest(), pass.list.serial)) view.Build().camera = renderCamera;
 }
 
 } // namespace BrelkEngine::Culling

@@ -19,7 +19,10 @@ public:
     void Release() override;
 
     void SetDescriptor(const Core::LightDescriptor& value) { descriptor = value; }
-    void InvalidateShadows();
+    void InvalidateShadows() { shadows.Invalidate(); }
+
+    /// The rendering thread has drawn the light's part of the list of that pass.
+    void SetDrawn(uint64_t serial) { shadows.SetDrawn(serial); }
 
     /// Makes a box light a shadow cascade of this directional light. Cameras no longer collect it.
     void AddCascade(std::shared_ptr<CullingLight> cascade);
@@ -33,7 +36,6 @@ public:
 
 protected:
     void Visit(CullingView& view) override;
-    void OnShown() override;
 
 private:
     Mat4 GetSpace() const { return descriptor.GetSpace(matrix); }
@@ -45,11 +47,9 @@ private:
     Core::LightDescriptor descriptor;
     std::vector<std::shared_ptr<CullingLight>> cascades;
     bool isCascade = false;
-    int shadowPassesLeft = 0;
+    ShadowState shadows;
     float tessellation = 0; // of the latest look
     uint64_t culledSerial = 0;
-    uint64_t seenEdits = 0;    // casterEdits at the latest look
-    uint64_t casterDigest = 0; // of what that look found
 };
 
 } // namespace BrelkEngine::Culling

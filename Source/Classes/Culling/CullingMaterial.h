@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Classes/Culling/Mirror.h"
 #include "Classes/Culling/RenderPipelineSettings.h"
+#include "Classes/Culling/ShadowState.h"
 
 namespace BrelkEngine::Core {
 class IDHandle;
@@ -15,19 +15,19 @@ struct CullingMaterial : Mirror {
 
     void SetPipelineSettings(const Render::RenderPipelineSettings& value) {
         settings = value;
-        revision = ++casterEdits;
+        stamp.Renew();
     }
 
     void SetCastShadows(bool value) {
         castShadows = value;
-        ++casterEdits;
+        CasterStamp::ReportChange();
     }
 
     void SetRefraction(bool value) { refraction = value; }
 
     const std::shared_ptr<Core::IDHandle> index; ///< of its record; null for a material that got none
     Render::RenderPipelineSettings settings;     ///< transparent surfaces are drawn one by one, from far to near
-    uint64_t revision = 0;                       ///< changes with the shape of its shadows
+    CasterStamp stamp;
     bool castShadows = true;
     bool refraction = false;
 };

@@ -13,12 +13,17 @@ void CullingModel::Release() {
 void CullingModel::AddSurface(std::shared_ptr<CullingSurface> surface, int lod) {
     if (size_t(lod) >= lods.size()) lods.resize(lod + 1);
     lods[lod].push_back(std::move(surface));
-    ++casterEdits;
+    CasterStamp::ReportChange();
 }
 
 void CullingModel::ClearSurfaces() {
     lods.assign(1, {});
-    ++casterEdits;
+    CasterStamp::ReportChange();
+}
+
+void CullingModel::SetLodDistance(float distance) {
+    lodDistance = distance;
+    CasterStamp::ReportChange();
 }
 
 size_t CullingModel::ChooseLod(float distance) const {
@@ -33,6 +38,8 @@ void CullingModel::Visit(CullingView& view) {
                                          .radius = bounds.radius,
                                          .position = matrix.GetPosition(),
                                          .order = int(userValue),
+                                         .stamp = stamp.Get(),
+                                         .maskStamp = maskStamp.Get(),
                                          .isStatic = isStatic,
                                          .isMirrored = matrix.GetDeterminant() < 0,
                                          .isClipped = isClipped};

@@ -16,7 +16,7 @@ public:
     void ClearSurfaces();
 
     /// Level 1 is drawn beyond this distance, and each further level beyond twice the distance of the one before.
-    void SetLodDistance(float distance) { lodDistance = distance; }
+    void SetLodDistance(float distance);
 
 protected:
     void Visit(CullingView& view) override;

@@ -21,28 +21,49 @@ void CullingNode::SetParent(const std::shared_ptr<CullingNode>& newParent) {
         siblings.pop_back();
     }
     parent = newParent;
-    if (isStatic) ++casterEdits; // the new parent may be hidden
+    ReportCasterChange(); // the new parent may be hidden
     if (!newParent) return;
     indexInParent = newParent->kids.size();
     newParent->kids.push_back(self);
 }
 
 void CullingNode::SetHidden(bool value) {
-    if (std::exchange(hidden, value) && !value) OnShown();
-    if (isStatic) ++casterEdits; // the main thread only follows casters that can move
+    hidden = value;
+    ReportCasterChange();
+}
+
+void CullingNode::SetMatrix(const Mat4& value) {
+    if (value == matrix) return;
+    matrix = value;
+    if (castShadows && renderableCount > 0) stamp.Renew();
 }
 
 void CullingNode::SetShadows(bool value) {
     castShadows = value;
-    if (isStatic) ++casterEdits;
+    ReportCasterChange();
 }
 
 void CullingNode::SetRenderMask(uint32_t mask) {
-    if (std::exchange(renderMask, mask) != mask) ++casterEdits;
+    if (std::exchange(renderMask, mask) != mask) ReportCasterChange();
 }
 
-void CullingNode::OnShown() {
-    for (const auto& kid : kids) kid->OnShown();
+void CullingNode::SetShadowGroup(bool value) {
+    isStatic = value;
+    ReportCasterChange();
+}
+
+void CullingNode::SetVisibleToProbes(bool value) {
+    visibleToProbes = value;
+    ReportCasterChange();
+}
+
+void CullingNode::ReportCasterChange() {
+    if (renderableCount > 0) CasterStamp::ReportChange();
+}
+
+void CullingNode::InvalidateShadow() {
+    stamp.Renew();
+    for (const auto& kid : kids) kid->InvalidateShadow();
 }
 
 void CullingNode::SetBounds(const Aabb& box, Render::BoundsSlot slot) {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Classes/Culling/Mirror.h"
 #include "Classes/Culling/RenderTypes.h"
+#include "Classes/Culling/ShadowState.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Mat4.h"
 
@@ -32,19 +32,25 @@ public:
 
     void SetParent(const std::shared_ptr<CullingNode>& newParent);
     void SetHidden(bool value);
-    void SetMatrix(const Mat4& value) { matrix = value; }
+    void SetMatrix(const Mat4& value);
     void SetBounds(const Aabb& box, Render::BoundsSlot slot);
     void SetIdHandle(std::shared_ptr<Core::IDHandle> handle) { idHandle = std::move(handle); }
     void SetRenderMask(uint32_t mask);
     void SetRenderableCount(int count) { renderableCount = count; }
     void SetShadows(bool value);
     /// True files the node with the static casters, whose shadows a static light caches.
-    void SetShadowGroup(bool value) { isStatic = value; }
-    void SetVisibleToProbes(bool value) { visibleToProbes = value; }
+    void SetShadowGroup(bool value);
+    void SetVisibleToProbes(bool value);
     void SetUserValue(int64_t value) { userValue = value; }
     void SetSkeletonId(int id) { skeletonId = id; }
     /// Whether a clip region cuts off parts of the node.
     void SetClipped(bool value) { isClipped = value; }
+
+    /// The node and its kids look different from a light, though neither matrices nor meshes say so.
+    void InvalidateShadow();
+
+    /// The same, of the node alone and only where its material is masked.
+    void InvalidateMask() { maskStamp.Renew(); }
 
     /// Itself or through an ancestor.
     bool IsHidden() const;
@@ -61,20 +67,19 @@ protected:
     /// Adds the node itself to a view that may see it. Only called for nodes with an id.
     virtual void Visit(CullingView&) {}
 
-    /// The node or one of its ancestors is no longer hidden.
-    virtual void OnShown();
-
     std::weak_ptr<CullingWorld> world;
     std::shared_ptr<Core::IDHandle> idHandle;
     Mat4 matrix;
     Aabb bounds; ///< global, without the kids
     int64_t userValue = 0;
     int skeletonId = -1;
+    CasterStamp stamp, maskStamp;
     bool castShadows;
     bool isStatic = false;
     bool isClipped = false;
 
 private:
+    void ReportCasterChange();
     bool IsWantedBy(const CullingView& view) const;
 
     Aabb recursiveBounds;

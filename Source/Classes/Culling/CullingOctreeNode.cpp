@@ -14,6 +14,7 @@ void CullingOctreeNode::SetChild(int x, int y, int z, std::shared_ptr<CullingOct
 void CullingOctreeNode::SetContents(const CellCounts& subtreeCounts, CellContents nodes) {
     counts = subtreeCounts;
     contents = std::move(nodes);
+    CasterStamp::ReportChange();
 }
 
 // The root also holds whatever lies outside the tree, so its box says nothing about its own nodes.

@@ -6,17 +6,17 @@ namespace BrelkEngine::Culling {
 
 void CullingSurface::SetGeometry(std::shared_ptr<const Render::MeshGeometry> value) {
     geometry = std::move(value);
-    if (!material || material->castShadows) ++casterEdits; // texts may change in every frame
+    if (!material || material->castShadows) CasterStamp::ReportChange(); // texts may change in every frame
 }
 
 void CullingSurface::SetMaterial(std::shared_ptr<CullingMaterial> value) {
     material = std::move(value);
-    ++casterEdits;
+    CasterStamp::ReportChange();
 }
 
 void CullingSurface::SetRenderMask(uint32_t value) {
     renderMask = value;
-    ++casterEdits;
+    CasterStamp::ReportChange();
 }
 
 } // namespace BrelkEngine::Culling

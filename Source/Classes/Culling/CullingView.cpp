@@ -29,17 +29,10 @@ std::array<uint16_t, 3> ToHalves(const Vec3& v) {
     return {FloatToHalf(v.x), FloatToHalf(v.y), FloatToHalf(v.z)};
 }
 
-// A sum, so that the order in which the walk found the instances does not matter.
-uint64_t Digest(const std::vector<SurfaceBatch>& batches) {
-    uint64_t sum = 0;
-    for (const SurfaceBatch& batch : batches) {
-        for (const auto& instance : batch.instances) {
-            const std::array<uint64_t, 3> identity{batch.surface->geometry->revision, batch.material->revision,
-                                                   instance.nodeId};
-            sum += std::hash<std::string_view>()({reinterpret_cast<const char*>(identity.data()), sizeof identity});
-        }
-    }
-    return sum;
+uint64_t Digest(const CullingSurface& surface, const CullingMaterial& material, const CullingView::Instance& instance) {
+    const std::array<uint64_t, 5> identity{surface.geometry->revision, material.stamp.Get(), instance.nodeId,
+                                           instance.stamp, material.settings.IsMasked() ? instance.maskStamp : 0};
+    return std::hash<std::string_view>()({reinterpret_cast<const char*>(identity.data()), sizeof identity});
 }
 
 } // namespace
@@ -71,7 +64,10 @@ void CullingView::AddSurface(const CullingSurface& surface, const Instance& inst
     const CullingMaterial* material = FindDrawableMaterial(surface);
     if (!material) return;
 
-    Group& group = groups[IsLight() && !IsProbe() && instance.isStatic ? BATCHES_STATIC : BATCHES_MAIN];
+    const BatchGroup kind = IsLight() && !IsProbe() && instance.isStatic ? BATCHES_STATIC : BATCHES_MAIN;
+    Group& group = groups[kind];
+    // A sum, so that the order in which the walk finds the instances does not matter.
+    if (IsLight()) casterDigests[kind] += Digest(surface, *material, instance);
     const bool isMirrored = instance.isMirrored != mirrored;
     if (material->settings.transparent || !material->settings.depthWrite) {
         const float depth = settings.perspective ? GetPosition().DistanceToPoint(instance.position)
@@ -93,14 +89,10 @@ void CullingView::AddSky(const CullingSurface& surface) {
         groups[BATCHES_MAIN].batches.push_back({&surface, material, {{0, 0}}, false, false, SKY_ORDER});
 }
 
-uint64_t CullingView::GetDigest() const {
-    return Digest(groups[BATCHES_MAIN].batches) + Digest(groups[BATCHES_STATIC].batches);
-}
-
 CameraVisibilityList& CullingView::Build() {
     CameraVisibilityList& list = pass.list.cameraLists.emplace_back();
     list.inverseView = inverseView;
-    list.staticCasters = Digest(groups[BATCHES_STATIC].batches);
+    list.staticCasters = casterDigests[BATCHES_STATIC];
     list.refraction = std::ranges::any_of(groups[BATCHES_MAIN].batches,
                                           [](const SurfaceBatch& batch) { return batch.material->refraction; });
     for (int group = 0; group < BATCH_GROUP_COUNT; ++group) {

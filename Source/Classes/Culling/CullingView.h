@@ -41,6 +41,8 @@ public:
         float radius = 0;   ///< of its bounds
         Vec3 position{};
         int order = 0;
+        uint64_t stamp = 0;
+        uint64_t maskStamp = 0;
         bool isStatic = false;
         bool isMirrored = false;
         bool isClipped = false;
@@ -72,8 +74,8 @@ public:
     /// After Build(), in the order of their kinds.
     const std::vector<CullingLight*>& GetLights() const { return lights; }
 
-    /// Differs when the surfaces found so far, their geometry or their materials differ, wherever they are.
-    uint64_t GetDigest() const;
+    /// Of a light: differs when the casters found so far differ, or look different.
+    uint64_t GetCasterDigest() const { return casterDigests[BATCHES_MAIN] + casterDigests[BATCHES_STATIC]; }
 
     /// Appends the view's list, draw data and commands to the pass's visibility list. Call it once.
     CameraVisibilityList& Build();
@@ -97,6 +99,7 @@ private:
     const Mat4 inverseView;
     const bool mirrored;
     std::array<Group, BATCH_GROUP_COUNT> groups;
+    std::array<uint64_t, BATCH_GROUP_COUNT> casterDigests{};
     std::vector<CullingLight*> lights;
     float areaWithoutPrepass = 0; ///< in pixels
 };

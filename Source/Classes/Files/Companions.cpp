@@ -75,11 +75,15 @@ bool IsNameCharacter(char c) {
     return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '-' || c == '.' || c < 0;
 }
 
-/// In any letter case.
-bool Mentions(const std::string& text, const std::string& name) {
+/// In any letter case. In JSON a name ends its string, and only there are blanks sure to be part of it.
+bool Mentions(const std::string& text, const std::string& name, bool isJson) {
+    const auto isWhole = [&](char before, char after) {
+        if (isJson) return (before == '"' || before == '/' || before == '\\') && after == '"';
+        return !IsNameCharacter(before) && !IsNameCharacter(after);
+    };
     const char* start = text.c_str();
     for (const char* at = start; (at = strcasestr(at, name.c_str())); ++at)
-        if ((at == start || !IsNameCharacter(at[-1])) && !IsNameCharacter(at[name.size()])) return true;
+        if (isWhole(at == start ? 0 : at[-1], at[name.size()])) return true;
     return false;
 }
 
@@ -90,7 +94,7 @@ bool Uses(const WString& document, const WString& file) {
     const bool mayBeScene = ExtractExt(file).Lower() == "bin" && StripExt(document).Lower() == StripExt(file).Lower();
     if (!namesFiles && !mayBeScene) return false;
     const std::string text = Unescape(ReadText(document));
-    return (namesFiles && Mentions(text, String(StripDir(file)))) ||
+    return (namesFiles && Mentions(text, String(StripDir(file)), kind != "obj")) ||
            (mayBeScene && text.find("\"vertexCount\"") != text.npos);
 }
 

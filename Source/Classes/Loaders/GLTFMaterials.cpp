@@ -100,7 +100,7 @@ std::shared_ptr<Texture> GLTFMaterials::LoadImage(int index) {
     const GLTFImage& image = document.images[index];
     if (const WString path = document.GetImagePath(image); !path.empty()) return LoadTexture(path, flags);
     const auto stream = document.OpenEmbeddedImage(image);
-    auto texture = LoadTexture(stream, flags | LOAD_QUIET);
+    auto texture = LoadTexture(stream, flags);
     if (!texture) {
         document.Omit("embedded images of an unknown kind");
         return nullptr;

@@ -302,6 +302,8 @@ std::shared_ptr<Texture> LoadTexture(const std::shared_ptr<Stream>& stream, int 
     if (!stream) return nullptr;
     auto texture = std::make_shared<Texture>();
     if (texture->ReloadFrom(stream, flags)) return texture;
+    const WString source = texture->GetPath().empty() ? WString("from a stream") : ShownPath(texture->GetPath());
+    if (!(flags & LOAD_QUIET)) Print("Error: Failed to load texture " + source);
     texture->SetPath({});
     return nullptr;
 }

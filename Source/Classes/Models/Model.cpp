@@ -176,7 +176,6 @@ void Model::ConvertPolygons(MeshPrimitives polygonPoints, bool recursive) {
 }
 
 void Model::ReshapeMeshes(const std::function<void(Mesh&)>& edit) {
-    RecordShadowBounds();
     ForEachMesh(edit);
     UpdateBounds();
     UpdateOctree();
@@ -333,7 +332,6 @@ std::shared_ptr<Entity> Model::InstantiateInto(std::shared_ptr<World> world, boo
     const auto instance = CreateModel(std::move(world));
     CopyModelState(*instance, CopyMode::Instance);
     FinishCopy(instance, CopyMode::Instance, recursive, start);
-    instance->RecordShadowBounds();
     return instance;
 }
 

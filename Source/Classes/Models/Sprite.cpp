@@ -30,7 +30,7 @@ WString Localize(const WString& text) {
 std::shared_ptr<Sprite> MakeImage(const std::shared_ptr<World>& world, const std::shared_ptr<Texture>& texture) {
     if (!texture) return nullptr;
     auto sprite = CreateSprite(world, texture->GetWidth(), texture->GetHeight());
-    sprite->SetMaterial(Core::Global<SpriteMaterials>().Get(texture, false));
+    sprite->SetMaterial(Core::Global<SpriteMaterials>().Get(texture, true));
     return sprite;
 }
 

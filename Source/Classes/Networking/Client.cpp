@@ -47,7 +47,9 @@ NetworkMessage Client::Update(int timeout) {
 
 std::shared_ptr<Client> CreateClient(const String& hostName, int port) {
     auto client = std::make_shared<Client>();
-    return client->Connect(hostName, port) ? client : nullptr;
+    if (client->Connect(hostName, port)) return client;
+    Print("Error: Failed to connect to \"" + hostName + "\" on port " + String(port) + ".");
+    return nullptr;
 }
 
 } // namespace BrelkEngine

@@ -28,7 +28,9 @@ std::shared_ptr<Server> CreateServer(int port) {
     constexpr int MAX_PEERS = 1024, CHANNELS = 64;
     const NetworkAddress anyAddress(0u, port);
     auto host = std::in_range<uint16_t>(port) ? Core::NetworkHost::Create(&anyAddress, MAX_PEERS, CHANNELS) : nullptr;
-    return host ? std::make_shared<Server>(std::move(host)) : nullptr;
+    if (host) return std::make_shared<Server>(std::move(host));
+    Print("Error: Failed to listen on port " + String(port) + ".");
+    return nullptr;
 }
 
 } // namespace BrelkEngine

@@ -135,6 +135,10 @@ void RenderLight::InvalidateShadows() {
     if (!bakedTexture || !specularCube) Post(&CullingLight::InvalidateShadows, GetCullingLight());
 }
 
+void RenderLight::ReportDrawn(uint64_t cullingSerial) {
+    if (!IsHidden()) Post(&CullingLight::SetDrawn, GetCullingLight(), cullingSerial);
+}
+
 void RenderLight::SetCamera(const std::shared_ptr<RenderCamera>& camera) {
     Post(&Culling::CullingCamera::AddDirectionalLight,
          std::static_pointer_cast<Culling::CullingCamera>(camera->GetCullingNode()), std::weak_ptr(GetCullingLight()));

@@ -29,6 +29,9 @@ public:
     /// Has the shadow map drawn again once a camera sees the light.
     void InvalidateShadows();
 
+    /// Until it hears this, the culling thread keeps listing the light.
+    void ReportDrawn(uint64_t cullingSerial);
+
     /// Makes a directional light serve one camera.
     void SetCamera(const std::shared_ptr<RenderCamera>& camera);
 

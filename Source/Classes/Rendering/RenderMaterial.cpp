@@ -100,7 +100,9 @@ void RenderMaterial::SetTexture(const std::shared_ptr<RenderTexture>& texture, i
 }
 
 void RenderMaterial::SetTextureMapping(int slot, const Vec4& transform) {
-    if (slot >= 0 && slot < MATERIAL_MAPPING_COUNT) SetValue(values.textureMappings[slot], transform);
+    if (slot < 0 || slot >= MATERIAL_MAPPING_COUNT) return;
+    SetValue(values.textureMappings[slot], transform);
+    if (slot == BASE_SLOT) ReshapeMask();
 }
 
 void RenderMaterial::SetShaderFamily(const std::shared_ptr<RenderShaderFamily>& family) {

@@ -96,6 +96,7 @@ int RenderNode::GetID() const {
 
 void RenderNode::SetTransform(const Mat4& global, const Vec3& position, const Quat& rotation, const Vec3& scale,
                               const Vec4& newColor) {
+    if (newColor.a != latest.color.a) Post(&CullingNode::InvalidateMask, cullingNode);
     color = latest.color = newColor;
     if (!isStatic) {
         matrix = targetMatrix = global;
@@ -176,6 +177,9 @@ void RenderNode::SetStatic(bool value) {
 void RenderNode::SetShadows(bool value) {
     Post(&CullingNode::SetShadows, cullingNode, value);
 }
+void RenderNode::InvalidateShadow() {
+    Post(&CullingNode::InvalidateShadow, cullingNode);
+}
 void RenderNode::SetRenderMask(uint32_t mask) {
     Post(&CullingNode::SetRenderMask, cullingNode, mask);
 }
@@ -198,6 +202,7 @@ void RenderNode::SetSkeleton(const std::shared_ptr<RenderSkeleton>& value) {
 
 void RenderNode::SetTextureMapping(float offsetU, float offsetV, float scaleU, float scaleV) {
     textureMapping = {offsetU, offsetV, scaleU, scaleV};
+    Post(&CullingNode::InvalidateMask, cullingNode);
     RequestRefresh();
 }
 

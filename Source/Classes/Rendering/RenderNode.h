@@ -58,6 +58,9 @@ public:
     /// A camera sees the node when their masks share a bit.
     void SetRenderMask(uint32_t mask);
 
+    /// See CullingNode.
+    void InvalidateShadow();
+
     /// Models and lights in the node's subtree; 1 at first for those two, else 0. Culling skips a node with none.
     void SetRenderableCount(int count);
     void SetVisibleToProbes(bool value);

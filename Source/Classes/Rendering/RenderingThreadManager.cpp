@@ -55,12 +55,6 @@ void UploadAll(std::vector<std::weak_ptr<Uploadable>>& queue) {
         if (const auto object = entry.lock()) object->Upload();
 }
 
-// A light is listed only when its shadows changed, so one whose list was never drawn has to ask again.
-void InvalidateShadows(const Culling::VisibilityList& list) {
-    for (const auto& cameraList : list.cameraLists)
-        if (const auto light = Cast<RenderLight>(cameraList.camera.lock())) light->InvalidateShadows();
-}
-
 } // namespace
 
 const std::shared_ptr<RenderingThreadManager>& GetRenderingThreadManager() {
@@ -243,10 +237,8 @@ void RenderingThreadManager::SendCullingData() {
 bool RenderingThreadManager::TakeVisibilityList() {
     auto list = Cast<Culling::VisibilityList>(GetCullingThreadManager()->GetResult());
     if (!list) return false;
-    if (list->world != frame.renderWorld->GetCullingWorld() || list->context != frame.target->GetCullingBuffer()) {
-        InvalidateShadows(*list);
+    if (list->world != frame.renderWorld->GetCullingWorld() || list->context != frame.target->GetCullingBuffer())
         return false;
-    }
     DropVisibilityList();
     visibilityList = std::move(list);
     frame.target->SetVisibilityList(visibilityList);
@@ -264,7 +256,7 @@ bool RenderingThreadManager::TakeVisibilityList() {
 
 void RenderingThreadManager::DropVisibilityList() {
     if (!visibilityList) return;
-    if (!std::exchange(listDrawn, false)) InvalidateShadows(*visibilityList);
+    listDrawn = false;
     visibilityList.reset();
     frame.target->SetVisibilityList(nullptr);
 }
@@ -293,7 +285,10 @@ bool RenderingThreadManager::DrawFrame() {
     world.GetStats().rendertime = int(Now() - start);
     context.Present();
 
-    listDrawn = true;
+    if (!std::exchange(listDrawn, true))
+        for (const auto& cameraList : visibilityList->cameraLists)
+            if (const auto light = Cast<RenderLight>(cameraList.camera.lock()))
+                light->ReportDrawn(visibilityList->serial);
     for (const auto& camera : cameras) camera->FinishRender(visibilityList->serial);
     return true;
 }

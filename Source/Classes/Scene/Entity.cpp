@@ -16,8 +16,6 @@ using Render::RenderNode;
 Entity::Entity() = default;
 
 Entity::~Entity() {
-    if (const auto home = GetWorld(); home && octreeNode && !shadowRecordQueued && HoldsShadowCaster())
-        home->shadowRecords.push_back({AddReach(recursiveBounds), {}});
     RemoveFromOctree();
     ClearTags();
     DestroyPhysicsBody();
@@ -43,7 +41,6 @@ void Entity::JoinWorld(const std::shared_ptr<World>& home, bool listed) {
     Post(&RenderNode::Initialize, renderNode, home->GetRenderWorld());
     QueueRenderChanges(int{BOUNDS_ALL} | CHANGE_TRANSFORM);
     UpdateOctree();
-    RecordShadowBounds();
 }
 
 String Entity::GetUuid() {
@@ -101,6 +98,7 @@ void Entity::SendRenderChanges() {
             if (changes & BOUNDS_RECURSIVE) node->SetBounds(recursive, Render::BOUNDS_SLOT_RECURSIVE);
             if (changes & CHANGE_TRANSFORM) node->SetTransform(matrix, position, quaternion, scale, color);
             if (changes & CHANGE_JUMP) node->SnapTransform();
+            if (changes & CHANGE_SHADOW) node->InvalidateShadow();
         });
     if (isStatic != staticSent) {
         staticSent = isStatic;

@@ -203,14 +203,12 @@ public:
     virtual void UpdateOctree(bool immediate = false);
     const std::shared_ptr<Core::OctreeNode>& GetOctreeNode() const { return octreeNode; }
 
-    /// Call before a shadow caster changes shape or place, so that the lights there redraw their shadows.
+    /// Has the lights redraw the shadows of the entity and its children. It is for changes that neither the transforms
+    /// nor the meshes and materials show, such as a new pose.
     virtual void RecordShadowBounds();
 
     /// For lights: has the shadow map redrawn.
     virtual void InvalidateShadows() {}
-
-    /// For lights: whether a caster in this sphere can show in the shadow map.
-    virtual bool ShadowsReach(const Vec3& /*center*/, float /*radius*/) { return false; }
 
     // Appearance (EntityAppearance.cpp)
 
@@ -596,7 +594,7 @@ private:
     friend class Core::OctreeNode;
 
     /// What the render mirror has yet to hear of. The lower bits are those of EntityBounds.
-    enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16 };
+    enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16, CHANGE_SHADOW = 32 };
 
     void SplitLocalMatrix(const Mat4& local);
     void MoveScaleIntoGeometry(const Mat4& space);
@@ -658,7 +656,6 @@ private:
 
     uint8_t renderChanges = 0;
     PendingMark placementMark, navigationMark, updateMark, bodyMatrixMark;
-    bool shadowRecordQueued = false;
 
     std::shared_ptr<Physics::PhysicsNode> body;
     std::vector<std::shared_ptr<Speaker>> speakers;

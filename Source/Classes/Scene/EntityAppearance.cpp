@@ -12,7 +12,6 @@ void Entity::SetHidden(bool value) {
     if (value == hidden) return;
     hidden = value;
     Post(&RenderNode::SetHidden, renderNode, value);
-    RecordShadowBounds();
     if (hidden)
         RemoveFromOctree();
     else
@@ -40,10 +39,7 @@ void Entity::SetMaterial(std::shared_ptr<Material> material, bool recursive) {
 
 void Entity::SetShadows(bool value) {
     if (value == shadows) return;
-    // Only a caster is recorded, which the entity is either before the change or after it.
-    RecordShadowBounds();
     shadows = value;
-    RecordShadowBounds();
     Post(&RenderNode::SetShadows, renderNode, value);
 }
 
@@ -56,7 +52,6 @@ void Entity::SetRenderMask(unsigned mask) {
 void Entity::SetCullingValue(int value) {
     if (std::exchange(cullingValue, uint8_t(value)) == uint8_t(value)) return;
     Post(&RenderNode::SetVisibleToProbes, renderNode, cullingValue != 0);
-    RecordShadowBounds();
 }
 
 void Entity::SetOcclusionCulling(bool value, bool recursive) {

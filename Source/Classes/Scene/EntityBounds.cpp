@@ -110,18 +110,7 @@ bool Entity::HoldsShadowCaster() const {
 }
 
 void Entity::RecordShadowBounds() {
-    if (isStatic || !HoldsShadowCaster()) return;
-
-    // The root records for its whole tree.
-    Entity* root = this;
-    while (root->parent) root = root->parent;
-    if (root->shadowRecordQueued) return;
-    const auto home = GetWorld();
-    if (!home) return;
-
-    root->shadowRecordQueued = true;
-    auto& record = home->shadowRecords.emplace_back(std::nullopt, root->Self<Entity>());
-    if (root->octreeNode) record.bounds = root->AddReach(root->GetBounds(BOUNDS_RECURSIVE));
+    if (HoldsShadowCaster()) QueueRenderChanges(CHANGE_SHADOW);
 }
 
 } // namespace BrelkEngine

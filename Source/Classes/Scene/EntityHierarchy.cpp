@@ -28,11 +28,9 @@ void Entity::SetParent(const std::shared_ptr<Entity>& requested, bool keepGlobal
     if (newParent == oldParent) return;
     if (newParent) CheckParent(*this, newParent);
 
-    RecordShadowBounds();
     if (oldParent) LeaveParent(*oldParent);
     if (newParent) JoinParent(newParent);
     Post(&Render::RenderNode::SetParent, renderNode, newParent ? newParent->renderNode : nullptr);
-    RecordShadowBounds();
 
     if (keepGlobal)
         UpdateGlobals();

@@ -97,7 +97,6 @@ Vec3 Entity::GetScale(bool global) const {
 
 void Entity::SetMatrix(const Mat4& value, bool global) {
     if (isStatic) return;
-    RecordShadowBounds();
     if (global) {
         ownMatrix = value;
         UpdateGlobals();
@@ -171,7 +170,6 @@ float Entity::GetDistance(const std::shared_ptr<Entity>& other) const {
 }
 
 void Entity::ApplyScale() {
-    RecordShadowBounds();
     MoveScaleIntoGeometry(SpaceOf(GetParent()));
     UpdateMatrix(true);
     UpdateTransform();
@@ -217,8 +215,6 @@ void Entity::UpdateTransformUnlessDeferred() {
 
 void Entity::UpdateTransform() {
     if (isStatic) return;
-    // One record for each tree and frame is enough, and whoever moved already has it.
-    if (!boundsStale && !(parent && parent->boundsStale)) RecordShadowBounds();
     UpdateMatrix(false);
     PropagateMatrixChange();
 }

@@ -127,10 +127,6 @@ void Light::InvalidateShadows() {
     if (shadows) Post(&RenderLight::InvalidateShadows, GetRenderLight());
 }
 
-bool Light::ShadowsReach(const Vec3& center, float radius) {
-    return shadows && GetKind() != LIGHT_DIRECTIONAL && IntersectsPoint(center, radius);
-}
-
 void Light::UpdateBounds(int flags) {
     Entity::UpdateBounds(flags & ~BOUNDS_RECURSIVE);
     if ((flags & BOUNDS_GLOBAL) && localBounds.radius > 0)

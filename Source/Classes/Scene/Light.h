@@ -57,7 +57,6 @@ public:
     bool LoadRecord(const Json& entity);
 
     void InvalidateShadows() override;
-    bool ShadowsReach(const Vec3& center, float radius) override;
     void SetShadows(bool value) override;
     void SetRenderMask(unsigned mask) override;
     void UpdateBounds(int flags = BOUNDS_ALL) override;

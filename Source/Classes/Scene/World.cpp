@@ -112,6 +112,10 @@ void World::SetAmbientLight(const Vec3& color) {
 void World::SetShadowQuality(int level) {
     if (level < 0 || level > MAX_SHADOW_QUALITY || level == shadowQuality) return;
     shadowQuality = level;
+    InvalidateShadows();
+}
+
+void World::InvalidateShadows() {
     for (const auto& entity : GetEntities())
         if (entity->GetShadows()) entity->InvalidateShadows();
 }

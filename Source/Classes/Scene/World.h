@@ -135,6 +135,9 @@ public:
     void AddHook(HookId id, Render::HookFunction function, const std::shared_ptr<Object>& object = nullptr,
                  bool repeat = true);
 
+    /// Has every light redraw its shadows. Changes of the scene do that by themselves where it is needed.
+    void InvalidateShadows();
+
     /// 0 to 2; other levels are ignored.
     void SetShadowQuality(int level);
     int GetShadowQuality() const { return shadowQuality; }
@@ -174,9 +177,6 @@ public:
     /// Files the entities that moved, and sends the octree nodes that changed to their mirrors.
     void FlushOctreeUpdates();
 
-    /// Has the lights redraw their shadows wherever a caster was or now is.
-    void InvalidateShadows();
-
     /// Sends the transforms, colours and bounds that changed to the render mirrors.
     void SyncRenderTransforms();
 
@@ -199,12 +199,6 @@ private:
     friend std::shared_ptr<World> CreateWorld();
     friend void CollectRenderResults();
 
-    /// Where a shadow caster was before it changed.
-    struct ShadowRecord {
-        std::optional<Aabb> bounds; ///< None for an entity that was not in the octree.
-        std::weak_ptr<Entity> entity;
-    };
-
     void Initialize();
     void BuildOctree(float size);
     void PlacePendingEntities();
@@ -213,7 +207,6 @@ private:
     void InitEnvironment();
 
     void FlushTerrainEdits();
-    void InvalidateShadowsIn(const Aabb& area);
     void UpdateNavigation(int frequency);
     void UpdatePhysics(const Physics::StepSettings& step);
     void UpdateEntities();
@@ -241,7 +234,6 @@ private:
     PendingList<Terrain> terrainsToCollide;
     WeakList<Entity> renderDirtyEntities;
     std::vector<std::shared_ptr<Core::OctreeNode>> changedNodes;
-    std::vector<ShadowRecord> shadowRecords;
 
     Vec3 gravity = Vec3(0, -9.81f, 0);
     CollisionResponses collisionResponses;

@@ -109,8 +109,6 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     FlushTerrainEdits();
     for (const auto& linked : linkedWorlds) linked->FlushTerrainEdits();
     FlushOctreeUpdates();
-    InvalidateShadows();
-    for (const auto& linked : linkedWorlds) linked->InvalidateShadows();
 
     // A world that is paused, or only ever shown, would otherwise hoard its physics commands and all that they hold.
     physicsThread->Publish();

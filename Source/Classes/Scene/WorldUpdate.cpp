@@ -16,9 +16,6 @@
 namespace BrelkEngine {
 namespace {
 
-/// A caster that moved less than this has its old and new places searched for lights as one.
-constexpr float SHADOW_MERGE_DISTANCE = 8;
-
 constexpr int MAX_SOLVER_PASSES = 1000;
 
 void CheckUpdateArguments(int frequency, int threads, int iterations, int substeps) {
@@ -27,12 +24,6 @@ void CheckUpdateArguments(int frequency, int threads, int iterations, int subste
     Assert(substeps >= 1, "Substeps must be one or greater.");
     Assert(iterations <= MAX_SOLVER_PASSES && substeps <= MAX_SOLVER_PASSES, "Too many iterations or substeps.");
     Assert(frequency >= 1, "Frequency must be greater than zero.");
-}
-
-void InvalidateLightsUnder(Entity& entity, const Aabb& area) {
-    if (entity.ShadowsReach(area.center, area.radius)) entity.InvalidateShadows();
-    for (const auto& kid : entity.GetKids())
-        if (kid->GetLightCount() > 0) InvalidateLightsUnder(*kid, area);
 }
 
 } // namespace
@@ -102,26 +93,6 @@ void World::FlushTerrainEdits() {
 void World::FlushOctreeUpdates() {
     PlacePendingEntities();
     for (const auto& node : std::exchange(changedNodes, {})) node->SendContents();
-}
-
-void World::InvalidateShadows() {
-    for (auto& [oldArea, weakEntity] : std::exchange(shadowRecords, {})) {
-        if (const auto entity = weakEntity.lock()) {
-            entity->shadowRecordQueued = false;
-            if (!entity->GetHidden(true)) {
-                const Aabb newArea = entity->AddReach(entity->GetBounds(BOUNDS_RECURSIVE));
-                if (oldArea && oldArea->center.DistanceToPoint(newArea.center) < SHADOW_MERGE_DISTANCE)
-                    oldArea->Expand(newArea);
-                else
-                    InvalidateShadowsIn(newArea);
-            }
-        }
-        if (oldArea) InvalidateShadowsIn(*oldArea);
-    }
-}
-
-void World::InvalidateShadowsIn(const Aabb& area) {
-    octree->ForEachLightInArea(area, [&](Entity& holder) { InvalidateLightsUnder(holder, area); });
 }
 
 void World::SyncRenderTransforms() {

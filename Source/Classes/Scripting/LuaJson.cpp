@@ -5,12 +5,16 @@
 
 #include <nlohmann/json.hpp>
 
+#include <charconv>
 #include <cinttypes>
+#include <climits>
 
 namespace BrelkEngine {
 namespace {
 
 using namespace Lua::Detail;
+
+using MathTypes = std::tuple<Vec2, Vec3, Vec4, Quat, dVec2, dVec3, dVec4, iVec2, iVec3, iVec4, Mat4>;
 
 /// The levels of tables that are kept below a saved field or an argument.
 constexpr int TABLE_DEPTH = 6;
@@ -20,6 +24,10 @@ constexpr int MAX_JSON_DEPTH = 200;
 /// Ends the name of a member that only records the address of a foreign object.
 constexpr const char* ADDRESS_SUFFIX = "<userdata>";
 
+// Types of values and, behind the place of an entry, of keys that would be taken for something else.
+constexpr const char* TEXT_TAG = "<string>::";
+constexpr const char* NUMBER_TAG = "<number>::";
+
 using JsonPlace = Json::json_pointer;
 
 template <class T>
@@ -27,19 +35,37 @@ T* InstanceAt(lua_State* L, int index) {
     return Accepts(L, index, parameter<T>) ? &Read<T>(L, index) : nullptr;
 }
 
-template <class T>
-constexpr int COMPONENT_COUNT = sizeof(T) / sizeof(T::x);
+/// Calls `use` with the components of a vector or matrix, in the order of memory.
+template <class T, class Use>
+void ForEachComponent(T& value, Use use) {
+    if constexpr (requires { value.x; }) {
+        for (size_t i = 0; i < sizeof(T) / sizeof(value.x); ++i) use(value[i]);
+    } else {
+        for (int row = 0; row < 4; ++row) ForEachComponent(value[row], use);
+    }
+}
 
-/// Such as "<Vec3>::". Stands before the components of a vector in a field, and names the type of one in a table.
+/// A vector, quaternion or matrix at `index` is given to `use`; false for anything else.
+template <class Use>
+bool VisitMathValue(lua_State* L, int index, Use use) {
+    const auto visit = [&]<class T>(const T&) {
+        const T* value = InstanceAt<T>(L, index);
+        if (value) use(*value);
+        return value != nullptr;
+    };
+    return std::apply([&](const auto&... type) { return (visit(type) || ...); }, MathTypes());
+}
+
+/// Such as "<Vec3>::". Stands before the components of a math value in a field, and names the type of one in a table.
 std::string TypeTag(lua_State* L, int index) {
     return "<" + DescribeValue(L, index) + ">::";
 }
 
+/// The shortest text that gives the same number again.
 template <class T>
-bool ToTaggedText(lua_State* L, int index, Json& out) {
-    const T* value = InstanceAt<T>(L, index);
-    if (value) out = TypeTag(L, index) + String(value->ToString()).Replace(" ", "");
-    return value;
+std::string ExactText(T number) {
+    char text[32];
+    return {text, std::to_chars(text, std::end(text), number).ptr};
 }
 
 bool IsArray(lua_State* L, int table) {
@@ -71,6 +97,67 @@ std::optional<std::string> MemberName(lua_State* L, int key, const EntityNamer& 
     return std::nullopt;
 }
 
+bool IsEntityReference(const String& text) {
+    constexpr size_t GROUP_LENGTHS[] = {8, 4, 4, 4, 12};
+    return std::ranges::equal(text.Split("-"), GROUP_LENGTHS, {}, &std::string::size);
+}
+
+/// False, with nothing pushed, when the number of components is wrong.
+template <class T>
+bool PushMathValue(const std::vector<double>& components) {
+    T value;
+    size_t count = 0;
+    ForEachComponent(value, [&]<class Component>(Component& component) {
+        const double read = count < components.size() ? components[count] : 0;
+        component = std::is_floating_point_v<Component> || Abs(read) <= INT_MAX ? static_cast<Component>(read) : 0;
+        ++count;
+    });
+    if (components.size() != count) return false;
+    Lua::Push(value);
+    return true;
+}
+
+constexpr struct {
+    std::string_view tag;
+    bool (*push)(const std::vector<double>&);
+    bool needsType = true; ///< Whether text with the tag is only text, unless the file says otherwise.
+} SAVED_MATH_VALUES[] = {{"<Vec2>::", PushMathValue<Vec2>, false}, {"<Vec3>::", PushMathValue<Vec3>, false},
+                         {"<Vec4>::", PushMathValue<Vec4>, false}, {"<Quat>::", PushMathValue<Quat>, false},
+                         {"<dVec2>::", PushMathValue<dVec2>},      {"<dVec3>::", PushMathValue<dVec3>},
+                         {"<dVec4>::", PushMathValue<dVec4>},      {"<iVec2>::", PushMathValue<iVec2>},
+                         {"<iVec3>::", PushMathValue<iVec3>},      {"<iVec4>::", PushMathValue<iVec4>},
+                         {"<Mat4>::", PushMathValue<Mat4>}};
+
+/// The components of a math value, from a list or from text that begins with `tag`.
+std::vector<double> ReadComponents(const Json& saved, std::string_view tag) {
+    std::vector<double> components;
+    if (saved.is_array() && std::ranges::all_of(saved, [](const Json& value) { return value.is_number(); }))
+        return saved.get<std::vector<double>>();
+    if (const String text = saved.is_string() ? saved.get<std::string>() : ""; text.starts_with(tag))
+        for (const String& part : String(text.substr(tag.size())).Split(",")) components.push_back(part.ToFloat());
+    return components;
+}
+
+/// Whether text of a script would be read as something else.
+bool IsAmbiguousText(const std::string& text) {
+    return IsEntityReference(text) ||
+           std::ranges::any_of(SAVED_MATH_VALUES, [&](const auto& type) { return text.starts_with(type.tag); });
+}
+
+std::optional<double> ToNumberKey(const std::string& name) {
+    const double number = std::strtod(name.c_str(), nullptr);
+    return std::isfinite(number) && NumberKey(number) == name ? std::optional(number) : std::nullopt;
+}
+
+bool IsAmbiguousKey(const std::string& name) {
+    return name == "true" || name == "false" || IsEntityReference(name) || ToNumberKey(name);
+}
+
+/// Where the type of an entry's key is noted.
+JsonPlace KeyOf(const JsonPlace& entry) {
+    return entry / "<key>";
+}
+
 /// Turns the tables of scripts into JSON.
 class TableWriter {
 public:
@@ -82,11 +169,12 @@ public:
     std::optional<Json> WriteField(int index, const JsonPlace& place = JsonPlace()) const {
         if (lua_isnil(L, index)) return Json();
         if (Entity* entity = InstanceAt<Entity>(L, index)) return Json(nameEntity(entity->Self<Entity>()));
-        Json text;
-        if (ToTaggedText<Vec2>(L, index, text) || ToTaggedText<Vec3>(L, index, text) ||
-            ToTaggedText<Vec4>(L, index, text) || ToTaggedText<Quat>(L, index, text) ||
-            ToTaggedText<dVec2>(L, index, text) || ToTaggedText<dVec3>(L, index, text))
-            return text;
+        std::string text;
+        const auto append = [&](auto component) { text += (text.empty() ? "" : ",") + ExactText(component); };
+        if (VisitMathValue(L, index, [&](const auto& value) { ForEachComponent(value, append); })) {
+            NoteType(place, TypeTag(L, index));
+            return TypeTag(L, index) + text;
+        }
         return WritePlainValue(index, TABLE_DEPTH, place);
     }
 
@@ -100,6 +188,8 @@ public:
             if (isArray) {
                 if (auto element = WriteValue(value, depth - 1, place / position)) out[position] = std::move(*element);
             } else if (const auto name = MemberName(L, value - 1, nameEntity)) {
+                if (lua_type(L, value - 1) == LUA_TSTRING && IsAmbiguousKey(*name))
+                    NoteType(KeyOf(place / *name), TEXT_TAG);
                 if (auto member = WriteValue(value, depth - 1, place / *name))
                     out[*name] = std::move(*member);
                 else if (lua_type(L, value) == LUA_TUSERDATA)
@@ -114,28 +204,37 @@ private:
     std::optional<Json> WritePlainValue(int index, int depth, const JsonPlace& place) const {
         const int type = lua_type(L, index);
         if (type == LUA_TBOOLEAN) return Json(ReadBool(L, index));
-        if (type == LUA_TNUMBER) return Json(ReadNumber(L, index));
-        if (type == LUA_TSTRING) return Json(std::string(ReadText(L, index)));
+        if (type == LUA_TNUMBER) return WriteNumber(ReadNumber(L, index), place);
+        if (type == LUA_TSTRING) {
+            const std::string text(ReadText(L, index));
+            if (IsAmbiguousText(text)) NoteType(place, TEXT_TAG);
+            return Json(text);
+        }
         if (type == LUA_TTABLE && depth > 0) return WriteTable(index, depth, place);
         return std::nullopt;
     }
 
     std::optional<Json> WriteValue(int index, int depth, const JsonPlace& place) const {
-        Json components;
-        if (WriteVector<Vec2>(index, place, components) || WriteVector<Vec3>(index, place, components) ||
-            WriteVector<Vec4>(index, place, components) || WriteVector<Quat>(index, place, components))
+        Json components = Json::array();
+        const auto append = [&](auto component) { components.push_back(component); };
+        if (VisitMathValue(L, index, [&](const auto& value) { ForEachComponent(value, append); })) {
+            NoteType(place, TypeTag(L, index));
             return components;
+        }
         if (Entity* entity = InstanceAt<Entity>(L, index)) return Json(nameEntity(entity->Self<Entity>()));
         if (InstanceAt<Object>(L, index)) return Json::object();
         return WritePlainValue(index, depth, place);
     }
 
-    template <class T>
-    bool WriteVector(int index, const JsonPlace& place, Json& out) const {
-        const T* value = InstanceAt<T>(L, index);
-        for (int i = 0; value && i < COMPONENT_COUNT<T>; ++i) out.push_back((*value)[i]);
-        if (value && types) (*types)[place.to_string()] = TypeTag(L, index);
-        return value;
+    /// JSON has no infinity.
+    Json WriteNumber(double number, const JsonPlace& place) const {
+        if (std::isfinite(number) || !types) return number;
+        NoteType(place, NUMBER_TAG);
+        return ExactText(number);
+    }
+
+    void NoteType(const JsonPlace& place, const std::string& tag) const {
+        if (types) (*types)[place.to_string()] = tag;
     }
 
     std::string Address(int index) const {
@@ -155,29 +254,6 @@ std::string UuidOf(const std::shared_ptr<Entity>& entity) {
 
 const EntityNamer BY_UUID = UuidOf;
 
-bool IsEntityReference(const String& text) {
-    constexpr size_t GROUP_LENGTHS[] = {8, 4, 4, 4, 12};
-    return std::ranges::equal(text.Split("-"), GROUP_LENGTHS, {}, &std::string::size);
-}
-
-/// False, with nothing pushed, when the number of components is wrong.
-template <class T>
-bool PushVector(const std::vector<float>& components) {
-    if (std::ssize(components) != COMPONENT_COUNT<T>) return false;
-    T value;
-    for (int i = 0; i < COMPONENT_COUNT<T>; ++i) value[i] = components[i];
-    Lua::Push(value);
-    return true;
-}
-
-constexpr struct {
-    std::string_view tag;
-    bool (*push)(const std::vector<float>&);
-} SAVED_VECTORS[] = {{"<Vec2>::", PushVector<Vec2>},
-                     {"<Vec3>::", PushVector<Vec3>},
-                     {"<Vec4>::", PushVector<Vec4>},
-                     {"<Quat>::", PushVector<Quat>}};
-
 /// Gives scripts the values that a file holds. A table is filled in place, so that it keeps its metatable, its
 /// functions and whoever refers to it.
 class ValueReader {
@@ -196,13 +272,17 @@ public:
 
 private:
     bool Push(const Json& saved, int live, int depth, const JsonPlace& place) const {
+        if (const Json& type = Member(types, place.to_string()); type.is_string()) {
+            if (type == TEXT_TAG && saved.is_string()) return Lua::Push(saved), true;
+            if (type == NUMBER_TAG && saved.is_string())
+                return Lua::Push(std::strtod(saved.get<std::string>().c_str(), nullptr)), true;
+            for (const auto& known : SAVED_MATH_VALUES)
+                if (type == known.tag) return known.push(ReadComponents(saved, known.tag));
+        }
         if (saved.is_string()) return PushText(saved.get<std::string>());
         if (saved.is_number() || saved.is_boolean()) return Lua::Push(saved), true;
         if (!saved.is_structured() || depth == 0) return false;
 
-        if (const Json& type = Member(types, place.to_string()); type.is_string())
-            for (const auto& [tag, push] : SAVED_VECTORS)
-                if (type == tag) return push(JsonToFloats(saved));
         if (saved.empty() && lua_type(L, live) == LUA_TUSERDATA) return false; // all that is saved of other objects
 
         RequireRoom(L);
@@ -213,12 +293,9 @@ private:
 
     bool PushText(const String& text) const {
         if (IsEntityReference(text)) return PushEntity(text);
-        for (const auto& [tag, push] : SAVED_VECTORS) {
-            if (!text.starts_with(tag)) continue;
-            std::vector<float> components;
-            for (const String& part : String(text.substr(tag.size())).Split(",")) components.push_back(part.ToFloat());
-            return push(components);
-        }
+        for (const auto& known : SAVED_MATH_VALUES)
+            if (!known.needsType && text.starts_with(known.tag))
+                return known.push(ReadComponents(std::string(text), known.tag));
         Lua::Push(text);
         return true;
     }
@@ -235,7 +312,7 @@ private:
         for (auto entry = saved.begin(); entry != saved.end(); ++entry, ++position) {
             if (saved.is_array())
                 lua_pushnumber(L, position + 1);
-            else if (!PushKey(entry.key()))
+            else if (!PushKey(entry.key(), place / entry.key()))
                 continue;
             lua_pushvalue(L, -1);
             lua_rawget(L, table);
@@ -267,20 +344,18 @@ private:
         case LUA_TNUMBER:
         case LUA_TSTRING: return true;
         case LUA_TTABLE: return depth > 0;
-        default:
-            return InstanceAt<Vec2>(L, value) || InstanceAt<Vec3>(L, value) || InstanceAt<Vec4>(L, value) ||
-                   InstanceAt<Quat>(L, value) || InstanceAt<Entity>(L, value);
+        default: return VisitMathValue(L, value, [](const auto&) {}) || InstanceAt<Entity>(L, value);
         }
     }
 
-    bool PushKey(const std::string& name) const {
+    bool PushKey(const std::string& name, const JsonPlace& place) const {
         if (name.ends_with(ADDRESS_SUFFIX)) return false;
+        if (Member(types, KeyOf(place).to_string()) == TEXT_TAG) return WriteText(L, name), true;
         if (IsEntityReference(name)) return PushEntity(name);
         if (name == "true" || name == "false")
             WriteBool(L, name == "true");
-        else if (const double number = std::strtod(name.c_str(), nullptr);
-                 std::isfinite(number) && NumberKey(number) == name)
-            WriteNumber(L, number);
+        else if (const auto number = ToNumberKey(name))
+            WriteNumber(L, *number);
         else
             WriteText(L, name);
         return true;

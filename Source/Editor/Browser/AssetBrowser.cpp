@@ -205,7 +205,6 @@ void AssetBrowser::ProcessAction(const Event& event) {
 
 bool AssetBrowser::ProcessTileEvent(const Event& event, const std::shared_ptr<Widget>& tile) {
     switch (event.id) {
-    case EVENT_MOUSEWHEEL: fileView->MouseWheel(event.data, event.position.x, event.position.y); break;
     case EVENT_MOUSEENTER:
         HidePreview();
         hoverTimer = CreateTimer(HOVER_MILLISECONDS);

@@ -87,6 +87,14 @@ bool IsProjectTitle(const WString& title) {
     return !title.empty() && title != "." && title != ".." && !title.Contains("/") && !title.Contains("\\");
 }
 
+WString GetProjectFolderName(const WString& title) {
+    constexpr std::u16string_view UNBUILDABLE = u"\"$:;?|";
+    WString name = title;
+    std::ranges::replace_if(
+        name, [&](char16_t character) { return UNBUILDABLE.find(character) != UNBUILDABLE.npos; }, u'_');
+    return name;
+}
+
 WString GetTemplateFolder(const WString& templateName) {
     return CurrentDir() + "/Templates/" + templateName;
 }

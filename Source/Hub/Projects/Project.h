@@ -21,6 +21,9 @@ inline constexpr const char* PROJECT_FILE = "Brelk.json";
 /// Titles become the names of files and folders, so they cannot hold a path.
 bool IsProjectTitle(const WString& title);
 
+/// The title without the characters that CMake and Make cannot take in the name of a project's folder.
+WString GetProjectFolderName(const WString& title);
+
 WString GetTemplateFolder(const WString& templateName);
 
 /// What a template's file or folder, or a path of them, is called in a project.

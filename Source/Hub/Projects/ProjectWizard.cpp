@@ -83,7 +83,7 @@ void ProjectWizard::Finish() {
     Project project{nameField->GetText(), locationField->GetText()};
     if (!IsProjectTitle(project.title)) return ShowError("A project's name cannot be or contain a path.");
     const bool inSubfolder = subfolderCheckbox->GetState() != STATE_OFF;
-    if (inSubfolder) project.path = JoinPath(project.path, project.title);
+    if (inSubfolder) project.path = JoinPath(project.path, GetProjectFolderName(project.title));
 
     const bool taken = inSubfolder ? FileType(project.path, false) == FILE_FOLDER
                                    : FileType(JoinPath(project.path, PROJECT_FILE), false) == FILE_FILE;

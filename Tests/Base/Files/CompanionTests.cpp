@@ -27,6 +27,7 @@ TEST_F(CompanionFiles, APartReplacesOnlyWhatTheDocumentAloneUses) {
     } cases[] = {
         {R"({"uri": "car.bin"})", "", "car.bin"},
         {R"({"uri": "c%61r\u002Ebin"})", "uses oldcar.bin and car.bin2", "car.bin"},
+        {R"({"uri": "car.bin"})", R"({"uri": "old%20car.bin"})", "car.bin"},
         {"", "", "car_2.bin"},
         {R"({"uri": "car.bin"})", R"({"uri": "./CAR.bin"})", "car_2.bin"},
         {R"({"uri": "car.bin"})", R"({"uri": "c%61r\u002Ebin"})", "car_2.bin"},
@@ -46,7 +47,7 @@ TEST_F(CompanionFiles, APartReplacesOnlyWhatTheDocumentAloneUses) {
     EXPECT_EQ(Companions("car.gltf").ChoosePart("bin"), "car.bin") << "a script loads nothing by itself";
     DeleteFile("car.bin");
     EXPECT_EQ(Companions("car.gltf").ChoosePart("bin"), "car.bin");
-    ASSERT_TRUE(Shell("mv van.gltf car.bin && ln -s car.bin van.bin && echo van.bin > van.gltf"));
+    ASSERT_TRUE(Shell("mv van.gltf car.bin && ln -s car.bin van.bin && echo '\"van.bin\"' > van.gltf"));
     EXPECT_EQ(Companions("van.gltf").ChoosePart("bin"), "van_2.bin");
 }
 

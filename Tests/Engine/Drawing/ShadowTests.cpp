@@ -8,6 +8,8 @@
 #include "Tests/Engine/Support/RenderTest.h"
 #include "Tests/Support/PrintCapture.h"
 
+#include <random>
+
 namespace BrelkEngine::Testing {
 namespace {
 
@@ -213,6 +215,63 @@ TEST_F(Lights, ShadowsFollowEditsOfMeshesAndMaterialsEvenInTheStaticCache) {
     distant->SetMaterial(CreateMaterial());
     Step();
     EXPECT_EQ(world->renderstats.shadows, 0) << "for an edit out of reach";
+}
+
+TEST_F(Lights, ShadowsAfterAnyEditsEqualThoseOfAFreshRender) {
+    std::mt19937 random(11);
+    const auto between = [&](float low, float high) { return std::uniform_real_distribution(low, high)(random); };
+    const auto flip = [&] { return between(0, 1) < 0.5f; };
+
+    std::vector<std::shared_ptr<Light>> lights;
+    for (const int kind : {LIGHT_POINT, LIGHT_SPOT, LIGHT_BOX, LIGHT_DIRECTIONAL}) {
+        lights.push_back(AddLight(kind));
+        lights.back()->SetShadowMapSize(256);
+        lights.back()->SetColor(0.4f, 0.4f, 0.4f);
+    }
+    lights[1]->MakeStatic();
+
+    const auto holder = CreatePivot(world);
+    const auto grille = CreateMaterial();
+    grille->SetAlphaMask(true);
+    grille->SetTexture(CreateTestTexture(2, {WHITE, 0xFF000000, 0xFF000000, WHITE}));
+    const auto addCaster = [&] {
+        const auto added = CreateBox(world, between(0.3f, 1));
+        added->SetPosition(between(0, 3), between(-2, 2), between(3, 5));
+        if (flip()) added->SetMaterial(grille);
+        return added;
+    };
+    std::vector<std::shared_ptr<Model>> casters;
+    for (int i = 0; i < 6; ++i) casters.push_back(addCaster());
+
+    const std::pair<const char*, std::function<void(std::shared_ptr<Model>&)>> edits[] = {
+        {"move", [&](auto& model) { model->Move(between(-1, 1), between(-1, 1), 0); }},
+        {"turn", [&](auto& model) { model->Turn(between(0, 90), 0, 0); }},
+        {"hide", [&](auto& model) { model->SetHidden(!model->GetHidden()); }},
+        {"shadows", [&](auto& model) { model->SetShadows(!model->GetShadows()); }},
+        {"parent", [&](auto& model) { model->SetParent(model->GetParent() ? nullptr : holder); }},
+        {"move parent", [&](auto&) { holder->Move(0, between(-1, 1), 0); }},
+        {"hide parent", [&](auto&) { holder->SetHidden(!holder->GetHidden()); }},
+        {"replace", [&](auto& model) { model = addCaster(); }},
+        {"make static", [&](auto& model) { model->MakeStatic(); }},
+        {"reshape", [&](auto& model) { model->lods[0]->meshes[0]->Translate(0, between(-0.5f, 0.5f), 0); }},
+        {"material", [&](auto& model) { model->SetMaterial(flip() ? grille : CreateMaterial()); }},
+        {"fade", [&](auto& model) { model->SetColor(1, 1, 1, flip() ? 1 : 0.1f); }},
+        {"slide texture", [&](auto& model) { model->SetTextureMapping(flip() ? 0.5f : 0, 0, 1, 1); }},
+        {"move light", [&](auto&) { lights[0]->Move(0, between(-0.5f, 0.5f), 0); }},
+        {"light range", [&](auto&) { lights[2]->SetRange(between(2, 20)); }},
+    };
+    std::string done;
+    for (size_t round = 0; round < 2 * std::size(edits); ++round) {
+        const auto& [name, edit] = edits[round * 7 % std::size(edits)];
+        edit(casters[random() % casters.size()]);
+        done += std::string(name) + ", ";
+        const Screenshot edited = Draw();
+        for (const auto& light : lights) {
+            light->SetShadows(false);
+            light->SetShadows(true);
+        }
+        ASSERT_EQ(edited.pixels, Draw().pixels) << done;
+    }
 }
 
 TEST_F(Lights, CascadesCoverTheViewAndStayPutWhileTheCameraBarelyMoves) {

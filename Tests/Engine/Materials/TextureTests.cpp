@@ -1,4 +1,5 @@
 #include "Classes/Files/Buffer.h"
+#include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Plugin.h"
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Materials/Texture.h"
@@ -72,6 +73,7 @@ TEST(Texture, PluginFilesLoadOnceWithTheirSideFile) {
 
     PrintCapture printed;
     EXPECT_FALSE(LoadTexture(folder.Write("bad.png", "not a picture")));
-    EXPECT_EQ(printed.Count("Error: Failed to load texture"), 1);
+    EXPECT_FALSE(LoadTexture(ReadFile(folder / "bad.png")));
+    EXPECT_EQ(printed.Count("Error: Failed to load texture"), 2);
     EXPECT_FALSE(printed.Contains("Deleting"));
 }

@@ -132,6 +132,22 @@ TEST_F(ModelTest, PicksSeeAScaledModelAsIfItWereBuiltAtThatSize) {
     }
 }
 
+TEST_F(ModelTest, WidePicksDoNotMissASkewedModel) {
+    const auto stretched = CreatePivot(world);
+    const auto real = CreateModel();
+    stretched->SetScale(4, 0.25f, 1);
+    const auto skewed = BoxAt({}, stretched);
+    skewed->SetRotation(0, 0, 45);
+    FirstMesh(skewed)->AddTo(real->AddMesh(FirstMesh(skewed)->polygonPoints), skewed->GetMatrix(true));
+    real->UpdateBounds();
+    for (float x = -4; x <= 4; x += 0.25f) {
+        PickInfo pick, expected;
+        const bool hits = real->Pick({x, 5, 0}, {x, -5, 0}, expected, 0.4f, true);
+        EXPECT_EQ(skewed->Pick({x, 5, 0}, {x, -5, 0}, pick, 0.4f, true), hits) << x;
+        EXPECT_NEAR(pick.distance, expected.distance, 1e-3f) << x;
+    }
+}
+
 TEST_F(ModelTest, CollapseMergesByMaterialInTheModelsSpace) {
     const auto model = BoxAt({100, 0, 0});
     const auto pivot = CreatePivot(world);

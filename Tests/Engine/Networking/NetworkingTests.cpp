@@ -2,6 +2,7 @@
 #include "Classes/Files/BufferStream.h"
 #include "Classes/Networking/Client.h"
 #include "Classes/Networking/Server.h"
+#include "Tests/Support/PrintCapture.h"
 #include "Tests/Support/WaitUntil.h"
 
 #include <enet/enet.h>
@@ -109,7 +110,12 @@ TEST_F(Network, AClosedPeerNeverReachesItsSuccessor) {
     }));
     EXPECT_THAT(heard, testing::ElementsAre("é"));
     EXPECT_EQ(Next(*client).peer, second);
+
+    const PrintCapture printed;
     EXPECT_FALSE(CreateServer(port));
+    EXPECT_FALSE(CreateClient("localhost", -1));
+    EXPECT_TRUE(printed.Contains("Error: Failed to listen on port"));
+    EXPECT_TRUE(printed.Contains("Error: Failed to connect to \"localhost\" on port -1."));
 }
 
 TEST_F(Network, JunkDoesNotKeepMessagesBack) {

@@ -4,6 +4,7 @@
 #include "Classes/Models/Primitives.h"
 #include "Classes/Scene/Camera.h"
 #include "Classes/Scene/OctreeNode.h"
+#include "Classes/Scene/PointLight.h"
 #include "Tests/Engine/Scene/SceneTest.h"
 
 #include <random>
@@ -23,18 +24,6 @@ protected:
     Vec3 Within(float reach) { return {Between(-reach, reach), Between(-reach, reach), Between(-reach, reach)}; }
 
     std::mt19937 random{7};
-};
-
-/// Counts how often it is asked to redraw its shadows.
-class Lamp : public Pivot {
-public:
-    Lamp() { lightCount = 1; }
-    bool ShadowsReach(const Vec3& center, float radius) override { return GetDistance(center) < radius + RANGE; }
-    void InvalidateShadows() override { ++redraws; }
-    Aabb ComputeLocalBounds() override { return {Vec3(-RANGE), Vec3(RANGE)}; }
-
-    static constexpr float RANGE = 5;
-    int redraws = 0;
 };
 
 TEST_F(Worlds, ListLiveEntitiesOfEveryKindInOrder) {
@@ -90,33 +79,21 @@ TEST_F(Worlds, ARefusedEnvironmentMapLeavesTheOldOne) {
     EXPECT_THAT([&] { world->GetEnvironmentMap(EnvironmentMap{7}); }, Raises("Index out of range"));
 }
 
-TEST_F(Worlds, LightsRedrawWhereACasterWasAndIs) {
-    std::vector<std::shared_ptr<Lamp>> lamps;
-    const auto holder = At({});
-    world->FlushOctreeUpdates();
-    for (const float x : {0, 100, 200}) {
-        const auto& lamp = lamps.emplace_back(std::make_shared<Lamp>());
-        lamp->JoinWorld(world);
-        lamp->UpdateBounds();
-        lamp->SetPosition(x, 0, 0);
-    }
-    lamps[0]->SetParent(holder);
-    const auto redrawn = [&] {
+TEST_F(Octree, FindsTheRootsThatHoldLightsNearAnArea) {
+    const auto holder = At({}), lamp = std::static_pointer_cast<Entity>(CreatePointLight(world)), box = CubeAt({});
+    const auto distant = CreatePointLight(world);
+    distant->SetPosition(100, 0, 0);
+    lamp->SetParent(holder);
+    const auto find = [&](const Vec3& place) {
+        std::vector<Entity*> found;
         world->FlushOctreeUpdates();
-        world->InvalidateShadows();
-        std::vector<bool> result;
-        for (const auto& lamp : lamps) result.push_back(std::exchange(lamp->redraws, 0) > 0);
-        return result;
+        world->GetOctree()->ForEachLightInArea({place - 1, place + 1}, [&](Entity& root) { found.push_back(&root); });
+        return found;
     };
-
-    auto group = At({});
-    CreateBox(world, 1)->SetParent(group);
-    EXPECT_THAT(redrawn(), ElementsAre(true, false, false));
-    EXPECT_THAT(redrawn(), Each(false));
-    group->SetPosition(100, 0, 0);
-    EXPECT_THAT(redrawn(), ElementsAre(true, true, false));
-    group.reset();
-    EXPECT_THAT(redrawn(), ElementsAre(false, true, false));
+    EXPECT_THAT(find({4, 0, 0}), ElementsAre(holder.get()));
+    EXPECT_THAT(find({104, 0, 0}), ElementsAre(distant.get()));
+    holder->SetPosition(100, 0, 0);
+    EXPECT_THAT(find({4, 0, 0}), testing::IsEmpty());
 }
 
 TEST_F(Octree, FilesEntitiesInTheSmallestCellThatHoldsThem) {

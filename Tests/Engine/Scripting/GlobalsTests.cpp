@@ -146,6 +146,7 @@ TEST(LuaMessages, FactoriesThatFailSayWhy) {
             function() return CreateInterface(nil) end,
             function() return CreateInterface(world, nil, iVec2(9)) end,
             function() return CreateLabel("", 0, 0, 9, 9, nil) end,
+            function() return CreateMenu("", nil) end,
             function() return CreateNavAgent(nil) end,
             function() return CreatePixmap(0, 9) end,
             function() return CreateProcess("/no/such/program") end,

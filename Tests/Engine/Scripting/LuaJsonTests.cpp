@@ -81,3 +81,29 @@ TEST(LuaJson, TablesComeBackInPlace) {
     EXPECT_TRUE(RunLua(check)) << "in a new process";
     Lua::ClearFields(*holder);
 }
+
+TEST(LuaJson, EveryValueAndKeyComesBackAsItWas) {
+    const auto holder = CreatePivot(nullptr);
+    Lua::Global("holder", holder);
+    ASSERT_TRUE(RunLua(R"(
+        function values()
+            return {math.huge, -math.huge, 0.1, "7", "01234567-89ab-cdef-0123-456789abcdef", "<Vec3>::1,2,3",
+                    Vec3(1234.5678, 0.123456789, 1e-7), Vec4(16777215, 1, 2, 3), dVec3(0.1, 1e300, 2), iVec2(3, -4),
+                    iVec4(2147483647, 1, 2, 3), Mat4()}
+        end
+        holder.list, holder.byId = values(), {["1001"] = 1, ["true"] = 2, [7] = 3, [false] = 4}
+        for i, value in ipairs(values()) do holder["field" .. i] = value end)"));
+    Json saved, types;
+    LuaFieldsToJson(saved, Lua::GetFields(*holder), {}, &types);
+    saved = Json::parse(saved.dump());
+    Lua::ClearFields(*holder);
+    ASSERT_TRUE(JsonToLuaTable(saved, holder, {}, types));
+    EXPECT_TRUE(RunLua(R"(
+        for i, value in ipairs(values()) do
+            assert(holder["field" .. i] == value, "field " .. i)
+            assert(holder.list[i] == value, "entry " .. i)
+        end
+        local byId = holder.byId
+        assert(byId["1001"] == 1 and byId["true"] == 2 and byId[7] == 3 and byId[false] == 4))"));
+    Lua::ClearFields(*holder);
+}

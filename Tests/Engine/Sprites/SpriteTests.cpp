@@ -53,6 +53,7 @@ TEST_F(Sprites, CoverWhatLiesBehindThemInAnyOrder) {
     const String path = folder / "Green.dds";
     const auto image = CreatePixmap(40, 40);
     image->Fill(Rgba(0, 255, 0));
+    for (int y = 0; y < 40; ++y) image->WritePixel(39, y, Rgba(0, 0, 0, 0));
     ASSERT_TRUE(image->Save(path));
 
     camera->SetRange(0, 1000);
@@ -70,6 +71,7 @@ TEST_F(Sprites, CoverWhatLiesBehindThemInAnyOrder) {
         const Screenshot picture = Draw();
         EXPECT_THAT(picture.At(60, 132), IsColor(WHITE));
         EXPECT_THAT(picture.At(170, 122), IsColor(GREEN)) << "the loaded sprite";
+        EXPECT_THAT(picture.At(189, 122), IsColor(BLUE)) << "a clear pixel of the loaded sprite";
         EXPECT_THAT(picture.At(120, 72), IsColor(RED));
         EXPECT_THAT(picture.At(135, 57), IsColor(0x008080)) << "glass before the wall";
     }
@@ -113,10 +115,10 @@ TEST_F(Sprites, WidgetsAreDrawnInOrderAndClippedToTheirParents) {
     const auto panel = CreatePanel(20, 30, 100, 60, interface->GetRoot());
     const auto kid = CreatePanel(80, 10, 100, 20, panel);
     panel->SetColor(1, 0, 0, 1);
-    kid->SetColor(0, 1, 0, 1);
+    kid->SetColor(0, 0.2f, 0, 1);
     const Screenshot picture = Draw();
     EXPECT_EQ(CoveredArea(picture, BLUE), iVec4(20, 30, 100, 60));
-    EXPECT_THAT(picture.At(110, 50), IsColor(GREEN));
+    EXPECT_THAT(picture.At(110, 50), IsColor(0x003300)) << "as a window paints it";
     EXPECT_THAT(picture.At(90, 50), IsColor(RED));
     EXPECT_EQ(world->GetEntities().size(), 1u);
 

@@ -117,8 +117,10 @@ TEST_F(Composites, ScrollPanelsMoveTheirContent) {
     panel->SetContentSize(198, 300);
     panel->EnsureVisible(250, 20);
     EXPECT_EQ(content->GetPosition().y, -172);
-    Wheel(20, 20, -1);
+    CreateButton("", 0, 0, 100, 300, content);
+    for (const int x : {20, 120}) Wheel(x, 20, -1); // over the button and beside it
     EXPECT_EQ(log.Of(EVENT_WIDGETACTION).at(0).position, iVec2(0, -76));
+    EXPECT_EQ(log.Of(EVENT_WIDGETACTION).at(1).position, iVec2(0, 0));
     panel->SetContentSize(198, 50);
     EXPECT_EQ(content->GetPosition(), iVec2(0, 0));
     EXPECT_EQ(content->GetSize(), iVec2(198, 98));

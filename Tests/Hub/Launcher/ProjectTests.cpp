@@ -162,11 +162,12 @@ TEST_F(ProjectTest, TheWizardCreatesListsAndOpensAProject) {
     Click(ProjectsPage->createButton);
     Type("\b");
     EXPECT_TRUE(wizard->nextButton->GetDisabled());
-    const String name = "é\" +option \"x";
+    const String name = "é? +option 'x";
     Type(name);
     Click(wizard->nextButton);
     EXPECT_TRUE(wizard->wizardPanel->GetHidden());
-    EXPECT_TRUE(RunUntil([&] { return ReadBytes(location / "opened") == "+openfolder|" + location / name + "|"; }));
+    EXPECT_TRUE(
+        RunUntil([&] { return ReadBytes(location / "opened") == "+openfolder|" + location / "é_ +option 'x" + "|"; }));
 
     Quit();
     Start();

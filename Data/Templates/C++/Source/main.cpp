@@ -3,6 +3,10 @@
 using namespace BrelkEngine;
 
 int main() {
+    // Reads PNG, JPEG and other pictures for as long as something refers to it. By itself the engine reads DDS only.
+    const auto pictures = LoadPlugin(AppDir() + "/Plugins/FITextureLoader");
+    RunScript(AppDir() + "/Scripts/Start/AttachScript.lua"); // lets entities have scripts
+
     const auto window = CreateWindow(R"title($PROJECTNAME)title", 0, 0, 1280, 720, std::shared_ptr<Display>());
     if (!window) {
         Print("Error: Failed to create a window.");
@@ -25,6 +29,7 @@ int main() {
 
     // Each update is one step of a sixtieth of a second.
     while (!window->Closed() && !window->KeyDown(KEY_ESCAPE)) {
+        while (PeekEvent()) WaitEvent(); // unread events would keep released windows and worlds alive
         box->Turn(0, 0.75f, 0);
         world->Update();
         world->Render(framebuffer);

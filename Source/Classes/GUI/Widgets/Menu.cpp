@@ -150,8 +150,8 @@ void Menu::MouseDown(int, int, int) {
 }
 
 std::shared_ptr<Menu> CreateMenu(const WString& text, std::shared_ptr<Widget> parent, int style) {
-    if (!parent) return nullptr;
     auto menu = CreateWidget<Menu>(text, 0, 0, 0, 0, parent, style);
+    if (!menu) return nullptr;
 
     // Titles and entries have no size, so that they are neither painted nor picked as widgets.
     if (const auto owner = Cast<Menu>(parent)) {

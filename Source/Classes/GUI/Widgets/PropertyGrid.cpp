@@ -43,8 +43,7 @@ void PropertyGrid::CreateKids() {
         return true;
     });
     Listen(EVENT_MOUSEWHEEL, nullptr, [this](const Event& event) {
-        const auto source = Cast<Widget>(event.source);
-        if (source && contentPanel->Contains(source)) MouseWheel(event.data, 0, 0);
+        if (IsWheelFor(*this, event)) MouseWheel(event.data, 0, 0);
         return true;
     });
 }

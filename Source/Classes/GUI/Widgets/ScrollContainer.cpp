@@ -1,18 +1,30 @@
 #include "Classes/GUI/Widgets/ScrollContainer.h"
 
+#include "Classes/Core/Event.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Widgets/PropertyGrid.h"
 #include "Classes/GUI/Widgets/ScrollPanel.h"
 
 namespace BrelkEngine {
+namespace {
+
+std::shared_ptr<Widget> FindContainer(const Widget& widget) {
+    auto ancestor = widget.GetParent();
+    while (ancestor && !Cast<PropertyGrid>(ancestor) && !Cast<ScrollPanel>(ancestor)) ancestor = ancestor->GetParent();
+    return ancestor;
+}
+
+} // namespace
+
+bool IsWheelFor(const Widget& container, const Event& event) {
+    const auto source = Cast<Widget>(event.source);
+    return source && FindContainer(*source).get() == &container;
+}
 
 bool ScrollContainerOf(const Widget& widget, int delta) {
-    for (auto ancestor = widget.GetParent(); ancestor; ancestor = ancestor->GetParent()) {
-        if (!Cast<PropertyGrid>(ancestor) && !Cast<ScrollPanel>(ancestor)) continue;
-        ancestor->MouseWheel(delta, 0, 0);
-        return true;
-    }
-    return false;
+    const auto container = FindContainer(widget);
+    if (container) container->MouseWheel(delta, 0, 0);
+    return container != nullptr;
 }
 
 void ClosePopupIn(const Widget& container) {

@@ -2,7 +2,11 @@
 
 namespace BrelkEngine {
 
+struct Event;
 class Widget;
+
+/// Whether the wheel was turned over something in `container`, and in no other container within it.
+bool IsWheelFor(const Widget& container, const Event& event);
 
 /// Gives the wheel to the property grid or scroll panel around a widget. What lies in one slides past the pointer, and
 /// would otherwise be changed by the way. False when there is none.

@@ -19,8 +19,8 @@ bool ScrollPanel::Initialize(const WString& caption, int x, int y, int width, in
     scrollbar = CreateSlider(0, 0, 0, 0, Self<Widget>(), SLIDER_SCROLLBAR | SLIDER_VERTICAL);
     ArrangeKids();
 
-    Listen(EVENT_MOUSEWHEEL, content, [this](const Event& event) {
-        MouseWheel(event.data, event.position.x, event.position.y);
+    Listen(EVENT_MOUSEWHEEL, nullptr, [this](const Event& event) {
+        if (IsWheelFor(*this, event)) MouseWheel(event.data, event.position.x, event.position.y);
         return true;
     });
     Listen(EVENT_WIDGETACTION, scrollbar, [this](const Event& event) {
