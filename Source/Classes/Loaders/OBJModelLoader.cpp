@@ -295,6 +295,7 @@ private:
                                   corner.texCoords == NONE ? Vec2() : texCoords[corner.texCoords]);
         }
         open.corners.Clear();
+        if (open.indices.empty()) vertices.clear(); // or the mesh would take them for polygons in their order
 
         const auto mesh = std::exchange(open.mesh, nullptr);
         mesh->SetGeometry(std::move(vertices), std::exchange(open.indices, {}));

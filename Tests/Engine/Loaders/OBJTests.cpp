@@ -32,6 +32,14 @@ TEST(OBJ, FacesBecomeTrianglesAndQuads) {
     EXPECT_FALSE(LoadModelBytes(POINTS, "a.txt"));
 }
 
+TEST(OBJ, FacesThatCannotBeReadLeaveNoPolygons) {
+    for (const char* faces : {"f 1 2 2\nf 3 4 4", "f 1 2 3 9\nf 2 3 4 9"}) {
+        const auto model = LoadModelBytes(POINTS + faces, "a.obj");
+        EXPECT_EQ(model->lods[0]->meshes.at(0)->CountPrimitives(), 0u) << faces;
+        EXPECT_FALSE(model->BuildCollider(false)) << faces;
+    }
+}
+
 TEST(OBJ, OnlyIdenticalCornersShareAVertex) {
     std::string text = POINTS + "f 1/1/1 2/1 3/1\nf 1 2/1 3/1\n";
     for (int i = 0; i < 40; ++i) text += "vn 0 1 0\nf 1//-1 2/1 3/1\nf 1//-1 3/1 2/1\n";
