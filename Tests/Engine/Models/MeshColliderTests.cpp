@@ -77,7 +77,9 @@ TEST(MeshCollider, AgreesWithBruteForce) {
         const Mat4 placed(Vec3(3, 40, -7), Quat(Vec3(20, 130, -50)));
         PickInfo moved;
         ASSERT_EQ(soup.collider.Pick(placed * start, placed * end, radius, true, moved, placed), nearest.second >= 0);
-        if (nearest.second >= 0) EXPECT_THAT(moved.position, IsNear(placed * pick.position, 1e-3)) << trial;
+        if (nearest.second >= 0) {
+            EXPECT_THAT(moved.position, IsNear(placed * pick.position, 1e-3)) << trial;
+        }
         if (nearest.second < 0) continue;
         ++hits;
         EXPECT_EQ(pick.face, nearest.second) << trial;

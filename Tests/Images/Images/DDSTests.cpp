@@ -240,7 +240,9 @@ TEST(DDS, MipmapsOfACutoutStayCutOutAndBright) {
         const auto image = ReadImage(file, level)->Convert(TEXTURE_RGBA);
         EXPECT_EQ(image->ReadPixel(1, 1), Rgba(0, 255, 0)) << level;
         EXPECT_EQ(image->ReadPixel(image->size.x - 1, 0), Rgba(0, 0, 0, 0)) << level;
-        if (level == 0) EXPECT_EQ(image->ReadPixel(2, 2), Rgba(0, 0, 0, 0));
+        if (level == 0) {
+            EXPECT_EQ(image->ReadPixel(2, 2), Rgba(0, 0, 0, 0));
+        }
     }
 }
 
