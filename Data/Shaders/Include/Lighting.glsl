@@ -35,14 +35,12 @@ void SetMetallicColor(inout Surface surface, vec3 albedo, float metalness) {
     surface.reflectance = mix(vec3(0.04), albedo, metalness);
 }
 
-// The light that arrives at a point before shadowing, and the direction it comes from.
+// The light of a spot, box or point light that arrives at a point before shadowing, and the direction it comes from.
 vec3 IncomingLight(int light, int kind, vec3 position, out vec3 toLight) {
     mat4 matrix = NodeMatrix(light);
     vec3 offset = position - matrix[3].xyz;
     vec3 forward = normalize(matrix[2].xyz);
     toLight = -forward;
-    if (kind == LIGHT_DIRECTIONAL) return NodeColor(light).rgb;
-
     vec2 range = LightRange(light), shape = LightShape(light);
     float strength;
     if (kind == LIGHT_BOX) {
@@ -116,6 +114,11 @@ vec2 SpecularResponse(float nDotV, float roughness) {
     return table < 0 ? vec2(1, 0) : textureLod(textures[table], vec2(nDotV, roughness), 0.0).rg;
 }
 
+void AddLight(vec3 incoming, Surface surface, vec3 toEye, vec3 toLight, float nDotV, float nDotL, inout Radiance sum) {
+    sum.diffuse += incoming;
+    sum.specular += incoming * SpecularLobe(surface, toEye, toLight, nDotV, nDotL);
+}
+
 Radiance Illuminate(Surface surface, vec3 toEye) {
     float nDotV = clamp(dot(surface.normal, toEye), 1e-3, 1.0);
     vec3 reflected = reflect(-toEye, surface.normal);
@@ -123,11 +126,9 @@ Radiance Illuminate(Surface surface, vec3 toEye) {
     vec2 uncovered = vec2(1); // by probes: diffuse, specular
     bool withIndirect = (draw.renderFlags & RENDER_DEFER_INDIRECT_LIGHTING) == 0;
 
-    ivec2 near = LightsNear(surface.position), far = DirectionalLights();
-    int nearCount = near.y - near.x;
-    for (int i = 0; i < nearCount + far.y - far.x; ++i) {
-        int light = lightGrid[i < nearCount ? near.x + i : far.x + i - nearCount];
-        int kind = LightKind(light);
+    ivec2 near = LightsNear(surface.position);
+    for (int i = near.x; i < near.y; ++i) {
+        int light = lightGrid[i], kind = LightKind(light);
         if (kind == LIGHT_PROBE) {
             if (withIndirect) AddProbe(light, surface, reflected, indirect, uncovered);
             continue;
@@ -137,8 +138,18 @@ Radiance Illuminate(Surface surface, vec3 toEye) {
         float nDotL = min(dot(surface.normal, toLight), 1.0);
         if (nDotL <= 0.0 || incoming == vec3(0)) continue;
         incoming *= nDotL * LightVisibility(light, kind, surface.position, surface.geometricNormal);
-        direct.diffuse += incoming;
-        direct.specular += incoming * SpecularLobe(surface, toEye, toLight, nDotV, nDotL);
+        AddLight(incoming, surface, toEye, toLight, nDotV, nDotL, direct);
+    }
+
+    // These are the same for the whole draw. In a loop of their own, the GPU reads their records once for many pixels.
+    ivec2 suns = DirectionalLights();
+    for (int i = suns.x; i < suns.y; ++i) {
+        int light = lightGrid[i];
+        vec3 toLight = -normalize(NodeMatrix(light)[2].xyz);
+        float nDotL = min(dot(surface.normal, toLight), 1.0);
+        if (nDotL <= 0.0) continue;
+        vec3 incoming = nDotL * SunVisibility(light, surface.position, surface.geometricNormal) * NodeColor(light).rgb;
+        AddLight(incoming, surface, toEye, toLight, nDotV, nDotL, direct);
     }
 
     if (withIndirect) {
