@@ -67,6 +67,16 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
     record["mass"] = mass;
     record["collisionType"] = collisionType;
     record["physicsMode"] = physicsMode;
+    record["gravityMode"] = gravityMode;
+    record["damping"] = {damping.x, damping.y};
+    record["friction"] = {friction.x, friction.y};
+    record["elasticity"] = elasticity;
+    record["continuousCollision"] = continuousCollision;
+    record["navigationMode"] = navigationMode;
+    record["renderMask"] = int(renderMask);
+    record["viewDistance"] = viewDistanceClass;
+    record["tags"] = Json::array();
+    for (const WString& tag : ownTags) record["tags"].push_back(WStringToJson(tag));
 
     if (ownCollider && !ownCollider->GetPath().empty()) {
         record["collider"] = Core::ScenePathToJson(ownCollider->GetPath());
@@ -107,6 +117,25 @@ void Entity::LoadTransform(const Json& record) {
     if (angles || turn) RestoreRotation(turn ? *turn : Quat(*angles), angles ? *angles : turn->ToEuler());
     SetScale(FromExactJson<Vec3>(Member(record, "scale")).value_or(ownScale));
     EndUpdate();
+}
+
+void Entity::LoadSettings(const Json& record) {
+    if (const auto c = JsonToFloats(Member(record, "color")); c.size() == 4) SetColor(c[0], c[1], c[2], c[3]);
+    SetPickMode(PickMode(ValueOr(Member(record, "pickMode"), int{pickMode})));
+    SetNavigationMode(ValueOr(Member(record, "navigationMode"), navigationMode));
+    SetRenderMask(ValueOr(Member(record, "renderMask"), int(renderMask)));
+    SetViewDistanceClass(ValueOr(Member(record, "viewDistance"), viewDistanceClass));
+
+    SetGravityMode(ValueOr(Member(record, "gravityMode"), gravityMode));
+    if (const auto rates = JsonToFloats(Member(record, "damping")); rates.size() == 2) SetDamping(rates[0], rates[1]);
+    if (const auto f = JsonToFloats(Member(record, "friction")); f.size() == 2) SetFriction(f[1], f[0]);
+    SetElasticity(ValueOr(Member(record, "elasticity"), elasticity));
+    SetContinuousCollision(ValueOr(Member(record, "continuousCollision"), continuousCollision));
+
+    if (const Json& tags = Member(record, "tags"); tags.is_array()) {
+        ClearTags();
+        for (const Json& tag : tags) AddTag(JsonToWString(tag));
+    }
 }
 
 void Entity::LoadPhysics(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
@@ -161,8 +190,7 @@ bool Entity::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene
     // Every saved record has a UUID, and then the lack of a name is one too.
     if (record.contains("name") || record.contains("uuid")) name = JsonToWString(Member(record, "name"));
     LoadTransform(record);
-    if (const auto c = JsonToFloats(Member(record, "color")); c.size() == 4) SetColor(c[0], c[1], c[2], c[3]);
-    SetPickMode(PickMode(ValueOr(Member(record, "pickMode"), int{pickMode})));
+    LoadSettings(record);
     LoadPhysics(record, side, scene, flags);
     SetHidden(ValueOr(Member(record, "hidden"), hidden));
     SetShadows(ValueOr(Member(record, "castShadows"), shadows));
