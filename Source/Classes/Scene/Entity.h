@@ -626,7 +626,6 @@ private:
     void LoadPhysics(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
     void LoadKids(const Json& records, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
     void LoadTransform(const Json& record);
-    void LoadSettings(const Json& record);
     bool LoadActor(const Json& record, Scene& scene);
 
     /// Unlike SetCollider(), also takes the shape from a body with mass.
