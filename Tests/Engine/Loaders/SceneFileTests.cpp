@@ -1,5 +1,6 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Actors/Actor.h"
@@ -153,6 +154,56 @@ TEST_F(SceneFile, ACopyOfAModelFileKeepsItsGeometry) {
     DeleteFile(folder / "part.glb");
     const auto part = Cast<Model>(LoadScene(world, path)->entities.at(0)->FindChild("Part"));
     EXPECT_EQ(part->lods[0]->meshes.at(0)->CountVertices(), 3u);
+}
+
+TEST_F(SceneFile, MaterialsOutsideAModelFileKeepTheTexturesInsideIt) {
+    const auto images = LoadImagePlugin();
+    GLTFFile file;
+    file.Patch(R"({"nodes": [{"children": [1]}, {"name": "Part", "mesh": 0}],
+        "textures": [{"source": 0}, {"source": 1}],
+        "materials": [{"normalTexture": {"index": 0}, "pbrMetallicRoughness": {"baseColorTexture":
+            {"index": 1, "extensions": {"KHR_texture_transform": {"scale": [2, 3], "offset": [0, 0.5]}}}}}]})");
+    for (const int side : {2, 5}) {
+        EXPECT_TRUE(MakeNoise(side, side, TEXTURE_RGBA)->Save(folder / "image.png"));
+        file.json["images"].push_back({{"bufferView", file.AddView(ReadBytes(folder / "image.png"))}});
+    }
+    file.Primitive()["material"] = 0;
+    const auto car = LoadModel(world, folder.Write("cars/car#1.glb", file.ToGLB()));
+    const auto part = Cast<Model>(car->FindChild("Part")->Copy()), box = CreateBox(world);
+    box->SetMaterial(part->lods[0]->meshes.at(0)->material);
+    original.entities = {part, car->Copy(), box};
+    ASSERT_TRUE(original.Save(path));
+    ASSERT_TRUE(box->lods[0]->meshes.at(0)->material->Save(folder / "paint.json"));
+
+    std::vector materials = {LoadMaterial(folder / "paint.json", LOAD_UNMANAGED)};
+    const auto scene = LoadScene(world, path);
+    for (const int entity : {0, 2})
+        materials.push_back(Cast<Model>(scene->entities.at(entity))->lods[0]->meshes.at(0)->material);
+    materials.push_back(Cast<Model>(scene->entities.at(1)->FindChild("Part"))->lods[0]->meshes.at(0)->material);
+    for (const auto& material : materials) {
+        ASSERT_TRUE(material->GetTexture(TEXTURE_BASE) && material->GetTexture(TEXTURE_NORMAL));
+        EXPECT_EQ(material->GetTexture(TEXTURE_BASE)->GetWidth(), 5);
+        EXPECT_EQ(material->GetTexture(TEXTURE_NORMAL)->GetWidth(), 2);
+        EXPECT_EQ(material->GetTextureMapping(TEXTURE_BASE), Vec4(2, 3, 0, 0.5f));
+    }
+}
+
+TEST_F(SceneFile, AMaterialThatTheGameGaveToAModelFileStays) {
+    GLTFFile file;
+    file.Patch(R"({"nodes": [{"children": [1]}, {"name": "Part", "mesh": 0}], "materials": [{}]})");
+    file.Primitive()["material"] = 0;
+    const WString model = folder.Write("car.glb", file.ToGLB());
+    for (const bool isPainted : {false, true}) {
+        auto car = LoadModel(world, model);
+        const auto paint = CreateMaterial();
+        paint->SetColor(1, 0, 0, 1);
+        if (isPainted) car->FindChild("Part")->SetMaterial(paint);
+        original.entities = {std::move(car)};
+        ASSERT_TRUE(original.Save(path));
+        original.entities.clear(); // the next load reads the model anew
+        const auto part = Cast<Model>(LoadScene(world, path)->entities.at(0)->FindChild("Part"));
+        EXPECT_EQ(part->lods[0]->meshes.at(0)->material->GetColor().y, isPainted ? 0 : 1);
+    }
 }
 
 TEST_F(SceneFile, ACopyOfAnAnimatedModelStaysAnimated) {
