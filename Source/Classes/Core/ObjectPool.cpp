@@ -27,7 +27,8 @@ void* ObjectPool::Take() {
 
 void ObjectPool::Return(void* memory) {
     const auto block = new (memory) FreeBlock{returned.load(std::memory_order_relaxed)};
-    while (!returned.compare_exchange_weak(block->next, block, std::memory_order_release, std::memory_order_relaxed)) {}
+    while (!returned.compare_exchange_weak(block->next, block, std::memory_order_release, std::memory_order_relaxed)) {
+    }
 }
 
 } // namespace BrelkEngine::Core
