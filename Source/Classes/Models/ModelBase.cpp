@@ -174,7 +174,7 @@ std::shared_ptr<Model> LoadModel(std::shared_ptr<World> world, const WString& pa
 }
 
 std::shared_ptr<Texture> LoadEmbeddedTexture(const WString& modelPath, int number, int flags) {
-    static bool isLoading = false;
+    thread_local bool isLoading = false;
     if (isLoading) return nullptr; // the model's own materials name the model
     const ScopedFlag guard(isLoading);
     const auto model = LoadModel(nullptr, modelPath, flags);
