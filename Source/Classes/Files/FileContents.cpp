@@ -1,3 +1,4 @@
+#include "Classes/Core/Encoding.h"
 #include "Classes/Core/JsonNesting.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/BuiltinFiles.h"
@@ -102,8 +103,8 @@ Json LoadJson(const WString& path, int flags) {
 Json LoadJson(const std::shared_ptr<Stream>& stream) {
     if (!stream) return nullptr;
     const auto buffer = stream->ReadRemaining();
-    std::string_view text = AsText(*buffer);
-    if (text.starts_with(UTF8_MARK)) text.remove_prefix(UTF8_MARK.size());
+    std::string storage;
+    std::string_view text = Core::DecodeText(buffer->Bytes(), storage);
 
     const size_t start = text.find_first_not_of(" \t\n\v\f\r");
     if (start == text.npos || (text[start] != '{' && text[start] != '[')) return false;

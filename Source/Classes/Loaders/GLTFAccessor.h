@@ -33,6 +33,10 @@ struct GLTFAccessor {
     GLTFComponentType componentType = {};
     uint32_t count = 0;
     std::string type; ///< "SCALAR", "VEC3", "MAT4"...
+
+    /// Positions, normals and texture coordinates that are integers are no fractions, as the quantization extension
+    /// allows. Without it, many exporters only forget to say that they are.
+    bool holdsWholeNumbers = false;
 };
 
 /// The elements of an accessor, known to lie inside their buffer. Valid as long as the document that gave them.
@@ -42,8 +46,9 @@ struct GLTFElements {
     size_t stride = 0;
     int components = 0;
     GLTFComponentType componentType = {};
+    bool isFraction = true; ///< Whether integers stand for fractions of their type's range.
 
-    /// Integers become fractions of their type's range. Components that the element lacks are 0.
+    /// Components that the element lacks are 0.
     Vec4 GetFloats(size_t element) const {
         const auto get = [&](int component) { return component < components ? GetFloat(element, component) : 0; };
         return {get(0), get(1), get(2), get(3)};
@@ -52,10 +57,10 @@ struct GLTFElements {
     float GetFloat(size_t element, int component) const {
         if (componentType == GLTF_FLOAT) return Get<float>(element, component);
         switch (componentType) {
-        case GLTF_BYTE: return GetFraction<int8_t>(element, component);
-        case GLTF_UNSIGNED_BYTE: return GetFraction<uint8_t>(element, component);
-        case GLTF_SHORT: return GetFraction<int16_t>(element, component);
-        case GLTF_UNSIGNED_SHORT: return GetFraction<uint16_t>(element, component);
+        case GLTF_BYTE: return Scale(Get<int8_t>(element, component));
+        case GLTF_UNSIGNED_BYTE: return Scale(Get<uint8_t>(element, component));
+        case GLTF_SHORT: return Scale(Get<int16_t>(element, component));
+        case GLTF_UNSIGNED_SHORT: return Scale(Get<uint16_t>(element, component));
         default: return 0;
         }
     }
@@ -79,8 +84,9 @@ private:
     }
 
     template <class T>
-    float GetFraction(size_t element, int component) const {
-        return static_cast<float>(Max(Get<T>(element, component) / double(std::numeric_limits<T>::max()), -1.0));
+    float Scale(T value) const {
+        if (!isFraction) return value;
+        return static_cast<float>(Max(value / double(std::numeric_limits<T>::max()), -1.0));
     }
 };
 

@@ -27,10 +27,12 @@ struct GLBChunkHeader {
     uint32_t length, type;
 };
 
+/// Whether that is the first character, in any encoding that LoadJson() takes.
 bool StartsWithBrace(Stream& stream) {
+    constexpr std::string_view SKIPPED(" \t\n\v\f\r\0\xEF\xBB\xBF\xFF\xFE", 12);
     const uint64_t start = stream.GetPosition();
     uint8_t first = ' ';
-    while (std::string_view(" \t\n\v\f\r").find(first) != std::string_view::npos) first = stream.ReadByte();
+    while (SKIPPED.find(static_cast<char>(first)) != SKIPPED.npos && !stream.Eof()) first = stream.ReadByte();
     stream.Seek(start);
     return first == '{';
 }

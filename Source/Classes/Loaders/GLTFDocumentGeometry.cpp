@@ -36,10 +36,16 @@ struct Attributes {
             vertexCount = Max(vertexCount, elements.count);
             return elements;
         };
-        position = find("POSITION");
-        normal = find("NORMAL");
-        texCoords = find("TEXCOORD_0");
-        secondTexCoords = find("TEXCOORD_1");
+        const auto findQuantized = [&](const char* name) {
+            GLTFElements elements = find(name);
+            if (elements.count > 0)
+                elements.isFraction = !document.accessors[primitive.attributes.at(name)].holdsWholeNumbers;
+            return elements;
+        };
+        position = findQuantized("POSITION");
+        normal = findQuantized("NORMAL");
+        texCoords = findQuantized("TEXCOORD_0");
+        secondTexCoords = findQuantized("TEXCOORD_1");
         color = find("COLOR_0");
         joints = find("JOINTS_0");
         weights = find("WEIGHTS_0");

@@ -10,9 +10,11 @@ namespace BrelkEngine::Core {
 
 namespace {
 
+constexpr const char* QUANTIZATION = "KHR_mesh_quantization";
+
 constexpr std::string_view SUPPORTED_EXTENSIONS[] = {
     "KHR_texture_transform", "MSFT_texture_dds",        "KHR_materials_pbrSpecularGlossiness", "KHR_materials_unlit",
-    "BRELK_primitive_quads", "BRELK_mesh_displacement", "BRELK_material_displacement"};
+    "BRELK_primitive_quads", "BRELK_mesh_displacement", "BRELK_material_displacement",         QUANTIZATION};
 
 /// What these offer is also in the file in a plain form, unless the file requires them; or it cannot be seen.
 constexpr std::string_view OPTIONAL_EXTENSIONS[] = {"KHR_draco_mesh_compression",
@@ -122,11 +124,14 @@ GLTFBufferView ReadBufferView(const Json& source) {
             uint32_t(Index(source, "byteStride", 0))};
 }
 
-GLTFAccessor ReadAccessor(const Json& source, Omissions& omissions) {
+GLTFAccessor ReadAccessor(const Json& source, bool hasQuantization, Omissions& omissions) {
     if (Member(source, "sparse").is_object()) omissions.try_emplace("sparse accessors");
-    return {ValueOr(Member(source, "bufferView"), -1), Offset(source, "byteOffset"),
-            GLTFComponentType(RequiredInt(source, "componentType")), uint32_t(RequiredInt(source, "count")),
-            RequiredText(source, "type")};
+    return {ValueOr(Member(source, "bufferView"), -1),
+            Offset(source, "byteOffset"),
+            GLTFComponentType(RequiredInt(source, "componentType")),
+            uint32_t(RequiredInt(source, "count")),
+            RequiredText(source, "type"),
+            hasQuantization && !ValueOr(Member(source, "normalized"), false)};
 }
 
 GLTFImage ReadImage(const Json& source) {
@@ -353,7 +358,9 @@ void GLTFDocument::ReadRecords(const Json& root) {
     if (scenes.size() > 1) Omit("further scenes");
     buffers = ReadList(root, "buffers", "Buffer", ReadBuffer);
     bufferViews = ReadList(root, "bufferViews", "BufferView", ReadBufferView);
-    accessors = ReadList(root, "accessors", "Accessor", noting(ReadAccessor));
+    const bool hasQuantization = std::ranges::count(List(root, "extensionsUsed"), Json(QUANTIZATION)) > 0;
+    accessors = ReadList(root, "accessors", "Accessor",
+                         [&](const Json& item) { return ReadAccessor(item, hasQuantization, omissions); });
     meshes = ReadList(root, "meshes", "Mesh", noting(ReadMesh));
     nodes = ReadList(root, "nodes", "Node", ReadNode);
     for (const Json& animation : List(root, "animations")) animations.push_back(ReadAnimation(animation));

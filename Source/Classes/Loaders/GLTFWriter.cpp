@@ -1,5 +1,6 @@
 #include "Classes/Loaders/GLTFWriter.h"
 
+#include "Classes/Core/Encoding.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
@@ -60,7 +61,7 @@ Json DescribeSettings(const Entity& entity) {
 
 Json SaveGLTFNode(const Entity& entity) {
     Json node;
-    if (!entity.name.empty()) node["name"] = std::string(entity.name.ToUtf8());
+    if (!entity.name.empty()) node["name"] = ToValidUtf8(entity.name);
     if (entity.GetPosition() != Vec3()) node["translation"] = ToJson(Mirror(entity.GetPosition()));
     if (const Quat q = entity.GetQuaternion(); entity.GetRotation() != Vec3()) node["rotation"] = {-q.x, q.y, q.z, q.w};
     if (entity.GetScale() != Vec3(1, 1, 1)) node["scale"] = ToJson(entity.GetScale());
@@ -226,7 +227,7 @@ std::optional<int> GLTFWriter::AddMesh(const Model& model) {
     // The file has one name for all the meshes of a model.
     const WString& meshName = model.lods[0]->meshes.front()->name;
     if (const WString& name = meshName.empty() ? model.name : meshName; !name.empty())
-        record["name"] = std::string(name.ToUtf8());
+        record["name"] = ToValidUtf8(name);
     return Add("meshes", std::move(record));
 }
 

@@ -1,5 +1,6 @@
 #include "Classes/Loaders/GLTFWriter.h"
 
+#include "Classes/Core/Encoding.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
@@ -46,11 +47,15 @@ Json ToJson(const Vector<float, N>& v) {
 Json DescribeSettings(const Material& material) {
     Json settings;
     material.Save(settings, {});
-    if (const WString family = GetFamilyName(material); !family.empty())
-        settings["shaderFamily"] = std::string(family.ToUtf8());
-    for (const char* key : {"backfaceculling", "metallic", "roughness", "displacement", "transparent", "extras"})
+    if (const WString family = GetFamilyName(material); !family.empty()) settings["shaderFamily"] = ToValidUtf8(family);
+    for (const char* key :
+         {"backfaceculling", "metallic", "roughness", "displacement", "transparent", "specularColor", "extras"})
         settings.erase(key);
-    for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) settings.erase("texture" + std::to_string(slot));
+    for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
+        const std::string key = "texture" + std::to_string(slot);
+        settings.erase(key);
+        settings.erase(key + "mapping");
+    }
 
     // The factors of glTF end at 1.
     const Vec3 emission = material.GetEmission(), color = material.GetColor().xyz();
@@ -70,7 +75,7 @@ int GLTFWriter::AddMaterial(const Material& material) {
     if (material.extras && material.extras->is_object()) record["extras"] = *material.extras;
     record["extras"]["brelk"] = DescribeSettings(material);
     if (const WString name = material.name.empty() ? StripAll(material.GetPath()) : material.name; !name.empty())
-        record["name"] = std::string(name.ToUtf8());
+        record["name"] = ToValidUtf8(name);
 
     const Vec4 color = Min(Max(material.GetColor(), Vec4()), Vec4(1));
     Json& pbr = record["pbrMetallicRoughness"];
@@ -154,7 +159,7 @@ std::optional<int> GLTFWriter::AddTexture(const Texture& texture, int slot) {
         record["extensions"][extension]["source"] = Add("images", AddImageFile(*original));
         UseExtension(extension);
     }
-    if (!texture.name.empty()) record["name"] = std::string(texture.name.ToUtf8());
+    if (!texture.name.empty()) record["name"] = ToValidUtf8(texture.name);
     return Add("textures", std::move(record));
 }
 

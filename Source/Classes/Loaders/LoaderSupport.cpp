@@ -1,5 +1,6 @@
 #include "Classes/Loaders/LoaderSupport.h"
 
+#include "Classes/Core/Encoding.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/DiskPath.h"
@@ -35,7 +36,11 @@ WString PathBeside(const WString& owner, const WString& name) {
     const WString beside = join(CleanPath(owner));
     if (FileType(beside) != FILE_NONE) return beside;
     const WString besideLinked = join(RealPath(owner));
-    return FileType(besideLinked, false) == FILE_FILE ? besideLinked : beside;
+    if (FileType(besideLinked, false) == FILE_FILE) return besideLinked;
+
+    // The name may have been converted when the file was copied.
+    const WString converted = IsUnicode(name) ? WString() : PathBeside(owner, ToValidUtf8(name));
+    return converted.empty() || FileType(converted) == FILE_NONE ? beside : converted;
 }
 
 WString NameBeside(const WString& owner, const WString& path) {
@@ -47,10 +52,11 @@ WString NameBeside(const WString& owner, const WString& path) {
 std::string EncodeUri(std::string_view name) {
     constexpr std::string_view RESERVED = " %#?:[]@\"<>\\^`{|}";
     constexpr char DIGITS[] = "0123456789ABCDEF";
+    const bool isUnicode = IsUnicode(WString(name));
     std::string uri;
     for (const char c : name) {
         const auto code = static_cast<uint8_t>(c);
-        if (code >= ' ' && RESERVED.find(c) == std::string_view::npos)
+        if (code >= ' ' && (code < 0x80 || isUnicode) && RESERVED.find(c) == std::string_view::npos)
             uri += c;
         else
             uri += {'%', DIGITS[code >> 4], DIGITS[code & 15]};

@@ -1,7 +1,8 @@
 #include "Classes/Loaders/MATMaterialLoader.h"
 
+#include "Classes/Core/Encoding.h"
 #include "Classes/Core/Report.h"
-#include "Classes/Core/Surrogates.h"
+#include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
 #include "Classes/Loaders/LoaderSupport.h"
@@ -27,22 +28,13 @@ std::vector<float> ReadNumbers(const String& value) {
     return numbers;
 }
 
-/// JSON holds no bytes that are not UTF-8; in these files they are Latin-1. A WString has them as lone surrogates.
-std::string ToJsonText(const String& bytes) {
-    constexpr char16_t ESCAPE = 0xDC00;
-    WString text = bytes;
-    for (size_t i = 0; i < text.size(); ++i)
-        if (IsLowSurrogate(text[i]) && (i == 0 || !IsHighSurrogate(text[i - 1]))) text[i] -= ESCAPE;
-    return text.ToUtf8();
-}
-
 class PropertyReader {
 public:
     PropertyReader(Material& material, const WString& path, int flags) : material(material), path(path), flags(flags) {}
 
     void Read(const String& key, const String& value) {
         if (!material.extras || !material.extras->is_object()) material.extras = std::make_shared<Json>(Json::object());
-        (*material.extras)[ToJsonText(key)] = ToJsonText(value);
+        (*material.extras)[ToValidUtf8(key)] = ToValidUtf8(value);
 
         for (int slot = 0; slot < TEXTURE_KEY_COUNT; ++slot)
             if (key == "texture" + String(slot)) ReadTexture(value, slot);
@@ -102,16 +94,18 @@ private:
 bool MATMaterialLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Asset>& asset, int flags) {
     const auto material = asset->As<Material>();
     Assert(material);
-    String line = stream->ReadLine();
-    if (line != HEADER && ExtractExt(stream->GetPath()).Lower() != "mat") return false;
+    const uint64_t start = stream->GetPosition();
+    if (stream->ReadLine() != HEADER && ExtractExt(stream->GetPath()).Lower() != "mat") return false;
+    stream->Seek(start);
+    const auto file = stream->ReadRemaining();
+    std::string converted;
+    const String text(DecodeText(file->Bytes(), converted));
 
     material->SetShaderFamily(LoadShaderFamily(CLASSIC_SHADER_FAMILY));
     PropertyReader reader(*material, material->GetPath().empty() ? stream->GetPath() : material->GetPath(), flags);
-    for (;; line = stream->ReadLine()) {
+    for (const String& line : text.Split("\n"))
         if (const auto parts = line.Trim().Split("="); parts.size() >= 2)
             reader.Read(parts[0].Trim().Lower(), parts[1].Trim());
-        if (stream->Eof()) break;
-    }
     reader.Finish();
     return true;
 }

@@ -1,5 +1,6 @@
 #include "Classes/Loaders/OBJModelLoader.h"
 
+#include "Classes/Core/Encoding.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
@@ -26,12 +27,9 @@ constexpr uint32_t NONE = UINT32_MAX;
 class Statements {
 public:
     /// A "#" always opens a comment at the start of a line; with `trailingComments`, anywhere.
-    Statements(const Buffer& text, bool trailingComments)
-        : next(reinterpret_cast<const char*>(text.Data())), end(next + text.GetSize()),
-          trailingComments(trailingComments) {
-        constexpr std::string_view UTF8_MARK = "\xEF\xBB\xBF";
-        if (std::string_view(next, end).starts_with(UTF8_MARK)) next += UTF8_MARK.size();
-    }
+    Statements(const Buffer& file, bool trailingComments)
+        : text(DecodeText(file.Bytes(), converted)), next(text.data()), end(next + text.size()),
+          trailingComments(trailingComments) {}
 
     /// Moves to the next line that has words. False at the end.
     bool Next() {
@@ -72,6 +70,8 @@ private:
     static bool IsLineEnd(char c) { return c == '\n' || c == '\r' || c == '\0'; }
     static bool IsSpace(char c) { return static_cast<unsigned char>(c) <= ' '; }
 
+    std::string converted;
+    const std::string_view text;
     const char* next;
     const char* const end;
     const bool trailingComments;

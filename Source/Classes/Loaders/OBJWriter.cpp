@@ -119,7 +119,8 @@ private:
 } // namespace
 
 bool WriteOBJ(Model& model, const WString& path) {
-    const auto merged = model.InstantiateInto(nullptr, true, false)->Self<Model>();
+    const auto merged = CreateModel();
+    model.InstantiateInto(nullptr, true, false)->SetParent(merged, false); // so that its own transform counts as well
     merged->Collapse();
     return OBJWriter(path).Write(merged->lods[0]->meshes);
 }

@@ -152,12 +152,15 @@ private:
     bool LoadDocument(const Json& document, int flags, const WString& filePath);
     bool LoadWithPlugins(const std::shared_ptr<Stream>& stream, int flags);
 
+    static constexpr float DEFAULT_REFRACTION = 0.1f;
+    static constexpr int DEFAULT_SPARE_MODE = 2;
+
     Vec4 color{1, 1, 1, 1};
     Vec3 specularColor{1, 1, 1};
     Vec3 emission;
     float metalness = 0;
     float roughness = 1;
-    float refractionStrength = 0.1f;
+    float refractionStrength = DEFAULT_REFRACTION;
     Vec2 displacement{0.1f, 0};
     Vec3 mappingScale{1, 1, 1};
     bool emissionChosen = false;
@@ -169,7 +172,7 @@ private:
     bool depthWrite = true;
     bool tessellation = false;
     bool pickable = true;
-    int spareMode = 2;
+    int spareMode = DEFAULT_SPARE_MODE;
     std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT> textures;
     std::map<int, WString> missingTextures;
     std::map<int, Vec4> textureMappings;

@@ -4,6 +4,7 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
+#include "Classes/Models/ModelBase.h"
 
 #include <nlohmann/json.hpp>
 
@@ -21,6 +22,11 @@ constexpr const char* NAMED_TEXTURE_KEYS[] = {"baseTexture",         "normalText
 
 String SlotKey(int slot) {
     return "texture" + String(slot);
+}
+
+/// Its value is the scale in x and y, then the offset.
+String MappingKey(int slot) {
+    return SlotKey(slot) + "mapping";
 }
 
 /// Applies the "material" object of a file through the material's setters. Later steps override earlier ones.
@@ -43,6 +49,14 @@ public:
         ReadFlag("transparent", &Material::SetTransparent);
         ReadFlag("alphaMask", &Material::SetAlphaMask);
         ReadFlag("shadow", &Material::SetShadow);
+        ReadFlag("depthTest", &Material::SetDepthTest);
+        ReadFlag("depthWrite", &Material::SetDepthWrite);
+        ReadFlag("pickable", &Material::SetSpareFlag);
+        ReadTextureMappings();
+        if (const auto c = JsonToFloats(Member(source, "specularColor")); c.size() == 3)
+            material.SetSpecularColor({c[0], c[1], c[2]});
+        if (const Json& value = Member(source, "refraction"); value.is_number()) material.SetRefractionStrength(value);
+        material.SetSpareMode(ValueOr(Member(source, "spareMode"), material.GetSpareMode()));
         if (const auto c = ReadColor("color", "Color", 4); !c.empty()) material.SetColor(c[0], c[1], c[2], c[3]);
         if (const auto c = ReadColor("emission", "Emission", 3); !c.empty()) material.SetEmission(c[0], c[1], c[2]);
         if (const Json& extras = Member(source, "extras"); extras.is_object())
@@ -69,6 +83,12 @@ private:
         if (scale.size() > 2) material.SetMappingScale(scale[0], scale[1], scale[2]);
     }
 
+    void ReadTextureMappings() {
+        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot)
+            if (const auto m = JsonToFloats(Member(source, MappingKey(slot))); m.size() == 4)
+                material.SetTextureMapping(slot, {m[0], m[1]}, {m[2], m[3]});
+    }
+
     void ReadDisplacement() {
         const Json& value = Member(source, "displacement");
         if (value.is_number()) material.SetDisplacement(value.get<float>(), 0);
@@ -85,16 +105,30 @@ private:
         for (int slot = 0; slot < FILE_SLOT_COUNT; ++slot) {
             const WString written = CleanPath(JsonToWString(Member(source, SlotKey(slot))));
             if (written.empty()) continue;
-            const WString beside = folder.empty() || IsAbsolutePath(written) ? written : folder + "/" + written;
-            const WString path = FileType(beside) == FILE_FILE ? beside : Locate(written);
-            if (path.empty()) {
-                material.SetMissingTexture(beside, slot);
-                continue;
-            }
-            const auto texture = LoadTexture(path, flags);
+            const WString path = Find(written);
+            const auto texture = path.empty() ? LoadEmbedded(written) : LoadTexture(path, flags);
             if (texture) NeutralizeFactor(slot);
-            SetTexture(texture, path, slot);
+            if (texture || !path.empty())
+                SetTexture(texture, path, slot);
+            else
+                material.SetMissingTexture(Beside(written), slot);
         }
+    }
+
+    WString Beside(const WString& written) const {
+        return folder.empty() || IsAbsolutePath(written) ? written : folder + "/" + written;
+    }
+
+    WString Find(const WString& written) const {
+        return FileType(Beside(written)) == FILE_FILE ? Beside(written) : Locate(written);
+    }
+
+    /// A name such as "car.glb#2" stands for a texture inside a model's file.
+    std::shared_ptr<Texture> LoadEmbedded(const WString& written) const {
+        const size_t mark = written.rfind(u'#');
+        const WString model = mark == written.npos ? WString() : Find(written.Left(static_cast<int>(mark)));
+        return model.empty() ? nullptr
+                             : LoadEmbeddedTexture(model, written.Mid(static_cast<int>(mark) + 1).ToInt(), flags);
     }
 
     void ReadTextureArray() {
@@ -172,6 +206,10 @@ private:
     const WString folder;
 };
 
+WString PathOf(const Texture& texture) {
+    return texture.GetEmbeddedFile() && !texture.embeddedPath.empty() ? texture.embeddedPath : texture.GetPath();
+}
+
 Json ShortenPath(const WString& path, const WString& materialPath) {
     return WStringToJson(ExtractDir(path) == ExtractDir(materialPath) ? "./" + StripDir(path) : RelativePath(path));
 }
@@ -194,12 +232,19 @@ void Material::Save(Json& material, const WString& filePath) const {
     material["displacement"] = {displacement.x, displacement.y};
     material["shadow"] = shadow;
     if (alphaMask) material["alphaMask"] = true;
+    if (!depthTest) material["depthTest"] = false;
+    if (!depthWrite) material["depthWrite"] = false;
+    if (!pickable) material["pickable"] = false;
+    if (refractionStrength != DEFAULT_REFRACTION) material["refraction"] = refractionStrength;
+    if (spareMode != DEFAULT_SPARE_MODE) material["spareMode"] = spareMode;
+    if (const Vec3& c = specularColor; c != Vec3(1)) material["specularColor"] = {c.x, c.y, c.z};
+    for (const auto& [slot, m] : textureMappings) material[MappingKey(slot).c_str()] = {m.x, m.y, m.z, m.w};
     if (extras && extras->is_object() && !extras->empty()) material["extras"] = *extras;
     if (mappingScale != Vec3(1, 1, 1)) material["mappingScale"] = {mappingScale.x, mappingScale.y, mappingScale.z};
     if (shaderFamily && !shaderFamily->GetPath().empty())
         material["shaderFamily"] = ShortenPath(shaderFamily->GetPath(), filePath);
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
-        const WString path = textures[slot] ? textures[slot]->GetPath() : GetMissingTexture(slot);
+        const WString path = textures[slot] ? PathOf(*textures[slot]) : GetMissingTexture(slot);
         if (!path.empty()) material[SlotKey(slot).c_str()] = ShortenPath(path, filePath);
     }
 }

@@ -98,6 +98,9 @@ public:
     const std::shared_ptr<Buffer>& GetEmbeddedFile() const { return embeddedFile; }
     void SetEmbeddedFile(std::shared_ptr<Buffer> file) { embeddedFile = std::move(file); }
 
+    /// How materials name a texture that came inside a model's file: "car.glb#2". Empty for any other.
+    WString embeddedPath;
+
     /// A small level of the image, where its reader offered one.
     const std::shared_ptr<Pixmap>& GetPreview() const { return preview; }
 

@@ -1,9 +1,12 @@
 #include "Classes/Models/ModelBase.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Core/ScopedFlag.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Loader.h"
 #include "Classes/Files/Stream.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Physics/Collider.h"
 
@@ -76,6 +79,7 @@ void ModelBase::Unload() {
     parts.clear();
     materials.clear();
     loaderObjects.clear();
+    embeddedTextures.clear();
     missing.clear();
     geometryFiles.clear();
     meshCollider.reset();
@@ -103,13 +107,29 @@ bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
     }
     SetSource(*stream);
     if (!stream->GetPath().empty()) path = stream->GetPath();
+    if (!path.empty()) NumberEmbeddedTextures();
     return true;
+}
+
+void ModelBase::NumberEmbeddedTextures() {
+    for (const auto& material : materials) {
+        for (const auto& texture : material->GetTextures()) {
+            if (!texture || !texture->GetEmbeddedFile() || !texture->embeddedPath.empty()) continue;
+            texture->embeddedPath = path + "#" + WString(embeddedTextures.size());
+            embeddedTextures.push_back(texture);
+        }
+    }
 }
 
 void ModelBase::SetRoot(std::shared_ptr<Model> model) {
     root = std::move(model);
     parts.clear();
     AdoptTree(root, parts);
+    for (const auto& part : parts)
+        for (const auto& lod : part->lods)
+            for (const auto& mesh : lod->meshes)
+                if (mesh->material && std::ranges::find(materials, mesh->material) == materials.end())
+                    materials.push_back(mesh->material);
 }
 
 void ModelBase::LoadLodSiblings(int flags) {
@@ -151,6 +171,18 @@ std::shared_ptr<Model> LoadModel(std::shared_ptr<World> world, const WString& pa
     if (!asset) return nullptr;
     if (managed) asset->AddToCache(path);
     return asset->Instantiate(std::move(world));
+}
+
+std::shared_ptr<Texture> LoadEmbeddedTexture(const WString& modelPath, int number, int flags) {
+    thread_local bool isLoading = false;
+    if (isLoading) return nullptr; // the model's own materials name the model
+    const ScopedFlag guard(isLoading);
+    const auto model = LoadModel(nullptr, modelPath, flags);
+    if (!model || static_cast<size_t>(number) >= model->GetModelBase()->GetEmbeddedTextures().size()) return nullptr;
+
+    const auto& texture = model->GetModelBase()->GetEmbeddedTextures()[number];
+    return {std::make_shared<std::pair<std::shared_ptr<Model>, std::shared_ptr<Texture>>>(model, texture),
+            texture.get()};
 }
 
 std::shared_ptr<Model> LoadModel(std::shared_ptr<World> world, const std::shared_ptr<Stream>& stream, int flags) {

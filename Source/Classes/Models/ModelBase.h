@@ -11,6 +11,7 @@ namespace BrelkEngine {
 class Collider;
 class Material;
 class Model;
+class Texture;
 class World;
 namespace Core {
 struct Chunk;
@@ -46,6 +47,9 @@ public:
     /// throws FormatError when they are damaged.
     bool ReadChunk(const Core::Chunk& file, const WString& filePath, int flags);
 
+    /// The textures inside the file that its materials use, by the number in their Texture::embeddedPath.
+    const std::vector<std::shared_ptr<Texture>>& GetEmbeddedTextures() const { return embeddedTextures; }
+
     /// Null while nothing is loaded.
     std::shared_ptr<Model> Instantiate(std::shared_ptr<World> world);
 
@@ -54,10 +58,15 @@ public:
 
 private:
     void LoadLodSiblings(int flags);
+    void NumberEmbeddedTextures();
 
     std::vector<std::shared_ptr<Model>> parts;
+    std::vector<std::shared_ptr<Texture>> embeddedTextures;
     std::shared_ptr<Collider> meshCollider;
     std::shared_ptr<Collider> convexCollider;
 };
+
+/// The texture with that Texture::embeddedPath, or null. It keeps its model's file loaded.
+std::shared_ptr<Texture> LoadEmbeddedTexture(const WString& modelPath, int number, int flags = LOAD_DEFAULT);
 
 } // namespace BrelkEngine

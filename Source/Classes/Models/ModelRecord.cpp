@@ -22,12 +22,9 @@ bool HasMeshesOf(const Model& model, const Model& part) {
     });
 }
 
-/// Whether a scene file could not hold what the model shows: a skeleton, or a texture without a file.
+/// Whether a scene file could not hold what the model shows.
 bool NeedsItsFile(const Model& model) {
-    const auto isEmbedded = [](const auto& texture) { return texture && texture->GetPath().empty(); };
-    return model.skeleton || std::ranges::any_of(model.lods[0]->meshes, [&](const auto& mesh) {
-               return mesh->material && std::ranges::any_of(mesh->material->GetTextures(), isEmbedded);
-           });
+    return model.skeleton != nullptr;
 }
 
 bool AnyNeedsItsFile(const Model& model) {
@@ -85,6 +82,14 @@ void CollectParts(const Entity& entity, std::vector<std::shared_ptr<Model>>& par
     }
 }
 
+/// The material of a mesh that comes from a model file.
+Json DescribeMaterial(const std::shared_ptr<Material>& material, const ModelBase* file, Scene& scene) {
+    Json record = {{"material", material ? scene.ReferTo(material) : Json()}};
+    const bool isReplaced = file && material && std::ranges::find(file->materials, material) == file->materials.end();
+    if (isReplaced && record["material"].is_number()) record["isReplaced"] = true;
+    return record;
+}
+
 } // namespace
 
 bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
@@ -101,11 +106,12 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
     if (limb) settings["part"] = partNumber;
 
     const bool materialsOnly = file || limb || (flags & SAVE_SKIP_MESHES);
+    const auto source = file || !limb ? file : FindFile(*root);
     for (const auto& lod : lods) {
         Json& level = settings["lods"].emplace_back(Json::object());
         for (const auto& mesh : lod->meshes) {
             if (materialsOnly)
-                level["meshes"].push_back({{"material", mesh->material ? scene.ReferTo(mesh->material) : Json()}});
+                level["meshes"].push_back(DescribeMaterial(mesh->material, source.get(), scene));
             else if (const int position = scene.AddMesh(mesh, side, flags))
                 level["meshes"].push_back(position);
             else
@@ -126,9 +132,10 @@ bool Model::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene&
         for (size_t i = 0; entries.is_array() && i < entries.size(); ++i) {
             if (auto mesh = scene.GetMeshes().Get(ValueOr(entries[i], 0))) AddMesh(std::move(mesh), int(lod));
 
-            // A material without a file of its own is taken to be the one that the model file supplies.
+            // A material without a file of its own is the one that the model file supplies, unless the game changed it.
             const Json& material = Member(entries[i], "material");
-            if (material.is_number() || i >= lods[lod]->meshes.size()) continue;
+            const bool isSupplied = material.is_number() && !ValueOr(Member(entries[i], "isReplaced"), false);
+            if (isSupplied || i >= lods[lod]->meshes.size()) continue;
             if (auto found = scene.ResolveMaterial(material)) lods[lod]->meshes[i]->SetMaterial(std::move(found));
         }
     }

@@ -15,6 +15,7 @@
 #include "Classes/Scene/Camera.h"
 #include "Classes/Scene/Light.h"
 #include "Classes/Scene/Pivot.h"
+#include "Classes/Scene/Probe.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/LuaJson.h"
 
@@ -107,9 +108,19 @@ std::shared_ptr<Entity> CreateEntity(const std::shared_ptr<World>& world, const 
         return path.empty() ? CreateModel(world) : LoadModel(world, path, flags);
     }
     if (Member(record, "camera").is_object()) return CreateCamera(world);
+    if (Member(record, "pointLight").contains("probe")) return CreateProbe(world);
     for (const auto& [key, kind] : LIGHT_KEYS)
         if (Member(record, key).is_object()) return CreateLight(world, kind);
     return CreatePivot(world);
+}
+
+std::string Serialize(const Json& document) {
+    try {
+        return document.dump(1, '\t');
+    } catch (const Json::exception&) { // only a game's own actors can have put such text there
+        Print("Warning: The scene holds text that is not UTF-8. Those letters are lost.");
+        return document.dump(1, '\t', false, Json::error_handler_t::replace);
+    }
 }
 
 bool IsInside(std::shared_ptr<Entity> entity, const std::shared_ptr<Entity>& tree) {
@@ -344,8 +355,7 @@ bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {
 
 bool Scene::Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags) {
     if (!stream || !WriteEntities(side, flags)) return false;
-    // A script's text need not be UTF-8.
-    const std::string text = document->dump(1, '\t', false, Json::error_handler_t::replace);
+    const std::string text = Serialize(*document);
     if (Core::IsNestedTooDeeply(text)) {
         Print("Error: The hierarchy is too deep to be loaded again.");
         return false;

@@ -1,5 +1,7 @@
 #include "Classes/Scripting/LuaJson.h"
 
+#include "Classes/Core/Encoding.h"
+#include "Classes/Files/Base64.h"
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scripting/VirtualMachine.h"
 
@@ -27,6 +29,9 @@ constexpr const char* ADDRESS_SUFFIX = "<userdata>";
 // Types of values and, behind the place of an entry, of keys that would be taken for something else.
 constexpr const char* TEXT_TAG = "<string>::";
 constexpr const char* NUMBER_TAG = "<number>::";
+
+/// Stands before text that JSON cannot hold, which follows in base64; and names the type of such values.
+constexpr const char* BYTES_TAG = "<bytes>::";
 
 using JsonPlace = Json::json_pointer;
 
@@ -66,6 +71,23 @@ template <class T>
 std::string ExactText(T number) {
     char text[32];
     return {text, std::to_chars(text, std::end(text), number).ptr};
+}
+
+std::string EncodeBytes(const std::string& text) {
+    return BYTES_TAG + EncodeBase64(text.data(), text.size());
+}
+
+std::string DecodeBytes(const std::string& saved) {
+    return DecodeBase64(saved.substr(std::string_view(BYTES_TAG).size()));
+}
+
+/// The name of the member that holds a field or an entry.
+std::string ToMemberName(const std::string& name) {
+    return Core::IsUnicode(name) && !name.starts_with(BYTES_TAG) ? name : EncodeBytes(name);
+}
+
+std::string FromMemberName(const std::string& name) {
+    return name.starts_with(BYTES_TAG) ? DecodeBytes(name) : name;
 }
 
 bool IsArray(lua_State* L, int table) {
@@ -187,7 +209,8 @@ public:
             const int value = lua_gettop(L);
             if (isArray) {
                 if (auto element = WriteValue(value, depth - 1, place / position)) out[position] = std::move(*element);
-            } else if (const auto name = MemberName(L, value - 1, nameEntity)) {
+            } else if (auto name = MemberName(L, value - 1, nameEntity)) {
+                if (types) name = ToMemberName(*name);
                 if (lua_type(L, value - 1) == LUA_TSTRING && IsAmbiguousKey(*name))
                     NoteType(KeyOf(place / *name), TEXT_TAG);
                 if (auto member = WriteValue(value, depth - 1, place / *name))
@@ -208,7 +231,9 @@ private:
         if (type == LUA_TSTRING) {
             const std::string text(ReadText(L, index));
             if (IsAmbiguousText(text)) NoteType(place, TEXT_TAG);
-            return Json(text);
+            if (!types || Core::IsUnicode(text)) return Json(text);
+            NoteType(place, BYTES_TAG);
+            return EncodeBytes(text);
         }
         if (type == LUA_TTABLE && depth > 0) return WriteTable(index, depth, place);
         return std::nullopt;
@@ -274,6 +299,7 @@ private:
     bool Push(const Json& saved, int live, int depth, const JsonPlace& place) const {
         if (const Json& type = Member(types, place.to_string()); type.is_string()) {
             if (type == TEXT_TAG && saved.is_string()) return Lua::Push(saved), true;
+            if (type == BYTES_TAG && saved.is_string()) return Lua::Push(DecodeBytes(saved)), true;
             if (type == NUMBER_TAG && saved.is_string())
                 return Lua::Push(std::strtod(saved.get<std::string>().c_str(), nullptr)), true;
             for (const auto& known : SAVED_MATH_VALUES)
@@ -330,7 +356,7 @@ private:
             const auto name = MemberName(L, key, BY_UUID);
             if (!name || !IsSaved(key + 1, depth)) continue;
             const bool listed = saved.is_array() ? lua_tonumber(L, key) >= 1 && lua_tonumber(L, key) <= saved.size()
-                                                 : saved.contains(*name);
+                                                 : saved.contains(ToMemberName(*name));
             if (listed) continue;
             lua_pushvalue(L, key);
             lua_pushnil(L);
@@ -357,7 +383,7 @@ private:
         else if (const auto number = ToNumberKey(name))
             WriteNumber(L, *number);
         else
-            WriteText(L, name);
+            WriteText(L, FromMemberName(name));
         return true;
     }
 
@@ -405,8 +431,9 @@ bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, con
         lua_State* L = StateWithRoom();
         lua_pushcfunction(L, AssignField);
         Lua::PushObject(entity);
-        Lua::PushString(name);
-        PushField(L, *entity, name);
+        const std::string field = FromMemberName(name);
+        Lua::PushString(field);
+        PushField(L, *entity, field);
         if (ValueReader(L, findEntity, types).Replace(value, TABLE_DEPTH, JsonPlace() / name)) lua_pcall(L, 3, 0, 0);
     }
     return true;
@@ -425,8 +452,9 @@ bool LuaTableToJson(Json& out, const Lua::Reference& table, int depth) {
 }
 
 bool LuaFieldsToJson(Json& out, const Lua::Fields& fields, const EntityNamer& nameEntity, Json* types) {
-    for (const auto& [name, value] : fields) {
-        if (name.starts_with('_')) continue;
+    for (const auto& [field, value] : fields) {
+        if (field.starts_with('_')) continue;
+        const std::string name = types ? ToMemberName(field) : std::string(field);
         const Lua::StackGuard guard;
         value.Push();
         lua_State* L = Lua::GetState();

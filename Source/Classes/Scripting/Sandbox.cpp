@@ -1,5 +1,6 @@
 #include "Classes/Scripting/Sandbox.h"
 
+#include "Classes/Core/Encoding.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Scripting/Lua.h"
@@ -31,7 +32,8 @@ int LoadChunkFile(lua_State* L, const String& path) {
         lua_pushfstring(L, "cannot open %s", path.c_str());
         return LUA_ERRFILE;
     }
-    std::string_view code(reinterpret_cast<const char*>(file->Data()), file->GetSize());
+    std::string storage;
+    std::string_view code = Core::DecodeText(file->Bytes(), storage);
     if (code.starts_with('#')) code.remove_prefix(std::min(code.find('\n'), code.size()));
     return Detail::LoadChunk(L, code, ("@" + path).c_str());
 }

@@ -1,5 +1,6 @@
 #include "Classes/Scripting/Lua.h"
 
+#include "Classes/Core/Encoding.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
@@ -33,13 +34,12 @@ void ReportError(const String& message) {
     std::exit(EXIT_FAILURE);
 }
 
-/// The file's text without a byte order mark, which Lua cannot parse.
+/// Lua parses neither UTF-16 nor a byte order mark.
 std::optional<String> ReadScript(const WString& path) {
     const auto buffer = LoadBuffer(path, LOAD_QUIET);
     if (!buffer) return std::nullopt;
-    const String code(reinterpret_cast<const char*>(buffer->Data()), buffer->GetSize());
-    const String mark = "\xEF\xBB\xBF";
-    return code.StartsWith(mark) ? code.Mid(mark.GetSize()) : code;
+    std::string storage;
+    return String(Core::DecodeText(buffer->Bytes(), storage));
 }
 
 bool ReportUnreadable(const WString& path) {

@@ -57,6 +57,29 @@ TEST(GLTF, AttributesAreDecodedAndMirrored) {
     EXPECT_EQ(mesh.vertices[2].boneweights, Vec4(128, 64, 64, 0));
 }
 
+TEST(GLTF, QuantizedAttributesKeepTheirScale) {
+    GLTFFile file;
+    file.Patch(R"({"extensionsUsed": ["KHR_mesh_quantization"], "extensionsRequired": ["KHR_mesh_quantization"]})");
+    Json& attributes = file.Primitive()["attributes"];
+    const auto place = Pack(std::array<int16_t, 4>{300, -20, 32767, 0}), uv = Pack(std::array<uint8_t, 4>{3, 255});
+    attributes["POSITION"] = file.AddAccessor(place + place + place, 3, "VEC3", 5122);
+    file.json["bufferViews"].back()["byteStride"] = 8;
+    attributes["NORMAL"] = file.AddAccessor(place + place + place, 3, "VEC3", 5122);
+    file.json["bufferViews"].back()["byteStride"] = 8;
+    file.json["accessors"].back()["normalized"] = true;
+    attributes["TEXCOORD_0"] = file.AddAccessor(uv + uv + uv, 3, "VEC2", 5121);
+    attributes["COLOR_0"] = file.AddAccessor(uv + uv + uv, 3, "VEC4", 5121);
+    for (int i = 0; i < 2; ++i) file.json["bufferViews"][file.json["bufferViews"].size() - 1 - i]["byteStride"] = 4;
+
+    const PrintCapture output;
+    const Vertex& vertex = MeshOf(file.Load()).vertices.at(1);
+    EXPECT_EQ(vertex.position, Vec3(-300, -20, 32767));
+    EXPECT_EQ(vertex.normal.z, 1);
+    EXPECT_EQ(vertex.texcoords.xy(), Vec2(3, 255));
+    EXPECT_EQ(vertex.color.y, 1);
+    EXPECT_FALSE(output.Contains("Warning"));
+}
+
 TEST(GLTF, QuadsComeFromGroupsOfSixIndices) {
     GLTFFile file;
     file.Primitive()["attributes"]["NORMAL"] = file.AddAccessor(Pack(std::array<Vec3, 4>()), 4, "VEC3");
@@ -294,6 +317,15 @@ TEST(GLTF, DamageIsNamedAndFailsTheLoad) {
         EXPECT_FALSE(GLTFFile().Patch(patch).Load()) << patch;
         EXPECT_TRUE(output.Contains(message)) << patch;
     }
+}
+
+TEST(GLTF, AnAnimationWithoutValidTimesIsLeftOut) {
+    GLTFFile file;
+    file.Animate(0, "translation", Pack(Vec3(), Vec3(1)));
+    file.json["animations"][0]["samplers"][0]["input"] = file.AddAccessor(Pack(0.0f, NAN), 2, "SCALAR");
+    const PrintCapture output;
+    EXPECT_TRUE(file.Load());
+    EXPECT_TRUE(output.Contains("Error: A key time is not a number."));
 }
 
 TEST(GLTF, ASmallFileCannotAskForUnboundedMemory) {

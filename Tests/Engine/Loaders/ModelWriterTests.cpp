@@ -236,6 +236,32 @@ TEST_F(ModelWriter, OBJMirrorsAndKeepsMaterialsApart) {
     EXPECT_EQ(FileType(folder / "bare.mtl"), FILE_NONE);
 }
 
+TEST_F(ModelWriter, EveryFormatKeepsTheSizeAndPlaceOfTheRoot) {
+    model = CreateBox(nullptr, 1, 2, 3);
+    model->SetPosition(5, 0, 0);
+    model->SetRotation(0, 90, 0);
+    model->SetScale(2);
+    for (const char* name : {"part.obj", "part.glb"}) {
+        ASSERT_TRUE(model->Save(folder / name));
+        const Aabb bounds = LoadModel(CreateWorld(), folder / name)->GetBounds(BOUNDS_GLOBAL);
+        EXPECT_THAT(bounds.size, IsNear(Vec3(6, 4, 2))) << name;
+        EXPECT_THAT(bounds.center, IsNear(Vec3(5, 0, 0))) << name;
+    }
+}
+
+TEST_F(ModelWriter, NamesNeedNotBeUtf8) {
+    AddSurface("Gr\xFCn", TextureFile("gr\xFCn.png", MakeNoise(2, 2, TEXTURE_RGBA)));
+    model->name = "T\xFCr";
+    for (const auto& [file, name] : {std::pair("a.obj", "Gr\xFCn"), std::pair("a.gltf", "Gr\xC3\xBCn")}) {
+        ASSERT_TRUE(model->Save(folder / file));
+        const auto loaded = LoadModel(nullptr, folder / file);
+        const auto& material = loaded->lods[0]->meshes.at(0)->material;
+        EXPECT_EQ(String(material->name), name);
+        EXPECT_TRUE(material->GetTexture()) << file;
+    }
+    EXPECT_EQ(String(LoadModel(nullptr, folder / "a.gltf")->name), "T\xC3\xBCr");
+}
+
 TEST_F(ModelWriter, NamesMayHoldBlanks) {
     AddSurface("Red Paint", TextureFile("red paint.png", MakeNoise(2, 2, TEXTURE_RGBA)));
     for (const String name : {"my car.obj", "my car.gltf"}) {

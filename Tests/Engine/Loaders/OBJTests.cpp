@@ -1,4 +1,6 @@
+#include "Classes/Files/FileSystem.h"
 #include "Classes/Materials/Material.h"
+#include "Classes/Scripting/Lua.h"
 #include "Tests/Engine/Loaders/Fixtures.h"
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/IsNear.h"
@@ -30,6 +32,34 @@ TEST(OBJ, FacesBecomeTrianglesAndQuads) {
     };
     for (const auto& [faces, expected] : cases) EXPECT_EQ(Describe(faces), expected) << faces;
     EXPECT_FALSE(LoadModelBytes(POINTS, "a.txt"));
+}
+
+/// As UTF-16, with the low byte first or last.
+std::string Widen(const std::string& text, bool lowFirst) {
+    std::string wide;
+    for (const char c : text) wide += lowFirst ? std::string{c, 0} : std::string{0, c};
+    return wide;
+}
+
+TEST(OBJ, TextMayBeUtf16AndNamesLatin1) {
+    const TempFolder folder;
+    folder.Write("T\xC3\xBCr.tex", MakeLegacyTexture(1, 37, 2, 1)); // UTF-8, as unpacking an archive writes it
+    const std::string model = "mtllib a.mtl\nusemtl T\xFCr\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n",
+                      library = "newmtl T\xFCr\nmap_Kd T\xFCr.tex\n", material = "diffuse=1,0,0,1";
+    for (const std::string mark : {"", "\xFF\xFE", "\xFE\xFF"}) {
+        const auto encode = [&](const std::string& text) {
+            return mark.empty() ? text : mark + Widen(text, mark[0] == '\xFF');
+        };
+        folder.Write("a.mtl", encode(library));
+        const auto loaded = LoadModel(nullptr, folder.Write("a.obj", encode(model)), LOAD_UNMANAGED);
+        const auto& found = loaded->lods[0]->meshes.at(0)->material;
+        ASSERT_TRUE(found) << mark;
+        EXPECT_TRUE(found->GetTexture()) << mark;
+        EXPECT_EQ(LoadMaterial(folder.Write("a.mat", encode(material)), LOAD_UNMANAGED)->GetColor(), Vec4(1, 0, 0, 1));
+        EXPECT_EQ(LoadJson(folder.Write("a.json", encode("{\"a\": 5}")))["a"], 5);
+        EXPECT_EQ(LoadJson(folder.Write("a.json", encode("{\"a\": 5}").substr(mark.size())))["a"], 5);
+        EXPECT_TRUE(RunScript(folder.Write("a.lua", encode("assert(true)"))));
+    }
 }
 
 TEST(OBJ, FacesThatCannotBeReadLeaveNoPolygons) {

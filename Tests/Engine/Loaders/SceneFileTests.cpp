@@ -1,5 +1,6 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Actors/Actor.h"
@@ -8,6 +9,7 @@
 #include "Classes/Scene/Camera.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/Prefab.h"
+#include "Classes/Scene/Probe.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/SpotLight.h"
 #include "Classes/Scene/World.h"
@@ -146,6 +148,54 @@ TEST_F(SceneFile, LoadedEntitiesAreReadyForUse) {
     EXPECT_NE(scene->entities[2]->GetRotation(), Vec3());
 }
 
+TEST_F(SceneFile, SettingsOfEntitiesCamerasAndLightsComeBack) {
+    const auto platform = CreateBox(world);
+    platform->SetGravityMode(false);
+    platform->SetNavigationMode(false);
+    platform->SetDamping(2, 3);
+    platform->SetFriction(0.25f, 0.75f);
+    platform->SetElasticity(1);
+    platform->SetContinuousCollision(true);
+    platform->SetRenderMask(~1u);
+    platform->SetViewDistanceClass(VIEWDISTANCE_NEAR);
+    platform->AddTag("Lift");
+    const auto overlay = CreateCamera(world, PROJECTION_ORTHOGRAPHIC);
+    overlay->SetZoom(4);
+    overlay->SetClearColor(0.25f, 0.5f, 1, 0.5f);
+    overlay->SetGamma(2);
+    overlay->SetOrder(7);
+    const auto probe = CreateProbe(world);
+    probe->SetShadowMapSize(64);
+    probe->SetFaceValue(0.5f, 2);
+    original.entities = {platform, overlay, probe};
+    ASSERT_TRUE(original.Save(path));
+
+    const auto other = CreateWorld();
+    const auto loaded = LoadScene(other, path);
+    ASSERT_EQ(loaded->entities.size(), 3u);
+    const auto lift = loaded->entities[0];
+    EXPECT_FALSE(lift->GetGravityMode() || lift->GetNavigationMode());
+    EXPECT_EQ(lift->GetDamping(), Vec2(2, 3));
+    EXPECT_EQ(lift->GetFriction(), platform->GetFriction());
+    EXPECT_EQ(lift->GetElasticity(), 1);
+    EXPECT_TRUE(lift->GetContinuousCollision());
+    EXPECT_EQ(lift->GetRenderMask(), ~1u);
+    EXPECT_EQ(lift->GetViewDistanceClass(), VIEWDISTANCE_NEAR);
+    EXPECT_EQ(other->GetTaggedEntities("lift"), std::vector{lift});
+
+    const auto camera = loaded->entities[1]->As<Camera>();
+    EXPECT_EQ(camera->GetProjectionMode(), PROJECTION_ORTHOGRAPHIC);
+    EXPECT_NEAR(camera->GetZoom(), 4, 1e-4f);
+    EXPECT_EQ(camera->GetClearColor(), overlay->GetClearColor());
+    EXPECT_EQ(camera->GetGamma(), 2);
+    EXPECT_EQ(camera->GetOrder(), 7);
+
+    const auto light = loaded->entities[2]->As<Probe>();
+    ASSERT_TRUE(light);
+    EXPECT_EQ(light->GetShadowMapSize(), 64);
+    EXPECT_EQ(light->GetFaceValue(2), 0.5f);
+}
+
 TEST_F(SceneFile, ACopyOfAModelFileKeepsItsGeometry) {
     GLTFFile file;
     file.Patch(R"({"nodes": [{"children": [1]}, {"name": "Part", "mesh": 0}]})");
@@ -153,6 +203,56 @@ TEST_F(SceneFile, ACopyOfAModelFileKeepsItsGeometry) {
     DeleteFile(folder / "part.glb");
     const auto part = Cast<Model>(LoadScene(world, path)->entities.at(0)->FindChild("Part"));
     EXPECT_EQ(part->lods[0]->meshes.at(0)->CountVertices(), 3u);
+}
+
+TEST_F(SceneFile, MaterialsOutsideAModelFileKeepTheTexturesInsideIt) {
+    const auto images = LoadImagePlugin();
+    GLTFFile file;
+    file.Patch(R"({"nodes": [{"children": [1]}, {"name": "Part", "mesh": 0}],
+        "textures": [{"source": 0}, {"source": 1}],
+        "materials": [{"normalTexture": {"index": 0}, "pbrMetallicRoughness": {"baseColorTexture":
+            {"index": 1, "extensions": {"KHR_texture_transform": {"scale": [2, 3], "offset": [0, 0.5]}}}}}]})");
+    for (const int side : {2, 5}) {
+        EXPECT_TRUE(MakeNoise(side, side, TEXTURE_RGBA)->Save(folder / "image.png"));
+        file.json["images"].push_back({{"bufferView", file.AddView(ReadBytes(folder / "image.png"))}});
+    }
+    file.Primitive()["material"] = 0;
+    const auto car = LoadModel(world, folder.Write("cars/car#1.glb", file.ToGLB()));
+    const auto part = Cast<Model>(car->FindChild("Part")->Copy()), box = CreateBox(world);
+    box->SetMaterial(part->lods[0]->meshes.at(0)->material);
+    original.entities = {part, car->Copy(), box};
+    ASSERT_TRUE(original.Save(path));
+    ASSERT_TRUE(box->lods[0]->meshes.at(0)->material->Save(folder / "paint.json"));
+
+    std::vector materials = {LoadMaterial(folder / "paint.json", LOAD_UNMANAGED)};
+    const auto scene = LoadScene(world, path);
+    for (const int entity : {0, 2})
+        materials.push_back(Cast<Model>(scene->entities.at(entity))->lods[0]->meshes.at(0)->material);
+    materials.push_back(Cast<Model>(scene->entities.at(1)->FindChild("Part"))->lods[0]->meshes.at(0)->material);
+    for (const auto& material : materials) {
+        ASSERT_TRUE(material->GetTexture(TEXTURE_BASE) && material->GetTexture(TEXTURE_NORMAL));
+        EXPECT_EQ(material->GetTexture(TEXTURE_BASE)->GetWidth(), 5);
+        EXPECT_EQ(material->GetTexture(TEXTURE_NORMAL)->GetWidth(), 2);
+        EXPECT_EQ(material->GetTextureMapping(TEXTURE_BASE), Vec4(2, 3, 0, 0.5f));
+    }
+}
+
+TEST_F(SceneFile, AMaterialThatTheGameGaveToAModelFileStays) {
+    GLTFFile file;
+    file.Patch(R"({"nodes": [{"children": [1]}, {"name": "Part", "mesh": 0}], "materials": [{}]})");
+    file.Primitive()["material"] = 0;
+    const WString model = folder.Write("car.glb", file.ToGLB());
+    for (const bool isPainted : {false, true}) {
+        auto car = LoadModel(world, model);
+        const auto paint = CreateMaterial();
+        paint->SetColor(1, 0, 0, 1);
+        if (isPainted) car->FindChild("Part")->SetMaterial(paint);
+        original.entities = {std::move(car)};
+        ASSERT_TRUE(original.Save(path));
+        original.entities.clear(); // the next load reads the model anew
+        const auto part = Cast<Model>(LoadScene(world, path)->entities.at(0)->FindChild("Part"));
+        EXPECT_EQ(part->lods[0]->meshes.at(0)->material->GetColor().y, isPainted ? 0 : 1);
+    }
 }
 
 TEST_F(SceneFile, ACopyOfAnAnimatedModelStaysAnimated) {

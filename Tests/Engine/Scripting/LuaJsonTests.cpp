@@ -89,9 +89,10 @@ TEST(LuaJson, EveryValueAndKeyComesBackAsItWas) {
         function values()
             return {math.huge, -math.huge, 0.1, "7", "01234567-89ab-cdef-0123-456789abcdef", "<Vec3>::1,2,3",
                     Vec3(1234.5678, 0.123456789, 1e-7), Vec4(16777215, 1, 2, 3), dVec3(0.1, 1e300, 2), iVec2(3, -4),
-                    iVec4(2147483647, 1, 2, 3), Mat4()}
+                    iVec4(2147483647, 1, 2, 3), Mat4(), "caf\233 \0\255", "<bytes>::7", "caf\195\169"}
         end
-        holder.list, holder.byId = values(), {["1001"] = 1, ["true"] = 2, [7] = 3, [false] = 4}
+        holder.list, holder.byId = values(), {["1001"] = 1, ["true"] = 2, [7] = 3, [false] = 4, ["\233t\233"] = 5}
+        holder["<bytes>::\233"] = "tagged"
         for i, value in ipairs(values()) do holder["field" .. i] = value end)"));
     Json saved, types;
     LuaFieldsToJson(saved, Lua::GetFields(*holder), {}, &types);
@@ -104,6 +105,7 @@ TEST(LuaJson, EveryValueAndKeyComesBackAsItWas) {
             assert(holder.list[i] == value, "entry " .. i)
         end
         local byId = holder.byId
-        assert(byId["1001"] == 1 and byId["true"] == 2 and byId[7] == 3 and byId[false] == 4))"));
+        assert(byId["1001"] == 1 and byId["true"] == 2 and byId[7] == 3 and byId[false] == 4 and byId["\233t\233"] == 5)
+        assert(holder["<bytes>::\233"] == "tagged"))"));
     Lua::ClearFields(*holder);
 }
