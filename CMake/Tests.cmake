@@ -14,6 +14,12 @@ target_link_libraries(TestMain PUBLIC GTest::gmock)
 target_precompile_headers(TestMain REUSE_FROM TestHeaders)
 file(CREATE_LINK ${PROJECT_SOURCE_DIR} ${CMAKE_BINARY_DIR}/Repository SYMBOLIC)
 
+# Under a sanitizer, the software driver needs many minutes for the shadows of a tessellated terrain.
+set(testTimeout 600)
+if(BRELK_SANITIZE)
+    set(testTimeout 3600)
+endif()
+
 add_custom_target(Benchmarks)
 
 # `below` is the layer whose fixtures this one sees as well.
@@ -34,7 +40,7 @@ function(brelk_layer_tests layer below)
     foreach(area IN LISTS areas)
         brelk_executable(${area}Tests Tests/${layer}/${area} ${support} TestMain)
         target_precompile_headers(${area}Tests REUSE_FROM TestHeaders)
-        gtest_discover_tests(${area}Tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 600)
+        gtest_discover_tests(${area}Tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT ${testTimeout})
     endforeach()
 
     brelk_glob(benchmarks Benchmarks/${layer})

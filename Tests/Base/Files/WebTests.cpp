@@ -100,6 +100,9 @@ TEST_F(Web, AFailedDownloadLeavesNothingBehind) {
 }
 
 TEST_F(Web, ASilentServerIsGivenUp) {
+    // The server makes its tables in the first request, which the thread sanitizer sees once that is answered.
+    EXPECT_EQ(FetchUrl(base + "/echo"), "/echo");
+
     Platform::HttpRequest request;
     request.url = base + "/silent";
     request.stallSeconds = 1;

@@ -144,6 +144,20 @@ TEST(ThreadedRendering, SurvivesAssetsReleasedInUseAndExitMidFrame) {
     });
 }
 
+TEST(ThreadedRendering, AReleasedWindowGoesWithoutAnotherFrame) {
+    RunInOwnProcess([] {
+        RenderScene scene(true);
+        EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return picture.size == RenderScene::SIZE; }));
+        const std::weak_ptr<Window> window = scene.window;
+        scene.framebuffer.reset();
+        scene.window.reset();
+        EXPECT_TRUE(PumpUntil([&] {
+            while (PeekEvent()) WaitEvent(); // its own events keep it too
+            return window.expired();
+        }));
+    });
+}
+
 TEST(ThreadedRendering, ExitLeavesNoVulkanObjectBehind) {
     RunInOwnProcess([] {
         RenderScene scene(true);
