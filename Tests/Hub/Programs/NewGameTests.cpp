@@ -133,10 +133,11 @@ TEST(NewGame, ALauncherThatIsKilledLeavesNoServiceBehind) {
     ASSERT_TRUE(PumpUntil([&] { return said += launcher->error->Take(), said.Contains("Updates page"); }));
     const String id(launcher->GetId());
     const std::string service = ReadBytes("/proc/" + id + "/task/" + id + "/children");
-    const fs::path first = "/proc/" + service.substr(0, service.find(' '));
-    ASSERT_THAT(ReadBytes((first / "cmdline").string()), testing::HasSubstr("LocalService"));
+    const String commandLine = "/proc/" + service.substr(0, service.find(' ')) + "/cmdline";
+    ASSERT_THAT(ReadBytes(commandLine), testing::HasSubstr("LocalService"));
     launcher.reset();
-    EXPECT_TRUE(PumpUntil([&] { return !fs::exists(first); }));
+    // Some containers have nothing that collects an ended process, but its command line is empty.
+    EXPECT_TRUE(PumpUntil([&] { return ReadBytes(commandLine).empty(); }));
 }
 
 } // namespace
