@@ -15,6 +15,7 @@ include_directories(${PROJECT_SOURCE_DIR}/Source ${PROJECT_SOURCE_DIR})
 
 set(BRELK_SANITIZE "" CACHE STRING "Sanitizers to build with, as for -fsanitize=")
 if(BRELK_SANITIZE)
+    add_compile_definitions(BRELK_SANITIZED)
     add_compile_options(-fsanitize=${BRELK_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
     add_link_options(-fsanitize=${BRELK_SANITIZE})
 endif()

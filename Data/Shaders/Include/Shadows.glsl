@@ -23,13 +23,19 @@ vec3 FindInShadowMap(mat4 projection, vec3 position, vec3 normal, float size) {
     return vec3(point.xy, min(point.z, 1.0));
 }
 
-// The share of taps * taps bilinear comparisons, one texel apart, that find the point lit.
-#define FILTER_SHADOW(taps, size, point, COMPARE)                                                   \
-    float lit = 0.0;                                                                                \
-    for (int i = 0; i < taps * taps; ++i) {                                                         \
-        vec3 tap = point + vec3((vec2(i % taps, i / taps) - 0.5 * (taps - 1)) / size, 0);           \
-        lit += COMPARE;                                                                             \
-    }                                                                                               \
+// The share of taps * taps bilinear comparisons, one texel apart, that find the point lit. Together they weigh the
+// texels by how far a box of that many texels covers them, so one lookup can take two texels in each direction.
+#define FILTER_SHADOW(taps, size, point, COMPARE)                                                           \
+    vec2 corner = point.xy * size - 0.5 * taps, firstTexel = floor(corner), start = corner - firstTexel;    \
+    float lit = 0.0;                                                                                        \
+    for (int y = 0; y <= taps; y += 2) {                                                                    \
+        for (int x = 0; x <= taps; x += 2) {                                                                \
+            vec2 pair = vec2(x, y), end = min(start + taps, pair + 2.0);                                    \
+            vec2 weight = max(end - max(start, pair), 1e-6), second = max(end - pair - 1.0, 0.0);           \
+            vec3 tap = vec3((firstTexel + pair + 0.5 + second / weight) / size, point.z);                   \
+            lit += weight.x * weight.y * COMPARE;                                                           \
+        }                                                                                                   \
+    }                                                                                                       \
     return lit / (taps * taps);
 
 // For a map that is the same for every pixel of the draw, which spares the GPU a pass for each map in use.

@@ -1,12 +1,19 @@
 #include "Classes/Core/CommandBatch.h"
 
+#include "Classes/Core/ObjectPool.h"
+
 #include <algorithm>
 #include <iterator>
 
 namespace BrelkEngine::Core {
 namespace {
 
-constexpr size_t SMALLEST_BLOCK = 1024, LARGEST_BLOCK = 64 * 1024;
+struct PooledBlock {
+    PooledBlock() {} // without it, making one would clear the bytes
+
+    static constexpr size_t SIZE = 16 * 1024 - 64; ///< Leaves room for the reference count.
+    alignas(std::max_align_t) std::byte bytes[SIZE];
+};
 
 } // namespace
 
@@ -16,12 +23,11 @@ void CommandBatch::Append(CommandBatch&& other) {
 }
 
 CommandBatch::Block& CommandBatch::GetBlock(size_t size) {
-    if (blocks.empty() || blocks.back().capacity - blocks.back().used < size) {
-        const size_t usual = blocks.empty() ? SMALLEST_BLOCK : std::min(blocks.back().capacity * 2, LARGEST_BLOCK);
-        const size_t capacity = std::max(usual, size);
-        blocks.push_back({std::make_unique_for_overwrite<std::byte[]>(capacity), capacity});
-    }
-    return blocks.back();
+    if (!blocks.empty() && blocks.back().capacity - blocks.back().used >= size) return blocks.back();
+    if (size > PooledBlock::SIZE) return blocks.emplace_back(std::make_shared_for_overwrite<std::byte[]>(size), size);
+
+    const auto pooled = MakePooled<PooledBlock>();
+    return blocks.emplace_back(std::shared_ptr<std::byte[]>(pooled, pooled->bytes), PooledBlock::SIZE);
 }
 
 } // namespace BrelkEngine::Core

@@ -9,7 +9,7 @@
 
 namespace BrelkEngine::Core {
 
-/// Calls to be made later, in order. They lie one behind the other in large blocks, so queueing one rarely allocates.
+/// Calls to be made later, in order. They lie one behind the other in pooled blocks, so queueing one rarely allocates.
 /// Calls that are never made are destroyed with the batch. Not thread-safe.
 class CommandBatch {
 public:
@@ -71,7 +71,7 @@ private:
     static constexpr size_t ALIGNMENT = alignof(std::max_align_t);
 
     struct Block {
-        std::unique_ptr<std::byte[]> memory;
+        std::shared_ptr<std::byte[]> memory;
         size_t capacity = 0, used = 0;
     };
 

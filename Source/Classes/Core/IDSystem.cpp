@@ -1,5 +1,6 @@
 #include "Classes/Core/IDSystem.h"
 
+#include "Classes/Core/ObjectPool.h"
 #include "Classes/Core/Report.h"
 
 #include <climits>
@@ -29,7 +30,7 @@ int IDSystem::AllocateRange(int count) {
 
 std::shared_ptr<Core::IDHandle> IDSystem::Allocate(int count) {
     const int id = AllocateRange(count);
-    return id < 0 ? nullptr : std::make_shared<Core::IDHandle>(Self<IDSystem>(), id, count);
+    return id < 0 ? nullptr : Core::MakePooled<Core::IDHandle>(Self<IDSystem>(), id, count);
 }
 
 void IDSystem::Free(int id) {

@@ -10,6 +10,14 @@
 
 namespace BrelkEngine::Culling {
 
+namespace {
+
+// The share of a cascade's width and height within which no pixel asks the next one. That holds up to 0.89, see
+// SunVisibility() in Shadows.glsl; the rest is for blurred edges, and for cascades that move before the next pass.
+constexpr float DECIDED_SHARE = 0.8f;
+
+} // namespace
+
 CullingLight::CullingLight(const Core::LightDescriptor& descriptor) : CullingCamera(true), descriptor(descriptor) {}
 
 void CullingLight::Release() {
@@ -55,10 +63,20 @@ void CullingLight::AssignToLightGrid(LightGrid& grid) const {
         grid.AddVolume(idHandle->GetID(), GetVolume());
 }
 
-void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPass& pass, float newTessellation) {
+ConvexVolume CullingLight::GetDecidedVolume() const {
+    Mat4 space = GetSpace();
+    space.i = space.i * DECIDED_SHARE;
+    space.j = space.j * DECIDED_SHARE;
+    return ConvexVolume::MakeBox(descriptor.GetLocalBounds()).Transform(space);
+}
+
+void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPass& pass, float newTessellation,
+                               const CullingLight* nearer) {
     if (!idHandle) return;
+    const CullingLight* previous = nullptr;
     for (const auto& cascade : cascades) {
-        cascade->CullShadows(culledWorld, pass, newTessellation);
+        cascade->CullShadows(culledWorld, pass, newTessellation, previous);
+        previous = cascade.get();
         pass.list.reservations.push_back(cascade->idHandle);
     }
     if (descriptor.kind == LIGHT_DIRECTIONAL || !castShadows) return;
@@ -67,13 +85,15 @@ void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPas
     if (!shadows.NeedsLook()) return;
     culledSerial = pass.list.serial;
 
-    CullingView view(pass, {.matrix = GetSpace(),
-                            .volume = GetShadowVolume(),
-                            .perspective = !descriptor.IsOrthographic(),
-                            .far = descriptor.range.y,
-                            .renderMask = GetRenderMask(),
-                            .tessellation = tessellation,
-                            .light = descriptor.kind});
+    CullingView::Settings settings{.matrix = GetSpace(),
+                                   .volume = GetShadowVolume(),
+                                   .perspective = !descriptor.IsOrthographic(),
+                                   .far = descriptor.range.y,
+                                   .renderMask = GetRenderMask(),
+                                   .tessellation = tessellation,
+                                   .light = descriptor.kind};
+    if (nearer) settings.exempt = nearer->GetDecidedVolume();
+    CullingView view(pass, settings);
     culledWorld.Walk(view);
     if (shadows.Look(view.GetCasterDigest(), pass.list.serial)) view.Build().camera = renderCamera;
 }

@@ -31,8 +31,10 @@ public:
     void AssignToLightGrid(LightGrid& grid) const;
 
     /// Adds the light's list to the pass when its shadows are out of date; likewise for its cascades. `tessellation` is
-    /// that of the camera, so that displaced surfaces cast the shadows that suit them.
-    void CullShadows(const CullingWorld& culledWorld, const CullingPass& pass, float tessellation);
+    /// that of the camera, so that displaced surfaces cast the shadows that suit them. A cascade leaves out what only
+    /// casts shadows inside the `nearer` one.
+    void CullShadows(const CullingWorld& culledWorld, const CullingPass& pass, float tessellation,
+                     const CullingLight* nearer = nullptr);
 
 protected:
     void Visit(CullingView& view) override;
@@ -43,6 +45,9 @@ private:
     /// In world space. Point and directional lights have none.
     ConvexVolume GetVolume() const;
     ConvexVolume GetShadowVolume() const;
+
+    /// What casts all of its shadows where pixels ask this cascade and no farther one.
+    ConvexVolume GetDecidedVolume() const;
 
     Core::LightDescriptor descriptor;
     std::vector<std::shared_ptr<CullingLight>> cascades;

@@ -84,6 +84,7 @@ void CullingNode::Walk(CullingView& view, bool test) {
 
     const ConvexVolume& volume = view.GetVolume();
     if (test && !volume.IntersectsAabb(recursiveBounds)) return;
+    if (view.IsExempt(recursiveBounds)) return;
     if (wanted) Visit(view);
     if (kids.empty()) return;
 

@@ -27,6 +27,7 @@ void CullingOctreeNode::WalkCell(CullingView& view, bool test) const {
     const int firstClass = view.GetViewClass(bounds);
     if (std::all_of(counts.begin() + firstClass, counts.end(), [](int count) { return count == 0; })) return;
     if (test && !view.GetVolume().IntersectsAabb(bounds)) return;
+    if (view.IsExempt(bounds)) return;
     const bool testInside = test && !view.GetVolume().ContainsAabb(bounds);
     WalkChildren(view, testInside);
     CullContents(view, firstClass, testInside);

@@ -23,7 +23,8 @@ class CullingView {
 public:
     struct Settings {
         Mat4 matrix;
-        ConvexVolume volume; ///< in world space
+        ConvexVolume volume;                  ///< in world space
+        std::optional<ConvexVolume> exempt{}; ///< what lies inside need not be drawn
         bool perspective = true;
         float far = 0;
         Vec2 pictureSize{};      ///< in pixels; zero for a light
@@ -59,6 +60,9 @@ public:
 
     /// Looks in six directions at once, along the axes of the world.
     bool IsCube() const { return IsProbe() || settings.light == LIGHT_POINT; }
+
+    /// Whether a box and all in it can be left out, although it may lie inside the volume.
+    bool IsExempt(const Aabb& box) const { return settings.exempt && settings.exempt->ContainsAabb(box); }
 
     /// The lowest view class whose nodes are seen in a cell.
     int GetViewClass(const Aabb& cell) const;

@@ -100,8 +100,11 @@ Rect Window::InitialShape(int x, int y, int width, int height) const {
 bool Window::TakeDisplayMode() {
     const Desktop::Size mode{creationSize.x, creationSize.y};
     const auto& monitor = display->monitor;
-    if (std::ranges::find(monitor.modes, mode) == monitor.modes.end()) return false;
-    if (!Desktop::GetWindowSystem()->SetMonitorMode(monitor.name, mode)) return false;
+    if (std::ranges::find(monitor.modes, mode) == monitor.modes.end() ||
+        !Desktop::GetWindowSystem()->SetMonitorMode(monitor.name, mode)) {
+        Print("Error: The display has no mode of " + String(mode.width) + " x " + String(mode.height) + " pixels.");
+        return false;
+    }
     return holdsDisplayMode = true;
 }
 
@@ -341,7 +344,10 @@ std::shared_ptr<Window> CreateWindow(const WString& title, int x, int y, int wid
                                      std::shared_ptr<Display> display, int style) {
     if (!display) {
         const auto displays = GetDisplays();
-        if (displays.empty()) return nullptr;
+        if (displays.empty()) {
+            Print("Error: A window needs a display.");
+            return nullptr;
+        }
         display = displays.front();
     }
     return MakeWindow(title, x, y, width, height, std::move(display), style, nullptr);

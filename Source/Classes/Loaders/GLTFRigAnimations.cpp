@@ -96,10 +96,9 @@ void GLTFRig::ReadChannel(const GLTFChannel& channel, Clip& clip) {
     if (!error.empty()) return Print("Error: " + error);
 
     const GLTFElements times = document.GetElements(channel.input), values = document.GetElements(channel.output);
-    for (size_t i = 0; i < times.count; ++i) {
-        if (!std::isfinite(times.GetFloat(i, 0))) throw FormatError("a key time is not a number");
-        clip.duration = Max(clip.duration, times.GetFloat(i, 0));
-    }
+    for (size_t i = 0; i < times.count; ++i)
+        if (!std::isfinite(times.GetFloat(i, 0))) return Print("Error: A key time is not a number.");
+    for (size_t i = 0; i < times.count; ++i) clip.duration = Max(clip.duration, times.GetFloat(i, 0));
     if (channel.interpolation == "CUBICSPLINE") return document.Omit("cubic-spline animation");
     if (values.count != times.count) return Print("Error: Keyframe time and frame count do not match.");
     if (times.count == 0) return;

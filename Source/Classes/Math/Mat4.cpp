@@ -9,6 +9,10 @@ namespace {
 template <class T>
 constexpr T MAX_AUXILIARY_DOT = std::is_same_v<T, float> ? 0.5 : 0.7;
 
+/// A whole row in a register. With the row type, the compiler works on half rows and reloads across them.
+template <class T>
+using Lanes __attribute__((vector_size(4 * sizeof(T)))) = T;
+
 } // namespace
 
 template <class T>
@@ -53,13 +57,11 @@ Matrix4<T> Matrix4<T>::Ortho(T left, T right, T bottom, T top, T near, T far) {
 
 template <class T>
 Matrix4<T> Matrix4<T>::operator*(const Matrix4& other) const {
-    // Whole rows in registers. Written with the row type, the compiler works on half rows and reloads across them.
-    typedef T Lanes __attribute__((vector_size(4 * sizeof(T))));
-    Lanes rows[4], factors[4], products[4];
+    Lanes<T> rows[4], factors[4], products[4];
     std::memcpy(rows, this, sizeof rows);
     std::memcpy(factors, &other, sizeof factors);
     for (int row = 0; row < 4; ++row) {
-        const Lanes& f = factors[row];
+        const Lanes<T>& f = factors[row];
         products[row] =
             rows[0] * __builtin_shufflevector(f, f, 0, 0, 0, 0) + rows[1] * __builtin_shufflevector(f, f, 1, 1, 1, 1) +
             rows[2] * __builtin_shufflevector(f, f, 2, 2, 2, 2) + rows[3] * __builtin_shufflevector(f, f, 3, 3, 3, 3);
@@ -77,6 +79,23 @@ void Matrix4<T>::SetTransform(const Vector3& position, const Quaternion<T>& rota
     j = {2 * (x * y + z * w) * sy, (1 - 2 * (x * x + z * z)) * sy, 2 * (y * z - x * w) * sy, 0};
     k = {2 * (x * z - y * w) * sz, 2 * (y * z + x * w) * sz, (1 - 2 * (x * x + y * y)) * sz, 0};
     t = {position, 1};
+}
+
+template <class T>
+void Matrix4<T>::SetTransform(const Matrix4& space, const Vector3& position, const Quaternion<T>& rotation,
+                              const Vector3& scale) {
+    Lanes<T> rows[4];
+    std::memcpy(rows, &space, sizeof rows);
+    const auto [x, y, z, w] = rotation;
+    const Lanes<T> products[4] = {
+        (rows[0] * (1 - 2 * (y * y + z * z)) + rows[1] * (2 * (x * y - z * w)) + rows[2] * (2 * (x * z + y * w))) *
+            scale.x,
+        (rows[0] * (2 * (x * y + z * w)) + rows[1] * (1 - 2 * (x * x + z * z)) + rows[2] * (2 * (y * z - x * w))) *
+            scale.y,
+        (rows[0] * (2 * (x * z - y * w)) + rows[1] * (2 * (y * z + x * w)) + rows[2] * (1 - 2 * (x * x + y * y))) *
+            scale.z,
+        rows[0] * position.x + rows[1] * position.y + rows[2] * position.z + rows[3]};
+    std::memcpy(this, products, sizeof products);
 }
 
 template <class T>

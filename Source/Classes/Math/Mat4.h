@@ -65,6 +65,10 @@ struct Matrix4 {
     /// Sets the whole matrix: scale applies first, then rotation, then translation.
     void SetTransform(const Vector3& position, const Quaternion<T>& rotation, const Vector3& scale);
 
+    /// The same from values that are relative to `space`: the product of that matrix and the one above.
+    void SetTransform(const Matrix4& space, const Vector3& position, const Quaternion<T>& rotation,
+                      const Vector3& scale);
+
     /// Sets the whole matrix, so the translation becomes zero.
     void SetRotation(const Quaternion<T>& rotation);
 

@@ -3,6 +3,7 @@
 #include "Classes/Animation/AnimSkeleton.h"
 #include "Classes/Animation/AnimationScheduler.h"
 #include "Classes/Animation/Skeleton.h"
+#include "Classes/Core/ObjectPool.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Materials/Material.h"
@@ -17,12 +18,12 @@
 namespace BrelkEngine {
 
 std::shared_ptr<Model> CreateModel(std::shared_ptr<World> world) {
-    auto model = std::make_shared<Model>();
+    auto model = Core::MakePooled<Model>();
     model->JoinWorld(world);
     return model;
 }
 
-Model::Model() : Model(std::make_shared<Render::RenderModel>()) {}
+Model::Model() : Model(Core::MakePooled<Render::RenderModel>()) {}
 
 Model::Model(std::shared_ptr<Render::RenderModel> mirror) {
     renderNode = std::move(mirror);
@@ -56,7 +57,7 @@ void Model::ClearCollider(int kind) {
 }
 
 int Model::AddLod() {
-    levels.push_back(std::make_shared<Lod>());
+    levels.push_back(Core::MakePooled<Lod>());
     return static_cast<int>(levels.size()) - 1;
 }
 
@@ -255,7 +256,7 @@ void Model::DetachFromBones() {
 }
 
 void Model::CarryAttachments() {
-    if (skeleton) skeleton->CarryAttachments();
+    skeleton->CarryAttachments();
 }
 
 void Model::SetSkeleton(std::shared_ptr<Skeleton> value) {
@@ -265,6 +266,7 @@ void Model::SetSkeleton(std::shared_ptr<Skeleton> value) {
         skeleton->RemoveUser(Self<Entity>());
     }
     ownSkeleton = std::move(value);
+    carriesAttachments = skeleton != nullptr;
     if (skeleton) skeleton->AddUser(Self<Entity>());
     Post(&Render::RenderNode::SetSkeleton, renderNode, skeleton ? skeleton->renderSkeleton : nullptr);
 }

@@ -1,5 +1,6 @@
 #include "Classes/Rendering/RenderModel.h"
 
+#include "Classes/Core/ObjectPool.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Culling/CullingModel.h"
 #include "Classes/Rendering/RenderMesh.h"
@@ -16,7 +17,7 @@ std::shared_ptr<CullingModel> GetTwin(const RenderModel& model) {
 
 } // namespace
 
-RenderModel::RenderModel(int idCount) : RenderNode(std::make_shared<CullingModel>()), idCount(idCount) {}
+RenderModel::RenderModel(int idCount) : RenderNode(Core::MakePooled<CullingModel>()), idCount(idCount) {}
 
 void RenderModel::Initialize(const std::shared_ptr<RenderWorld>& newWorld) {
     if (newWorld) AllocateId(idCount);

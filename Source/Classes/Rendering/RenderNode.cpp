@@ -1,6 +1,7 @@
 #include "Classes/Rendering/RenderNode.h"
 
 #include "Classes/Core/IDSystem.h"
+#include "Classes/Core/ObjectPool.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Culling/CullingNode.h"
 #include "Classes/Rendering/RenderSkeleton.h"
@@ -56,7 +57,7 @@ bool HasUnitScale(const Mat4& matrix) {
 
 } // namespace
 
-RenderNode::RenderNode() : RenderNode(std::make_shared<CullingNode>()) {}
+RenderNode::RenderNode() : RenderNode(Core::MakePooled<CullingNode>()) {}
 
 RenderNode::RenderNode(std::shared_ptr<CullingNode> twin) : cullingNode(std::move(twin)) {}
 

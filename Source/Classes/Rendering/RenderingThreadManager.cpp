@@ -191,7 +191,7 @@ void RenderingThreadManager::RunPass() {
     const double start = Now();
     RenderWorld& world = *frame.renderWorld;
     UploadAll(pendingMeshes);
-    const bool resized = frame.target->UpdateSize();
+    const bool resized = frame.target->UpdateSize(frame.size);
 
     // With a culling thread, the list asked for here is culled while this pass draws an earlier one.
     if (IsSynchronous()) SendCullingData();

@@ -41,6 +41,7 @@ struct Frame {
     std::weak_ptr<World> world; ///< only handed back in the results
     std::shared_ptr<RenderWorld> renderWorld;
     std::shared_ptr<RenderContext> target;
+    iVec2 size;             ///< of the window, as far as the main thread knows
     int frameRateLimit = 0; ///< 0 for none
 };
 

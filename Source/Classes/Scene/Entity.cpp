@@ -1,5 +1,6 @@
 #include "Classes/Scene/Entity.h"
 
+#include "Classes/Core/ObjectPool.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Files/Utilities.h"
 #include "Classes/Physics/PhysicsThreadManager.h"
@@ -65,7 +66,7 @@ void Entity::Sync() {
 
 void Entity::CreateRenderNode() {
     if (renderNode) return;
-    renderNode = std::make_shared<RenderNode>();
+    renderNode = Core::MakePooled<RenderNode>();
     if (renderableCount != 0) Post(&RenderNode::SetRenderableCount, renderNode, renderableCount);
 }
 

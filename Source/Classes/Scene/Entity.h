@@ -59,6 +59,27 @@ class RenderNode;
 /// An entity lives as long as someone owns it: its parent does, its world does not. Wherever a function takes
 /// `global`, true means world space and false the parent's space. Angles are degrees: pitch, yaw, roll.
 class Entity : public Object {
+    // What a move of an ancestor reads and writes lies together, in whole cache lines of a pooled entity: in a long
+    // hierarchy, every move does this for every link below.
+    bool isStatic = false;
+    bool boundsStale = false; ///< The global bounds are those of an earlier matrix, and the recursive ones stale too.
+    bool recursiveBoundsStale = true;
+    uint8_t renderChanges = 0; ///< What the render mirror has yet to hear of.
+    PendingMark placementMark;
+
+protected:
+    bool carriesAttachments = false; ///< Has every move call CarryAttachments().
+    Mat4 ownMatrix;                  ///< Global.
+    Vec3 ownPosition;
+    Quat ownQuaternion;
+    Vec3 ownScale = Vec3(1, 1, 1);
+    std::vector<std::shared_ptr<Entity>> ownKids;
+
+private:
+    Entity* parent = nullptr; ///< It owns this entity, and takes itself out as it ends.
+    std::shared_ptr<Physics::PhysicsNode> body;
+    std::vector<std::shared_ptr<Speaker>> speakers;
+
 public:
     ~Entity() override;
 
@@ -512,7 +533,7 @@ protected:
     /// Runs after every change of the local transform.
     virtual void UpdateTransform();
 
-    /// Moves what follows this entity without being its child. Part of every change of the global matrix.
+    /// Moves what follows this entity without being its child.
     virtual void CarryAttachments() {}
 
     /// Rebuilds the global matrix from the local values.
@@ -531,7 +552,9 @@ protected:
     /// For overrides of UpdateBounds() that write the boxes themselves: has them sent with the next frame.
     void QueueBoundsSync(int flags);
 
-    void InvalidateRecursiveBounds();
+    void InvalidateRecursiveBounds() {
+        if (!recursiveBoundsStale) PassOnStaleBounds();
+    }
     void RemoveFromOctree();
 
     /// Tells the world that a navigation obstacle changed.
@@ -564,15 +587,8 @@ protected:
     Vec4 ownColor = Vec4(1, 1, 1, 1);
     Aabb recursiveBounds;
     Vec3 ownRotation;
-
-    // Every move reads or writes the members from here to `navigationTiles`. Keep them together, for the cache's sake.
-    Vec3 ownPosition;
-    Quat ownQuaternion;
-    Vec3 ownScale = Vec3(1, 1, 1);
-    Mat4 ownMatrix; ///< Global.
     Aabb localBounds;
     Aabb bounds; ///< Global. A move leaves it behind until GetBounds() is called.
-    std::vector<std::shared_ptr<Entity>> ownKids;
 
     // A subclass's constructor may write these directly.
     std::shared_ptr<Render::RenderNode> renderNode;
@@ -594,7 +610,7 @@ private:
     friend class Navigation::NavTile;
     friend class Core::OctreeNode;
 
-    /// What the render mirror has yet to hear of. The lower bits are those of EntityBounds.
+    /// The upper bits of `renderChanges`. The lower ones are those of EntityBounds.
     enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16, CHANGE_SHADOW = 32 };
 
     void SplitLocalMatrix(const Mat4& local);
@@ -611,7 +627,13 @@ private:
 
     /// The recursive bounds with room for what animation does below here, for culling.
     Aabb AddReach(const Aabb& box) const;
-    void QueuePlacement();
+    void PassOnStaleBounds();
+
+    /// Has the world bring the bounds and the place in the octree up to date before it needs them.
+    void QueuePlacement() {
+        if (!placementMark.IsWaiting()) AddToUnplaced();
+    }
+    void AddToUnplaced();
     void PlaceInOctree(World& home);
     bool HoldsShadowCaster() const;
     void ForgetTag(const WString& tag);
@@ -641,25 +663,21 @@ private:
     void PostToBody(Method method, Arguments... arguments);
 
     /// Has the matrix sent to the body once, before the next command or step.
-    void SyncPhysicsMatrix();
+    void SyncPhysicsMatrix() {
+        if (body) QueuePhysicsMatrix();
+    }
+    void QueuePhysicsMatrix();
     void FlushPhysicsMatrix();
     void SendPhysicsMatrix(World& home);
     void ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step);
 
     std::weak_ptr<World> world;
-    Entity* parent = nullptr; ///< It owns this entity, and takes itself out as it ends.
     int updateDepth = 0;
-    bool isStatic = false;
     bool hidden = false;
-    bool boundsStale = false; ///< The global bounds are those of an earlier matrix, and the recursive ones stale too.
-    bool recursiveBoundsStale = true;
     float recursiveReach = 0; ///< The largest `drawnReach` from here down, in world space.
 
-    uint8_t renderChanges = 0;
-    PendingMark placementMark, navigationMark, updateMark, bodyMatrixMark;
+    PendingMark navigationMark, updateMark, bodyMatrixMark;
 
-    std::shared_ptr<Physics::PhysicsNode> body;
-    std::vector<std::shared_ptr<Speaker>> speakers;
     WeakList<Navigation::NavTile> navigationTiles; ///< Those that were built from this entity.
 
     std::shared_ptr<Core::OctreeNode> octreeNode;

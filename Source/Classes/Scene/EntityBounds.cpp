@@ -65,8 +65,7 @@ Aabb Entity::AddReach(const Aabb& box) const {
     return recursiveReach > 0 ? Aabb(box.min - recursiveReach, box.max + recursiveReach) : box;
 }
 
-void Entity::InvalidateRecursiveBounds() {
-    if (recursiveBoundsStale) return;
+void Entity::PassOnStaleBounds() {
     recursiveBoundsStale = true;
     if (parent)
         parent->InvalidateRecursiveBounds();
@@ -80,9 +79,7 @@ void Entity::UpdateOctree(bool immediate) {
     if (const auto home = GetWorld()) PlaceInOctree(*home);
 }
 
-/// Has the world bring the bounds and the place in the octree up to date before it needs them.
-void Entity::QueuePlacement() {
-    if (placementMark.IsWaiting()) return;
+void Entity::AddToUnplaced() {
     if (const auto home = GetWorld()) home->unplacedEntities.Add(*this);
 }
 

@@ -1,5 +1,6 @@
 #include "Classes/Scene/Entity.h"
 
+#include "Classes/Core/ObjectPool.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ScopedFlag.h"
 #include "Classes/Physics/Collider.h"
@@ -62,7 +63,7 @@ void Entity::BuildPhysicsBody() {
     if (physicsMode == PHYSICS_PLAYER)
         body = std::make_shared<PhysicsPlayer>(mirror, Self<Entity>(), GetBodySettings(), ownMatrix);
     else if (physicsMode == PHYSICS_RIGIDBODY || physicsMode == PHYSICS_KINEMATICBODY || physicsMode == PHYSICS_2D)
-        body = std::make_shared<PhysicsNode>(mirror, Self<Entity>(), GetBodySettings(), ownMatrix);
+        body = Core::MakePooled<PhysicsNode>(mirror, Self<Entity>(), GetBodySettings(), ownMatrix);
 
     bodyPosition = ownMatrix.GetPosition();
     physicsStamp = home->physicsThread->GetNextStep();
@@ -80,8 +81,8 @@ void Entity::DestroyPhysicsBody() {
     body.reset();
 }
 
-void Entity::SyncPhysicsMatrix() {
-    if (!body || followsBody || bodyMatrixMark.IsWaiting()) return;
+void Entity::QueuePhysicsMatrix() {
+    if (followsBody || bodyMatrixMark.IsWaiting()) return;
     if (const auto home = GetWorld()) home->movedBodies.Add(*this);
 }
 

@@ -47,6 +47,25 @@ std::shared_ptr<Collider> ResolveCollider(const Json& reference, const std::shar
     return collider->ReadJson(reference, side, flags) ? collider : nullptr;
 }
 
+void LoadSettings(Entity& entity, const Json& record) {
+    if (const auto c = JsonToFloats(Member(record, "color")); c.size() == 4) entity.SetColor(c[0], c[1], c[2], c[3]);
+    entity.SetPickMode(PickMode(ValueOr(Member(record, "pickMode"), int{entity.GetPickMode()})));
+    entity.SetNavigationMode(ValueOr(Member(record, "navigationMode"), entity.GetNavigationMode()));
+    entity.SetRenderMask(ValueOr(Member(record, "renderMask"), int(entity.GetRenderMask())));
+    entity.SetViewDistanceClass(ValueOr(Member(record, "viewDistance"), entity.GetViewDistanceClass()));
+
+    entity.SetGravityMode(ValueOr(Member(record, "gravityMode"), entity.GetGravityMode()));
+    if (const auto d = JsonToFloats(Member(record, "damping")); d.size() == 2) entity.SetDamping(d[0], d[1]);
+    if (const auto f = JsonToFloats(Member(record, "friction")); f.size() == 2) entity.SetFriction(f[1], f[0]);
+    entity.SetElasticity(ValueOr(Member(record, "elasticity"), entity.GetElasticity()));
+    entity.SetContinuousCollision(ValueOr(Member(record, "continuousCollision"), entity.GetContinuousCollision()));
+
+    if (const Json& tags = Member(record, "tags"); tags.is_array()) {
+        entity.ClearTags();
+        for (const Json& tag : tags) entity.AddTag(JsonToWString(tag));
+    }
+}
+
 } // namespace
 
 bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
@@ -67,6 +86,16 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
     record["mass"] = mass;
     record["collisionType"] = collisionType;
     record["physicsMode"] = physicsMode;
+    record["gravityMode"] = gravityMode;
+    record["damping"] = {damping.x, damping.y};
+    record["friction"] = {friction.x, friction.y};
+    record["elasticity"] = elasticity;
+    record["continuousCollision"] = continuousCollision;
+    record["navigationMode"] = navigationMode;
+    record["renderMask"] = int(renderMask);
+    record["viewDistance"] = viewDistanceClass;
+    record["tags"] = Json::array();
+    for (const WString& tag : ownTags) record["tags"].push_back(WStringToJson(tag));
 
     if (ownCollider && !ownCollider->GetPath().empty()) {
         record["collider"] = Core::ScenePathToJson(ownCollider->GetPath());
@@ -161,8 +190,7 @@ bool Entity::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene
     // Every saved record has a UUID, and then the lack of a name is one too.
     if (record.contains("name") || record.contains("uuid")) name = JsonToWString(Member(record, "name"));
     LoadTransform(record);
-    if (const auto c = JsonToFloats(Member(record, "color")); c.size() == 4) SetColor(c[0], c[1], c[2], c[3]);
-    SetPickMode(PickMode(ValueOr(Member(record, "pickMode"), int{pickMode})));
+    LoadSettings(*this, record);
     LoadPhysics(record, side, scene, flags);
     SetHidden(ValueOr(Member(record, "hidden"), hidden));
     SetShadows(ValueOr(Member(record, "castShadows"), shadows));

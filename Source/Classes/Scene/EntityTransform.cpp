@@ -220,9 +220,11 @@ void Entity::UpdateTransform() {
 }
 
 void Entity::UpdateMatrix(bool recursive) {
-    ownMatrix.SetTransform(ownPosition, ownQuaternion, ownScale);
-    if (parent) ownMatrix = parent->ownMatrix * ownMatrix;
-    QueueRenderSync();
+    if (parent)
+        ownMatrix.SetTransform(parent->ownMatrix, ownPosition, ownQuaternion, ownScale);
+    else
+        ownMatrix.SetTransform(ownPosition, ownQuaternion, ownScale);
+    if (!(renderChanges & CHANGE_TRANSFORM)) QueueRenderSync();
     SyncPhysicsMatrix();
     if (recursive)
         for (const auto& kid : ownKids) kid->UpdateMatrix(true);
@@ -248,10 +250,10 @@ void Entity::SplitLocalMatrix(const Mat4& local) {
 
 void Entity::UpdateChildren() {
     for (const auto& kid : ownKids) {
-        if (kid->mass == 0 || !kid->body)
-            kid->UpdateTransform();
-        else
+        if (kid->body && kid->mass != 0)
             kid->UpdateGlobals(); // its body keeps it where it is
+        else
+            kid->UpdateTransform();
     }
 }
 
@@ -263,7 +265,7 @@ void Entity::PropagateMatrixChange() {
     QueuePlacement();
     UpdateChildren();
     if (!speakers.empty()) UpdateSounds();
-    CarryAttachments();
+    if (carriesAttachments) CarryAttachments();
 }
 
 Vec3 TransformPoint(const Vec3& point, const std::shared_ptr<Entity>& from, const std::shared_ptr<Entity>& to) {

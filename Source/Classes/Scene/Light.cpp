@@ -31,6 +31,10 @@ const char* GetRecordKey(LightKind kind) {
     }
 }
 
+bool IsShadowMapSize(int size) {
+    return size >= 1 && size <= MAX_SHADOW_MAP_SIZE && std::has_single_bit(unsigned(size));
+}
+
 std::optional<Vec2> ReadPair(const Json& record, const char* key) {
     const auto pair = record.find(key);
     if (pair == record.end() || !pair->is_array() || pair->size() != 2) return std::nullopt;
@@ -108,8 +112,7 @@ void Light::SetProjectionMode(CameraProjectionMode mode) {
 
 void Light::SetShadowMapSize(int size) {
     if (size == shadowMapSize) return;
-    if (size < 1 || size > MAX_SHADOW_MAP_SIZE || !std::has_single_bit(unsigned(size)))
-        RuntimeError("Shadow map size " + std::to_string(size) + " not allowed.");
+    if (!IsShadowMapSize(size)) RuntimeError("Shadow map size " + std::to_string(size) + " not allowed.");
     shadowMapSize = size;
     Post(&RenderLight::SetShadowMapSize, GetRenderLight(), size);
 }
@@ -146,6 +149,10 @@ void Light::SaveRecord(Json& entity) const {
     record["range"] = {descriptor.range.x, descriptor.range.y};
     if (GetKind() == LIGHT_SPOT) record["coneAngles"] = {descriptor.shape.x, descriptor.shape.y};
     if (GetKind() == LIGHT_BOX) record["area"] = {descriptor.shape.x, descriptor.shape.y};
+    if (GetKind() == LIGHT_PROBE) record["probe"] = descriptor.faceValues;
+    record["shadowMapSize"] = shadowMapSize;
+    record["shadowQuality"] = descriptor.shadowQuality;
+    record["shadowBias"] = {descriptor.depthBias.x, descriptor.depthBias.y};
 }
 
 bool Light::LoadRecord(const Json& entity) {
@@ -155,6 +162,12 @@ bool Light::LoadRecord(const Json& entity) {
     if (const auto angles = ReadPair(*record, "coneAngles"); angles && GetKind() == LIGHT_SPOT)
         As<SpotLight>()->SetConeAngles(angles->x, angles->y);
     if (const auto area = ReadPair(*record, "area"); area && GetKind() == LIGHT_BOX) SetShape(*area);
+    if (const auto fades = JsonToFloats(Member(*record, "probe")); GetKind() == LIGHT_PROBE)
+        for (int face = 0; face < std::ssize(fades); ++face) As<Probe>()->SetFaceValue(fades[face], face);
+
+    if (const int size = ValueOr(Member(*record, "shadowMapSize"), 0); IsShadowMapSize(size)) SetShadowMapSize(size);
+    SetShadowQuality(ValueOr(Member(*record, "shadowQuality"), descriptor.shadowQuality));
+    if (const auto bias = ReadPair(*record, "shadowBias")) SetShadowBias(bias->x, bias->y);
     return true;
 }
 

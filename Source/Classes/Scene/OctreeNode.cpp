@@ -46,6 +46,8 @@ OctreeNode::OctreeNode(std::weak_ptr<World> world, const Aabb& bounds, int depth
 }
 
 OctreeNode::~OctreeNode() {
+    for (const auto& child : children)
+        if (child) child->parent = nullptr;
     RenderOctreeNode::GetThreadManager()->Release(std::move(mirror));
 }
 
@@ -60,7 +62,7 @@ OctreeNode& OctreeNode::GetChild(int index) {
     auto& child = children[index];
     if (!child) {
         child = std::make_shared<OctreeNode>(world, GetChildBounds(index), depth - 1);
-        child->parent = weak_from_this();
+        child->parent = this;
         const iVec3 position = ChildPosition(index);
         Post(&RenderOctreeNode::SetChild, mirror, position.x, position.y, position.z, child->mirror);
     }
@@ -94,11 +96,13 @@ void OctreeNode::RemoveEntity(Entity& entity) {
 }
 
 void OctreeNode::AdjustCounts(const Entity& entity, int delta) {
-    SetChanged();
-    counts[entity.viewDistanceClass] += delta;
-    if (entity.octreeLightSlot >= 0 && entity.viewDistanceClass != VIEWDISTANCE_INFINITE)
-        counts[VIEWDISTANCE_INFINITE] += delta;
-    if (const auto above = parent.lock()) above->AdjustCounts(entity, delta);
+    const int kind = entity.viewDistanceClass;
+    const bool countsTwice = entity.octreeLightSlot >= 0 && kind != VIEWDISTANCE_INFINITE;
+    for (OctreeNode* node = this; node; node = node->parent) {
+        node->SetChanged();
+        node->counts[kind] += delta;
+        if (countsTwice) node->counts[VIEWDISTANCE_INFINITE] += delta;
+    }
 }
 
 void OctreeNode::SetChanged() {

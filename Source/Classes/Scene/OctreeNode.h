@@ -32,7 +32,7 @@ public:
 
     const Aabb& GetBounds() const { return bounds; }
     int GetDepth() const { return depth; }
-    std::shared_ptr<OctreeNode> GetParent() const { return parent.lock(); }
+    std::shared_ptr<OctreeNode> GetParent() const { return parent ? parent->shared_from_this() : nullptr; }
     const std::shared_ptr<Render::RenderOctreeNode>& GetMirror() const { return mirror; }
 
     /// Entities of each view-distance class in this cell and below. The last also counts those that hold lights:
@@ -78,7 +78,7 @@ private:
                               std::vector<std::shared_ptr<Entity>>& results) const;
 
     std::weak_ptr<World> world;
-    std::weak_ptr<OctreeNode> parent;
+    OctreeNode* parent = nullptr;                        ///< It owns this cell, and takes itself out as it ends.
     std::array<std::shared_ptr<OctreeNode>, 8> children; ///< At x * 4 + y * 2 + z, where 1 is the upper half.
     Aabb bounds;
     int depth;

@@ -1,5 +1,7 @@
 #include "Classes/Scene/Pivot.h"
 
+#include "Classes/Core/ObjectPool.h"
+
 namespace BrelkEngine {
 
 Pivot::Pivot() {
@@ -20,7 +22,7 @@ std::shared_ptr<Entity> Pivot::InstantiateInto(std::shared_ptr<World> world, boo
 }
 
 std::shared_ptr<Pivot> CreatePivot(const std::shared_ptr<World>& world) {
-    auto pivot = std::make_shared<Pivot>();
+    auto pivot = Core::MakePooled<Pivot>();
     pivot->JoinWorld(world);
     return pivot;
 }

@@ -15,6 +15,7 @@
 #include "Classes/Scene/Camera.h"
 #include "Classes/Scene/Light.h"
 #include "Classes/Scene/Pivot.h"
+#include "Classes/Scene/Probe.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/LuaJson.h"
 
@@ -107,6 +108,7 @@ std::shared_ptr<Entity> CreateEntity(const std::shared_ptr<World>& world, const 
         return path.empty() ? CreateModel(world) : LoadModel(world, path, flags);
     }
     if (Member(record, "camera").is_object()) return CreateCamera(world);
+    if (Member(record, "pointLight").contains("probe")) return CreateProbe(world);
     for (const auto& [key, kind] : LIGHT_KEYS)
         if (Member(record, key).is_object()) return CreateLight(world, kind);
     return CreatePivot(world);

@@ -131,7 +131,8 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     }
     Core::Global<BuiltInPasses>();
 
-    Post(&RenderingThreadManager::SetFrame, renderer, Render::Frame{Self<World>(), renderWorld, target, framerate});
+    Post(&RenderingThreadManager::SetFrame, renderer,
+         Render::Frame{Self<World>(), renderWorld, target, framebuffer->GetSize(), framerate});
     renderer->Post(&Render::RenderContext::SetVSync, target, vsync);
     renderer->Publish();
 

@@ -32,6 +32,19 @@ void OnPrint(const String& line, bool immediate) {
     DebuggerPrint(line);
 }
 
+/// Lua's `collectgarbage`, whose full collection is ours.
+int CollectGarbageFromScript(lua_State* L) {
+    if (std::string_view(luaL_optstring(L, 1, "collect")) != "collect") {
+        lua_pushvalue(L, lua_upvalueindex(1));
+        lua_insert(L, 1);
+        lua_call(L, lua_gettop(L) - 1, LUA_MULTRET);
+        return lua_gettop(L);
+    }
+    Detail::CollectGarbage(L);
+    lua_pushinteger(L, 0);
+    return 1;
+}
+
 /// Runs protected, with the text as its argument, since even looking up a global can fail.
 int CallDebuggerPrint(lua_State* L) {
     lua_getglobal(L, "debuggee");
@@ -56,6 +69,9 @@ void Initialize() {
     state.open_libraries(sol::lib::base, sol::lib::table, sol::lib::string, sol::lib::math, sol::lib::debug,
                          sol::lib::package, sol::lib::os, sol::lib::io);
     CreateObjectTable(machine, state);
+    lua_getglobal(state, "collectgarbage");
+    lua_pushcclosure(state, CollectGarbageFromScript, 1);
+    lua_setglobal(state, "collectgarbage");
     Core::InitLuaBindings();
     Global("DEBUG", false);
     Core::SetDebuggerPrintHook(OnPrint);
@@ -85,10 +101,6 @@ lua_State* GetState() {
 
 int GC(int what, int data) {
     return lua_gc(GetState(), what, data);
-}
-
-void CollectGarbage() {
-    if (IsInitialized()) GC(LUA_GCCOLLECT, 0);
 }
 
 void DebuggerPrint(const std::string& text) {

@@ -215,9 +215,11 @@ int DestroyInstance(lua_State* L) {
     Instance* instance = ToInstance(L, 1);
     if (!instance) return 0;
     instance->mark = 0;
-    if (instance->IsObject())
-        std::destroy_at(static_cast<std::shared_ptr<Object>*>(instance->data));
-    else if (const auto destroy = instance->boundClass->info->destroy)
+    if (instance->IsObject()) {
+        auto* object = static_cast<std::shared_ptr<Object>*>(instance->data);
+        if (auto* finalized = Core::GetVirtualMachine().finalizedObjects) finalized->push_back(std::move(*object));
+        std::destroy_at(object);
+    } else if (const auto destroy = instance->boundClass->info->destroy)
         destroy(instance->data);
     return 0;
 }

@@ -73,6 +73,9 @@ inline Instance* ToInstance(lua_State* L, int index) {
 /// The finalizer of instances.
 int DestroyInstance(lua_State* L);
 
+/// A full collection, which also releases the objects that nothing but their own script fields keeps.
+void CollectGarbage(lua_State* L);
+
 /// Pushes the table of an object's script fields; false, with nothing pushed, when it has none.
 bool PushFieldTable(lua_State* L, const Object& object);
 void PushOrCreateFieldTable(lua_State* L, Object& object);
@@ -103,6 +106,9 @@ struct VirtualMachine {
 
     /// Registry reference to the weak table that maps an Object's address to its userdata.
     int objects = LUA_NOREF;
+
+    /// While it is set, objects whose userdata has ended go there. See GarbageCollection.cpp.
+    std::vector<std::shared_ptr<Object>>* finalizedObjects = nullptr;
 
     // Deques, since Lua holds pointers to the elements.
     std::deque<Lua::Detail::BoundClass> classes;

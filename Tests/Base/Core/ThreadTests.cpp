@@ -1,5 +1,6 @@
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Core/IDSystem.h"
+#include "Classes/Core/ObjectPool.h"
 #include "Classes/Core/Thread.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Platform/System/FatalSignals.h"
@@ -59,6 +60,29 @@ TEST(GameEngine, StartsBesideADeeplyNestedProjectFile) {
         std::exit(GetEngine()->GetProjectInteger("a", 0));
     };
     EXPECT_EXIT(start(), testing::ExitedWithCode(1), "");
+}
+
+TEST(ObjectPool, HandsOutAgainWhatOtherThreadsReturn) {
+    constexpr size_t SIZE = 192, COUNT = 2000;
+    Core::ObjectPool pool(SIZE);
+    std::set<std::byte*> first;
+    for (int round = 0; round < 5; ++round) {
+        std::vector<std::byte*> blocks;
+        for (size_t i = 0; i < COUNT; ++i) {
+            blocks.push_back(static_cast<std::byte*>(pool.Take()));
+            std::ranges::fill_n(blocks.back(), SIZE, std::byte(i));
+        }
+        for (size_t i = 0; i < COUNT; ++i)
+            ASSERT_EQ(std::ranges::count(blocks[i], blocks[i] + SIZE, std::byte(i)), SIZE) << "blocks overlap";
+
+        const std::set<std::byte*> taken(blocks.begin(), blocks.end());
+        if (round == 0) first = taken;
+        EXPECT_EQ(taken, first) << "the pool grows";
+
+        std::jthread other(
+            [&] { std::for_each_n(blocks.begin(), COUNT / 2, [&](void* block) { pool.Return(block); }); });
+        std::for_each(blocks.begin() + COUNT / 2, blocks.end(), [&](void* block) { pool.Return(block); });
+    }
 }
 
 TEST(CommandBatch, RunsCallsOfAnySizeInOrderAndDestroysThoseLeft) {

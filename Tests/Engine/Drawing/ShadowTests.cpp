@@ -293,9 +293,9 @@ TEST_F(Lights, CascadesCoverTheViewAndStayPutWhileTheCameraBarelyMoves) {
     Step();
     EXPECT_EQ(world->renderstats.shadows, 0);
 
-    // Back away and zoom in by as much, so that the same picture comes from ever later cascades.
+    // Back away and zoom in by as much, so that the same picture comes from ever later cascades and from their borders.
     sun->SetShadowMapSize(1024);
-    for (const float distance : {20.0f, 60.0f, 140.0f}) {
+    for (float distance = 6; distance < 145; distance *= 1.08f) {
         camera->SetPosition(0, 0, 6 - distance);
         camera->SetZoom(distance / 6);
         const Screenshot picture = Draw();

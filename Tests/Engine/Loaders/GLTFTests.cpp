@@ -319,6 +319,15 @@ TEST(GLTF, DamageIsNamedAndFailsTheLoad) {
     }
 }
 
+TEST(GLTF, AnAnimationWithoutValidTimesIsLeftOut) {
+    GLTFFile file;
+    file.Animate(0, "translation", Pack(Vec3(), Vec3(1)));
+    file.json["animations"][0]["samplers"][0]["input"] = file.AddAccessor(Pack(0.0f, NAN), 2, "SCALAR");
+    const PrintCapture output;
+    EXPECT_TRUE(file.Load());
+    EXPECT_TRUE(output.Contains("Error: A key time is not a number."));
+}
+
 TEST(GLTF, ASmallFileCannotAskForUnboundedMemory) {
     GLTFFile doubling;
     for (int i = 0; i < 60; ++i) doubling.json["nodes"][i] = {{"children", {i + 1, i + 1}}};

@@ -9,6 +9,7 @@
 #include "Classes/Scene/Camera.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/Prefab.h"
+#include "Classes/Scene/Probe.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/SpotLight.h"
 #include "Classes/Scene/World.h"
@@ -145,6 +146,54 @@ TEST_F(SceneFile, LoadedEntitiesAreReadyForUse) {
     for (int step = 0; step < 10; ++step) other->Update(600);
     EXPECT_GT(crate->GetPosition(true).x, start.x + 0.2f);
     EXPECT_NE(scene->entities[2]->GetRotation(), Vec3());
+}
+
+TEST_F(SceneFile, SettingsOfEntitiesCamerasAndLightsComeBack) {
+    const auto platform = CreateBox(world);
+    platform->SetGravityMode(false);
+    platform->SetNavigationMode(false);
+    platform->SetDamping(2, 3);
+    platform->SetFriction(0.25f, 0.75f);
+    platform->SetElasticity(1);
+    platform->SetContinuousCollision(true);
+    platform->SetRenderMask(~1u);
+    platform->SetViewDistanceClass(VIEWDISTANCE_NEAR);
+    platform->AddTag("Lift");
+    const auto overlay = CreateCamera(world, PROJECTION_ORTHOGRAPHIC);
+    overlay->SetZoom(4);
+    overlay->SetClearColor(0.25f, 0.5f, 1, 0.5f);
+    overlay->SetGamma(2);
+    overlay->SetOrder(7);
+    const auto probe = CreateProbe(world);
+    probe->SetShadowMapSize(64);
+    probe->SetFaceValue(0.5f, 2);
+    original.entities = {platform, overlay, probe};
+    ASSERT_TRUE(original.Save(path));
+
+    const auto other = CreateWorld();
+    const auto loaded = LoadScene(other, path);
+    ASSERT_EQ(loaded->entities.size(), 3u);
+    const auto lift = loaded->entities[0];
+    EXPECT_FALSE(lift->GetGravityMode() || lift->GetNavigationMode());
+    EXPECT_EQ(lift->GetDamping(), Vec2(2, 3));
+    EXPECT_EQ(lift->GetFriction(), platform->GetFriction());
+    EXPECT_EQ(lift->GetElasticity(), 1);
+    EXPECT_TRUE(lift->GetContinuousCollision());
+    EXPECT_EQ(lift->GetRenderMask(), ~1u);
+    EXPECT_EQ(lift->GetViewDistanceClass(), VIEWDISTANCE_NEAR);
+    EXPECT_EQ(other->GetTaggedEntities("lift"), std::vector{lift});
+
+    const auto camera = loaded->entities[1]->As<Camera>();
+    EXPECT_EQ(camera->GetProjectionMode(), PROJECTION_ORTHOGRAPHIC);
+    EXPECT_NEAR(camera->GetZoom(), 4, 1e-4f);
+    EXPECT_EQ(camera->GetClearColor(), overlay->GetClearColor());
+    EXPECT_EQ(camera->GetGamma(), 2);
+    EXPECT_EQ(camera->GetOrder(), 7);
+
+    const auto light = loaded->entities[2]->As<Probe>();
+    ASSERT_TRUE(light);
+    EXPECT_EQ(light->GetShadowMapSize(), 64);
+    EXPECT_EQ(light->GetFaceValue(2), 0.5f);
 }
 
 TEST_F(SceneFile, ACopyOfAModelFileKeepsItsGeometry) {

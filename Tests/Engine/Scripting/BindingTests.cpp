@@ -1,5 +1,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Math/Vector.h"
+#include "Classes/Scene/Entity.h"
+#include "Classes/Scene/World.h"
 #include "Classes/Scripting/Binding.h"
 #include "Classes/Scripting/ScriptFields.h"
 #include "Tests/Engine/Support/RunLua.h"
@@ -146,6 +148,38 @@ TEST_F(Binding, ScriptFieldsOutliveTheUserdataButNotTheObject) {
     std::thread([last = std::move(pet)]() mutable { last.reset(); }).join();
     const Lua::Table releasesWhatOtherThreadsDropped;
     EXPECT_TRUE(RunLua("collectgarbage() assert(watch[1] == nil)"));
+}
+
+TEST_F(Binding, ACollectionReleasesWhatOnlyItsOwnScriptFieldsKeep) {
+    const auto world = CreateWorld();
+    Lua::Global("world", world);
+    const auto remaining = [&] {
+        std::vector<WString> names;
+        for (const auto& entity : world->GetEntities()) names.push_back(entity->name);
+        return names;
+    };
+    ASSERT_TRUE(RunLua(R"(
+        local function Make(name, parent)
+            local entity = CreatePivot(world)
+            entity.name = name
+            entity:SetParent(parent)
+            entity.routine = coroutine.wrap(function() while true do coroutine.yield(entity.name) end end)
+            entity.owner = parent
+            return entity
+        end
+        Make("dropped", Make("its parent")).friend = Make("its friend")
+        root = Make("root")
+        Make("child", root)
+        orphan = Make("orphan", Make("dead parent"))
+        orphan.owner = nil
+        collectgarbage()
+    )"));
+    EXPECT_THAT(remaining(), testing::ElementsAre("root", "child", "orphan"));
+    EXPECT_TRUE(RunLua("assert(root.routine() == 'root' and root.kids[1].routine() == 'child')"
+                       "assert(orphan.routine() == 'orphan' and orphan:GetParent() == nil)"
+                       "root, orphan = nil, nil"));
+    Lua::CollectGarbage();
+    EXPECT_THAT(remaining(), testing::IsEmpty());
 }
 
 TEST_F(Binding, AnObjectUsedAfterItsFinalizerRaisesAnError) {

@@ -10,6 +10,7 @@
 #include "Tests/GUI/Support/EventLog.h"
 #include "Tests/GUI/Support/TestDesktop.h"
 #include "Tests/Support/Folders.h"
+#include "Tests/Support/PrintCapture.h"
 
 #include <future>
 #include <gmock/gmock.h>
@@ -135,7 +136,9 @@ TEST_F(RealWindow, MaximizesMinimizesAndRestores) {
 }
 
 TEST_F(RealWindow, FullScreenTakesOnlyAListedMode) {
+    const PrintCapture printed;
     EXPECT_EQ(CreateWindow("", 0, 0, 123, 456, window->GetDisplay(), WINDOW_FULLSCREEN), nullptr);
+    EXPECT_TRUE(printed.Contains("Error: The display has no mode of 123 x 456"));
     const auto full =
         CreateWindow("", 0, 0, TEST_SCREEN_SIZE.x, TEST_SCREEN_SIZE.y, window->GetDisplay(), WINDOW_FULLSCREEN);
     ASSERT_TRUE(full);

@@ -104,9 +104,12 @@ void Attachments::Begin(GPUCommandBuffer& commands, VkRect2D area, const Vec4& v
     vkCmdSetDepthBias(handle, 0, 0, 0);
 }
 
-void Attachments::End(GPUCommandBuffer& commands) {
+void Attachments::End(GPUCommandBuffer& commands, bool deferred) {
     vkCmdEndRendering(commands.GetHandle());
-    commands.MemoryBarrier();
+    if (deferred)
+        commands.DeferBarrier();
+    else
+        commands.MemoryBarrier();
 }
 
 VkRect2D Clip(const Vec4& rectangle, VkExtent2D size) {

@@ -44,8 +44,9 @@ struct Attachments {
     /// Starts rendering into `area`, which also becomes the scissor.
     void Begin(GPUCommandBuffer& commands, VkRect2D area, const Vec4& viewport) const;
 
-    /// Ends the rendering, after which every later command sees its result.
-    static void End(GPUCommandBuffer& commands);
+    /// Ends the rendering, after which every later command sees its result; with `deferred`, only once the barrier is
+    /// settled.
+    static void End(GPUCommandBuffer& commands, bool deferred = false);
 
     std::vector<Image> colors;
     std::optional<Image> depth;

@@ -63,6 +63,7 @@ bool DrawFullScreen(GPUCommandBuffer& commands, RenderShader& shader, const Atta
     if (!pipeline || area.extent.width == 0 || area.extent.height == 0) return false;
 
     // One triangle, whose corners the vertex shader derives from their index, covers the target.
+    commands.SettleBarrier();
     target.Begin(commands, area, whole);
     commands.Bind(pipeline, constants);
     vkCmdDraw(commands.GetHandle(), 3, 1, 0, 0);

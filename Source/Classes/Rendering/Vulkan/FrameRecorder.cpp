@@ -58,7 +58,8 @@ FrameRecorder::FrameRecorder(GPUCommandBuffer& commands, const Culling::Visibili
 
 void FrameRecorder::RunHooks(HookId id, GPUCommandBuffer& target) {
     const auto& world = GetRenderingThreadManager()->GetFrame().renderWorld;
-    if (!world) return;
+    if (!world || world->GetHooks().empty()) return;
+    target.SettleBarrier();
     const VkRenderer renderer{target.GetDevice().device, target.GetDevice().instance, target.GetHandle()};
     bool called = false;
     std::erase_if(world->GetHooks(), [&](const RenderHook& hook) {

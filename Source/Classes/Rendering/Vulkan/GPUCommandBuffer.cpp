@@ -46,6 +46,7 @@ void GPUCommandBuffer::Begin() {
 }
 
 void GPUCommandBuffer::End() {
+    SettleBarrier();
     CheckVulkanResult(vkEndCommandBuffer(handle));
 }
 
@@ -69,6 +70,11 @@ void GPUCommandBuffer::MemoryBarrier() {
     dependency.memoryBarrierCount = 1;
     dependency.pMemoryBarriers = &barrier;
     vkCmdPipelineBarrier2(handle, &dependency);
+    barrierDue = false;
+}
+
+void GPUCommandBuffer::SettleBarrier() {
+    if (barrierDue) MemoryBarrier();
 }
 
 void GPUCommandBuffer::TransitionLayout(const Image& image, VkImageLayout from, VkImageLayout to) {
@@ -103,6 +109,7 @@ void GPUCommandBuffer::ClearImage(const Image& image) {
 
 void GPUCommandBuffer::CopyImage(const Image& source, const Image& destination, int firstLayer, int layerCount) {
     Assert(source != destination && source->GetInfo().format == destination->GetInfo().format);
+    SettleBarrier();
     Retain(source);
     Retain(destination);
     VkImageCopy region{};

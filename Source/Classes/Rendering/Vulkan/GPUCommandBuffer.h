@@ -49,6 +49,10 @@ public:
     /// Makes all later commands wait for all earlier ones and see what they wrote.
     void MemoryBarrier();
 
+    /// Puts the barrier off until SettleBarrier(), so that passes which do not read each other's results can overlap.
+    void DeferBarrier() { barrierDue = true; }
+    void SettleBarrier();
+
     /// Also a memory barrier for the image.
     void TransitionLayout(const Image& image, VkImageLayout from, VkImageLayout to);
 
@@ -76,6 +80,7 @@ private:
     std::vector<std::shared_ptr<const void>> retained;
     std::shared_ptr<VulkanBuffer> staging;
     uint64_t stagingUsed = 0;
+    bool barrierDue = false;
 };
 
 } // namespace BrelkEngine::Render

@@ -47,8 +47,8 @@ void RenderContext::SetVisibilityList(std::shared_ptr<Culling::VisibilityList> l
     visibilityList = std::move(list);
 }
 
-bool RenderContext::UpdateSize() {
-    if (!surface) return false;
+bool RenderContext::UpdateSize(const iVec2& expected) {
+    if (!surface || (swapchain && swapchain->IsFitting() && expected == GetSize())) return false;
     const VkExtent2D extent = surface->GetCapabilities().currentExtent;
     const iVec2 current(int(extent.width), int(extent.height));
     if (current.x <= 0 || current.y <= 0 || current == GetSize()) return false;

@@ -38,8 +38,9 @@ public:
     /// What the frames draw from now on. Its draw commands are sent to the GPU by the context.
     void SetVisibilityList(std::shared_ptr<Culling::VisibilityList> list);
 
-    /// Adopts the window's present size, for the culling thread too. True when it differs from the last one.
-    bool UpdateSize();
+    /// Adopts the window's present size, for the culling thread too. True when it differs from the last one. Only the
+    /// display server knows it and may be busy, so it is asked when `expected` or the last frame hint at a change.
+    bool UpdateSize(const iVec2& expected);
 
     /// Sends pending uploads and the frame to the GPU; `resized` rebuilds the swapchain first. False when there is
     /// nothing to present, as for a minimised window.

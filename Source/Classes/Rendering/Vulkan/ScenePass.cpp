@@ -84,6 +84,8 @@ void ScenePass::DrawShadows(Attachments target, std::initializer_list<Culling::B
 
 void ScenePass::DrawPass(const Attachments& target, Kind kind, std::initializer_list<Culling::BatchGroup> groups) {
     if (area.extent.width == 0 || area.extent.height == 0 || constants.camera < 0) return;
+    // Shadow maps are drawn without a look at other maps, and so is a camera's depth.
+    if (kind != Kind::Shadow && kind != Kind::Depth) commands.SettleBarrier();
     target.Begin(commands, area, constants.viewport);
     if (kind == Kind::Shadow) {
         const Vec2& bias = static_cast<const RenderLight&>(camera).GetDescriptor().depthBias;
@@ -92,7 +94,7 @@ void ScenePass::DrawPass(const Attachments& target, Kind kind, std::initializer_
     for (Culling::BatchGroup group : groups)
         for (const Culling::ShaderBatch& batch : cameraList.shaderBatches[group])
             if (IsDrawnIn(kind, batch.settings)) DrawBatch(target, kind, batch);
-    Attachments::End(commands);
+    Attachments::End(commands, kind == Kind::Shadow);
 }
 
 bool ScenePass::IsDrawnIn(Kind kind, const RenderPipelineSettings& settings) const {

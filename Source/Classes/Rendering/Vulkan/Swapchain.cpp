@@ -92,6 +92,7 @@ void Swapchain::WrapImages(VkExtent2D extent) {
 void Swapchain::MarkUnlessShown(VkResult result) {
     if (result == VK_ERROR_DEVICE_LOST) throw VulkanError(result);
     if (result < VK_SUCCESS) outOfDate = true;
+    if (result != VK_SUCCESS) fitting = false;
 }
 
 bool Swapchain::Acquire() {
@@ -100,6 +101,7 @@ bool Swapchain::Acquire() {
     const VkFence fence = slot.finished;
     CheckVulkanResult(vkWaitForFences(device->device, 1, &fence, VK_TRUE, UINT64_MAX));
 
+    fitting = true;
     const VkResult result = vkAcquireNextImageKHR(device->device, handle, ACQUIRE_TIMEOUT, slot.imageAvailable,
                                                   VK_NULL_HANDLE, &imageIndex);
     MarkUnlessShown(result);

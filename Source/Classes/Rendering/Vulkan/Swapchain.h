@@ -43,6 +43,9 @@ public:
     /// True once the swapchain no longer fits its window and must be made anew.
     bool IsOutOfDate() const { return outOfDate; }
 
+    /// False when the last frame met with a sign that the window has changed.
+    bool IsFitting() const { return fitting; }
+
 private:
     struct Image {
         std::shared_ptr<RenderBuffer> buffer;
@@ -62,6 +65,7 @@ private:
     uint32_t imageIndex = 0;
     bool imageHeld = false; ///< acquired, and not submitted yet
     bool outOfDate = false;
+    bool fitting = true;
 };
 
 } // namespace BrelkEngine::Render

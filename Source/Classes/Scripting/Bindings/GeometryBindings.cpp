@@ -52,7 +52,7 @@ void BindMatrix(const char* name) {
         .Method("MakeScale", &M::MakeScale)
         .Method("Frustum", &M::Frustum)
         .Method("Ortho", &M::Ortho)
-        .Method("SetTransform", &M::SetTransform)
+        .Method("SetTransform", Overload<const V&, const Q&, const V&>(&M::SetTransform))
         .Method("SetRotation", Overload<const Q&>(&M::SetRotation))
         .Method("SetRotation", Overload<const V&>(&M::SetRotation))
         .Method("SetRotation", Overload<T, T, T>(&M::SetRotation))
