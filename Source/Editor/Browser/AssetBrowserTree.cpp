@@ -6,6 +6,7 @@
 #include "Classes/GUI/Shell.h"
 #include "Classes/GUI/Widgets/TextField.h"
 #include "Classes/GUI/Widgets/TreeView.h"
+#include "Editor/FileTypes.h"
 #include "Editor/Program.h"
 #include "Editor/Thumbnails/ThumbnailManager.h"
 
@@ -182,9 +183,13 @@ void AssetBrowser::HandleAdded(const WString& path) {
 }
 
 void AssetBrowser::HandleChanged(const WString& path) {
-    program.thumbnailManager->Forget(path);
+    ThumbnailManager& thumbnails = *program.thumbnailManager;
+    const bool isPicture = GetSupportedExtensions(ASSET_TEXTURE).contains(ExtractExt(path).Lower());
+    thumbnails.Forget(path);
+    if (isPicture) thumbnails.ForgetDrawn();
     for (FileItem& item : files) {
-        if (item.thumbnailSize == 0 || item.file.path != path) continue;
+        const bool isStale = item.file.path == path || (isPicture && thumbnails.IsDrawn(item.file.path));
+        if (item.thumbnailSize == 0 || !isStale) continue;
         item.thumbnailSize = 0;
         item.request.reset();
         ScheduleRefresh(path);

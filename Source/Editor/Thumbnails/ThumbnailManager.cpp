@@ -180,6 +180,17 @@ void ThumbnailManager::Forget(const WString& path) {
     erase(completed, path + u'/', path + char16_t(u'/' + 1));
 }
 
+bool ThumbnailManager::IsDrawn(const WString& path) const {
+    const WString extension = ExtractExt(path).Lower();
+    return materialExtensions.contains(extension) || modelExtensions.contains(extension);
+}
+
+void ThumbnailManager::ForgetDrawn() {
+    const auto isDrawn = [this](const auto& entry) { return IsDrawn(std::get<0>(entry.first)); };
+    std::erase_if(inFlight, isDrawn);
+    std::erase_if(completed, isDrawn);
+}
+
 std::shared_ptr<ThumbnailJob> ThumbnailManager::WaitForJob() {
     std::unique_lock lock(mutex);
     while (true) {

@@ -60,6 +60,12 @@ public:
     /// Drops the images of a file, package or folder on disk that has changed.
     void Forget(const WString& path);
 
+    /// Whether the image is drawn with other files as well: that of a material or a model, with its textures.
+    bool IsDrawn(const WString& path) const;
+
+    /// Drops all images of that kind, after a picture has changed.
+    void ForgetDrawn();
+
 private:
     /// The file on disk, the entry when that is a package, and the size.
     using Key = std::tuple<WString, WString, int>;

@@ -132,6 +132,19 @@ TEST_F(Browser, TheTreeAndTheViewFollowTheDisk) {
     EXPECT_EQ(View().GetCurrentPath(), folder.Path());
 }
 
+TEST_F(Browser, AMaterialFollowsItsPicture) {
+    folder.Write("Textures/Stone/Paint.json", R"({"material": {"texture0": "Wall.dds"}})");
+    View().SelectFolder("Textures/Stone");
+    const auto color = [] {
+        const auto image = Tiles().size() < 2 ? nullptr : Tiles()[0]->GetKids()[0]->GetPixmap();
+        return image ? image->ReadPixel(image->size.x / 2, image->size.y / 2) : 0;
+    };
+    ASSERT_TRUE(PumpUntil([&] { return color() != 0; }));
+    const uint32_t before = color();
+    SavePicture(folder, "Textures/Stone/Wall.dds", BLUE);
+    EXPECT_TRUE(PumpUntil([&] { return color() != before; }));
+}
+
 TEST_F(Browser, OpeningAFileNeverRunsIt) {
     fs::copy_file("/bin/true", "Tex/a picture");
     View().SelectFolder("Tex");
