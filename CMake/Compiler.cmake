@@ -10,6 +10,8 @@ set(CMAKE_ARCHIVE_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 add_compile_options(-Wall -Wextra -pthread -fPIC -fno-semantic-interposition -fno-math-errno)
 # Clang would blame every caller of std::stable_sort for a deprecated call inside libstdc++ 12.
 add_compile_options($<$<CXX_COMPILER_ID:Clang>:-Wno-deprecated-declarations>)
+# GCC 12 takes the short text inside a temporary std::string for uninitialised.
+add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)
 add_link_options(-pthread -Wl,--as-needed)
 include_directories(${PROJECT_SOURCE_DIR}/Source ${PROJECT_SOURCE_DIR})
 

@@ -20,6 +20,7 @@ set(sdkSystemLibraries ${EngineLibraries_LDFLAGS} ${BRELK_RECAST_LIBRARIES} mesh
     ${DesktopLibraries_LDFLAGS} ${ImageLibraries_LDFLAGS} ${BaseLibraries_LDFLAGS} ${CMAKE_DL_LIBS} -pthread)
 if(BRELK_SANITIZE)
     list(APPEND sdkSystemLibraries -fsanitize=${BRELK_SANITIZE})
+    target_sources(BrelkLayers PRIVATE $<TARGET_OBJECTS:SanitizerDefaults>)
 endif()
 get_target_property(sdkDefinitions PkgConfig::Lua INTERFACE_COMPILE_DEFINITIONS)
 configure_file(CMake/BrelkConfig.cmake.in BrelkConfig.cmake @ONLY)

@@ -14,9 +14,9 @@ target_link_libraries(TestMain PUBLIC GTest::gmock)
 target_precompile_headers(TestMain REUSE_FROM TestHeaders)
 file(CREATE_LINK ${PROJECT_SOURCE_DIR} ${CMAKE_BINARY_DIR}/Repository SYMBOLIC)
 
-# The software driver needs many minutes for the shadows of a tessellated terrain under the thread sanitizer.
+# Under a sanitizer, the software driver needs many minutes for the shadows of a tessellated terrain.
 set(testTimeout 600)
-if(BRELK_SANITIZE MATCHES thread)
+if(BRELK_SANITIZE)
     set(testTimeout 3600)
 endif()
 

@@ -2,6 +2,7 @@
 
 #include "Classes/Materials/Texture.h"
 
+#include "Classes/Files/Path.h"
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Loaders/GLTFModelLoader.h"
 #include "Classes/Loaders/GMFModelLoader.h"
@@ -11,7 +12,7 @@
 #include "Classes/Loaders/PluginModelLoader.h"
 #include "Classes/Loaders/TEXTextureLoader.h"
 #include "Classes/Loaders/WAVSoundLoader.h"
-#include "Classes/Rendering/Vulkan/SoftwareDriver.h"
+#include "Classes/Rendering/Vulkan/DriverEnvironment.h"
 #include "Classes/Terrain/PatchMesh.h"
 
 namespace BrelkEngine {
@@ -30,7 +31,8 @@ bool ReadLegacyPixmap(const std::shared_ptr<Stream>& stream, const std::shared_p
 }
 
 [[maybe_unused]] const bool installed = [] {
-    Render::OfferSoftwareDriver();
+    Render::OfferSoftwareDriver((AppDir() + "/Drivers/Software.json").ToUtf8());
+    Render::SilenceDeviceSelection();
     SetTextureFactory(MakeTexture);
     SetLegacyPixmapReader(ReadLegacyPixmap);
     AddPatchFiles();

@@ -9,6 +9,9 @@ namespace BrelkEngine::Testing {
 void IsolateProcess() {
     // Static, so that it is removed after the engine has shut down.
     static const TempFolder home;
+
+    // So do the folders of the processes that this one starts and that do not end by themselves.
+    setenv("TMPDIR", home.Path().c_str(), true);
     setenv("HOME", home.Path().c_str(), true);
     setenv("XDG_DATA_HOME", (home / "Data").c_str(), true);
     setenv("XDG_CONFIG_HOME", (home / "Config").c_str(), true);

@@ -5,9 +5,19 @@
 
 #include <algorithm>
 #include <climits>
+#include <cmath>
+#include <limits>
 #include <nlohmann/json.hpp>
 
 namespace BrelkEngine {
+namespace {
+
+/// A larger number would read as infinity.
+bool IsFloat(const Json& value) {
+    return value.is_number() && std::abs(value.get<double>()) <= std::numeric_limits<float>::max();
+}
+
+} // namespace
 
 Json WStringToJson(const WString& text) {
     if (std::ranges::all_of(text, [](char16_t c) { return c < 128; })) return std::string(text.ToUtf8());
@@ -46,11 +56,11 @@ int ValueOr(const Json& value, int fallback) {
 }
 
 float ValueOr(const Json& value, float fallback) {
-    return value.is_number() ? value.get<float>() : fallback;
+    return IsFloat(value) ? value.get<float>() : fallback;
 }
 
 std::vector<float> JsonToFloats(const Json& value) {
-    if (!value.is_array() || !std::all_of(value.begin(), value.end(), std::mem_fn(&Json::is_number))) return {};
+    if (!value.is_array() || !std::all_of(value.begin(), value.end(), IsFloat)) return {};
     return value.get<std::vector<float>>();
 }
 

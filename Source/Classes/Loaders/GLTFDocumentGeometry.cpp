@@ -19,16 +19,6 @@ GLTFElements GetKnownElements(GLTFDocument& document, int accessor) {
     return document.GetElements(accessor);
 }
 
-/// Infinities and what is no number become 0, and set `found`.
-Vec3 MakeFinite(Vec3 v, bool& found) {
-    for (int i = 0; i < 3; ++i) {
-        if (std::isfinite(v[i])) continue;
-        v[i] = 0;
-        found = true;
-    }
-    return v;
-}
-
 Vec4 ScaleWeights(Vec4 weights) {
     const float sum = weights.x + weights.y + weights.z + weights.w;
     if (!(sum > 0) || !std::isfinite(sum)) return {};
@@ -154,7 +144,7 @@ GLTFGeometry GLTFDocument::ReadGeometry(const GLTFPrimitive& primitive) {
     // All attributes in one pass, because the vertices of a large mesh outgrow the caches.
     geometry.vertices.reserve(count);
     for (size_t i = 0; i < count; ++i) attributes.Fill(geometry.vertices.emplace_back(), i);
-    if (attributes.hasInfinities) Omit("infinite positions");
+    if (attributes.hasInfinities) Omit(INFINITE_POSITIONS);
     geometry.hasNormals = attributes.normal.count > 0;
     geometry.hasTexCoords = attributes.texCoords.count > 0;
     if (attributes.weights.count > 0) ReadJoints(attributes.joints, geometry);

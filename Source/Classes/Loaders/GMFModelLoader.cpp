@@ -53,6 +53,7 @@ public:
         for (const GMFMesh& record : file.meshes) meshes.push_back(BuildMesh(record));
         for (const GMFNode& record : file.nodes) models.push_back(BuildNode(record));
         asset.SetRoot(LinkNodes(file.nodes));
+        ReportOmissions(omissions, asset, flags);
     }
 
 private:
@@ -87,12 +88,14 @@ private:
         return material;
     }
 
-    std::shared_ptr<Mesh> BuildMesh(const GMFMesh& record) const {
+    std::shared_ptr<Mesh> BuildMesh(const GMFMesh& record) {
         std::vector<Vertex> vertices;
         vertices.reserve(record.vertices.size());
+        bool hasInfinities = false;
         for (const GMFVertex& vertex : record.vertices)
-            vertices.emplace_back(ToVec3(vertex.position), ToVec3(vertex.normal),
+            vertices.emplace_back(MakeFinite(ToVec3(vertex.position), hasInfinities), ToVec3(vertex.normal),
                                   std::make_from_tuple<Vec2>(vertex.texCoords));
+        if (hasInfinities) omissions.try_emplace(INFINITE_POSITIONS);
         const auto wholeTriangles = record.indices.end() - record.indices.size() % MESH_TRIANGLES;
 
         auto mesh = CreateMesh(MESH_TRIANGLES, std::move(vertices), {record.indices.begin(), wholeTriangles});
@@ -127,6 +130,7 @@ private:
     std::vector<std::shared_ptr<Material>> materials;
     std::vector<std::shared_ptr<Mesh>> meshes;
     std::vector<std::shared_ptr<Model>> models;
+    Omissions omissions;
 };
 
 } // namespace

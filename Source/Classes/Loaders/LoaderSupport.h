@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Core/String.h"
+#include "Classes/Math/Vector.h"
 
 #include <functional>
 #include <map>
@@ -36,9 +37,20 @@ WString NameBeside(const WString& owner, const WString& path);
 std::string EncodeUri(std::string_view name);
 std::string DecodeUri(std::string_view uri);
 
+/// Infinities and what is no number become 0, and set `found`.
+inline Vec3 MakeFinite(Vec3 v, bool& found) {
+    for (int i = 0; i < 3; ++i) {
+        if (std::isfinite(v[i])) continue;
+        v[i] = 0;
+        found = true;
+    }
+    return v;
+}
+
 /// What a file has and its loader leaves out, as nouns such as "morph targets". Each has the line that says so; those
 /// with an empty one share a line.
 using Omissions = std::map<std::string, std::string>;
+inline constexpr const char* INFINITE_POSITIONS = "infinite positions";
 
 /// Records them in the model, and prints their lines.
 void ReportOmissions(const Omissions& omissions, ModelBase& model, int flags);

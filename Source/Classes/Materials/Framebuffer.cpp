@@ -31,7 +31,10 @@ struct Turns {
 } // namespace
 
 Framebuffer::~Framebuffer() {
-    GetRenderingThreadManager()->Post(&RenderContext::Release, std::move(context));
+    const auto& renderer = GetRenderingThreadManager();
+    renderer->Post(&RenderContext::Release, std::move(context));
+    // The window would otherwise stay on the screen until the program draws again.
+    if (window && !GetEngine()->IsShuttingDown()) renderer->Publish();
 }
 
 iVec2 Framebuffer::GetSize() const {

@@ -32,6 +32,7 @@ struct Surface {
     std::shared_ptr<Material> material;
     bool hasTexCoords = false;
     bool skinned = false;
+    bool hasInfinities = false;
 };
 
 /// What the enclosing chunk made: at most one of these.
@@ -70,7 +71,7 @@ void ReadVertexArray(MemReader in, Surface& surface) {
 
     for (Vertex& vertex : surface.vertices) {
         switch (header.component) {
-        case POSITION: vertex.position = in.Read<Vec3>(); break;
+        case POSITION: vertex.position = MakeFinite(in.Read<Vec3>(), surface.hasInfinities); break;
         case NORMAL: vertex.normal = in.Read<Vec3>(); break;
         case TEXCOORDS: vertex.texcoords = Vec4(Vec3(in.Read<Vec2>(), 0), 0); break;
         case BONE_INDICES: vertex.boneindices = in.Read<Bytes>(); break;
@@ -119,6 +120,7 @@ public:
 
     std::shared_ptr<Model> root;
     bool occlusionCulling = false;
+    Omissions omissions;
 
 private:
     void ReadChildren(const Chunk& chunk, const Parent& parent) {
@@ -162,6 +164,7 @@ private:
         if (flags & LOAD_SKIP_MESHES) return;
         Surface surface;
         ReadChildren(chunk, {.surface = &surface});
+        if (surface.hasInfinities) omissions.try_emplace(INFINITE_POSITIONS);
         occlusionCulling |= surface.indices.size() > MAX_INDICES_WITHOUT_OCCLUSION;
         surface.indices.resize(surface.indices.size() / MESH_TRIANGLES * MESH_TRIANGLES);
 
@@ -211,6 +214,7 @@ bool ModelBase::ReadChunk(const Chunk& file, const WString& filePath, int flags)
     if (!reader.root) return false;
     SetRoot(reader.root);
     occlusionCulling = reader.occlusionCulling;
+    ReportOmissions(reader.omissions, *this, flags);
     return true;
 }
 

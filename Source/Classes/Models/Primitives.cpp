@@ -71,7 +71,11 @@ std::shared_ptr<Mesh> BuildBox(const Vec3& size, const iVec3& segments, MeshPrim
     const double cells = 2 * (counts.x * counts.y + counts.y * counts.z + counts.z * counts.x);
     if (!CheckSegments(segments.x >= 1 && segments.y >= 1 && segments.z >= 1, cells)) return nullptr;
 
-    auto mesh = CreateMesh(polygonPoints);
+    std::vector<Vertex> vertices;
+    std::vector<uint32_t> indices;
+    vertices.reserve(static_cast<size_t>(cells) + 4 * (segments.x + segments.y + segments.z) + std::size(sides));
+    indices.reserve(static_cast<size_t>(cells) * 6);
+    auto mesh = CreateMesh(polygonPoints, std::move(vertices), std::move(indices));
     if (!mesh) return nullptr;
     for (const Side& side : sides)
         AddGrid(*mesh, side.columns, side.rows, 0, [&](int column, int row) {

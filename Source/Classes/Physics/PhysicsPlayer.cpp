@@ -261,7 +261,7 @@ void PhysicsPlayer::GroundTest(float previousY) {
 
     airborne = false;
     groundNormal = touch.normal;
-    platformVelocity = node->GetPointVelocity(touch.point);
+    platformVelocity = node->GetPointVelocity({position.x, touch.point.y, position.z});
     position.y = touch.point.y;
     if (velocity.y < 0) node->AddPointForce(Vec3(0, settings.mass * velocity.y * LANDING_FORCE, 0), position, true);
     const float landingSpeed = wasStanding ? 0 : Max(platformVelocity.y - velocity.y, 0.0f) * groundNormal.y;

@@ -178,7 +178,13 @@ void RenderingThreadManager::Rest() {
     UploadAll(materialUploads);
     retired.clear();
     GetCullingThreadManager()->Publish();
-    if (!releaseOnMain.empty()) PostResult(MakeResult());
+    if (!releaseOnMain.empty()) PostPassResult(MakeResult());
+}
+
+void RenderingThreadManager::PostPassResult(const std::shared_ptr<RenderThreadResult>& result) {
+    const bool isAwaited = !result->releaseOnMain.empty();
+    PostResult(result);
+    if (isAwaited) EmitEvent(Event(EVENT_RENDERRESULT), false);
 }
 
 std::shared_ptr<RenderThreadResult> RenderingThreadManager::MakeResult() {
@@ -224,7 +230,7 @@ void RenderingThreadManager::ReportPass(bool newList, bool drawn) {
         result->stats.vram = GPUDevice::Get().GetDeviceLocalMemory();
     }
     if (starts) result->events.emplace_back(EVENT_STARTRENDERER, nullptr, 1).text = WString(GPUDevice::Get().GetName());
-    PostResult(result);
+    PostPassResult(result);
 }
 
 void RenderingThreadManager::SendCullingData() {

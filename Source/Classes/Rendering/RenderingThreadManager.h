@@ -18,6 +18,9 @@ class World;
 /// or no longer; the text says why, and the user has been told.
 inline constexpr int EVENT_STARTRENDERER = 42;
 
+/// There are results that hold what the main thread must let go of. A program that draws no more would not look.
+inline constexpr int EVENT_RENDERRESULT = 43;
+
 namespace Core {
 class Clock;
 }
@@ -144,6 +147,7 @@ private:
     void DropVisibilityList();
     bool DrawFrame();
     void ReportPass(bool newList, bool drawn);
+    void PostPassResult(const std::shared_ptr<RenderThreadResult>& result);
     std::shared_ptr<RenderThreadResult> MakeResult();
 
     Frame frame;

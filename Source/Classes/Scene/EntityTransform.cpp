@@ -10,6 +10,13 @@ namespace {
 constexpr int AXIS_X = 0, AXIS_Y = 1, AXIS_Z = 2;
 constexpr Vec3 RIGHT(1, 0, 0), UP(0, 1, 0), FORWARD(0, 0, 1);
 
+/// Says so when not. Infinity could be neither drawn nor simulated nor saved.
+bool IsFinite(const Vec3& values, const char* what) {
+    const bool finite = std::isfinite(values.x + values.y + values.z);
+    if (!finite) Print(String("Error: A ") + what + " must be finite.");
+    return finite;
+}
+
 Mat4 SpaceOf(const std::shared_ptr<Entity>& entity) {
     return entity ? entity->GetMatrix(true) : Mat4();
 }
@@ -43,7 +50,7 @@ Quat AlignAxis(const Vec3& direction, int axis, float roll) {
 } // namespace
 
 void Entity::SetPosition(const Vec3& value, bool global) {
-    if (isStatic || value == GetPosition(global)) return;
+    if (isStatic || value == GetPosition(global) || !IsFinite(value, "position")) return;
     const auto space = global ? GetParent() : nullptr;
     ownPosition = space ? TransformPoint(value, nullptr, space) : value;
     UpdateTransformUnlessDeferred();
@@ -55,7 +62,7 @@ Vec3 Entity::GetPosition(bool global) const {
 
 void Entity::SetRotation(const Vec3& angles, bool global) {
     if (global && parent) return SetRotation(Quat(angles), true);
-    if (isStatic || angles == ownRotation) return;
+    if (isStatic || angles == ownRotation || !IsFinite(angles, "rotation")) return;
     ownRotation = angles;
     ownQuaternion = Quat(angles);
     UpdateTransformUnlessDeferred();
@@ -64,6 +71,7 @@ void Entity::SetRotation(const Vec3& angles, bool global) {
 void Entity::SetRotation(const Quat& value, bool global) {
     const auto space = global ? GetParent() : nullptr;
     if (isStatic || (!space && value == ownQuaternion)) return;
+    if (!IsFinite(Vec3(value.x, value.y, value.z) + value.w, "rotation")) return;
     ownQuaternion = space ? TransformRotation(value, nullptr, space) : value;
     ownRotation = ownQuaternion.ToEuler();
     UpdateTransformUnlessDeferred();
@@ -85,8 +93,7 @@ Quat Entity::GetQuaternion(bool global) const {
 }
 
 void Entity::SetScale(const Vec3& value) {
-    if (isStatic) return;
-    if (!std::isfinite(value.x + value.y + value.z)) return Print("Error: A scale must be finite.");
+    if (isStatic || !IsFinite(value, "scale")) return;
     ownScale = value;
     UpdateTransformUnlessDeferred();
 }
@@ -96,7 +103,7 @@ Vec3 Entity::GetScale(bool global) const {
 }
 
 void Entity::SetMatrix(const Mat4& value, bool global) {
-    if (isStatic) return;
+    if (isStatic || !IsFinite(value.GetPosition() + value.GetScale(), "matrix")) return;
     if (global) {
         ownMatrix = value;
         UpdateGlobals();

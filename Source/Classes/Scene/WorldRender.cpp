@@ -87,6 +87,19 @@ void CollectRenderResults() {
     }
 }
 
+namespace {
+
+struct ResultListener {
+    ResultListener() {
+        ListenEvent(EVENT_RENDERRESULT, nullptr, [](const Event&) {
+            CollectRenderResults();
+            return true;
+        });
+    }
+};
+
+} // namespace
+
 void World::AddHook(HookId id, Render::HookFunction function, const std::shared_ptr<Object>& object, bool repeat) {
     Assert(function);
     Post(&Render::RenderWorld::AddHook, renderWorld,
@@ -114,6 +127,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     physicsThread->Publish();
     for (const auto& linked : linkedWorlds) linked->physicsThread->Publish();
 
+    Core::Global<ResultListener>();
     const auto& renderer = GetRenderingThreadManager();
     const auto target = framebuffer ? framebuffer->GetContext() : nullptr;
     if (!target) {

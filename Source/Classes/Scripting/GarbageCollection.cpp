@@ -4,7 +4,6 @@
 #include "Classes/Scripting/VirtualMachine.h"
 
 #include <map>
-#include <set>
 #include <vector>
 
 namespace BrelkEngine::Lua {
@@ -19,7 +18,6 @@ public:
         machine.finalizedObjects = &finalized;
         lua_gc(L, LUA_GCSTOP, 0); // until the full collection
         lua_rawgeti(L, LUA_REGISTRYINDEX, machine.objects);
-        objects = lua_gettop(L);
     }
 
     ~Collection() {
@@ -28,11 +26,10 @@ public:
     }
 
     void Run() {
-        FindTrees();
-        for (const auto& [root, members] : trees) HangFieldsOnUserdata(root, members);
+        FindScriptOwned();
+        HangFieldsOnUserdata();
         lua_gc(L, LUA_GCCOLLECT, 0);
-        for (const auto& [root, members] : trees)
-            for (Object* member : members) TakeFieldsBack(*member);
+        TakeFieldsBack();
     }
 
 private:
@@ -58,51 +55,63 @@ private:
         }
     }
 
-    void FindTrees() {
+    void FindScriptOwned() {
         for (lua_pushnil(L); lua_next(L, objects); lua_pop(L, 1)) {
             const Detail::Instance* instance = Detail::ToInstance(L, -1);
-            if (!instance || !instance->GetObject().scriptFields) continue;
-            if (Object* root = FindRoot(&instance->GetObject())) trees[root].insert({root, &instance->GetObject()});
+            Object* object = instance ? &instance->GetObject() : nullptr;
+            if (!object || !Detail::PushFieldTable(L, *object)) continue;
+            lua_pop(L, 1);
+            Object* root = FindRoot(object);
+            if (root) owners.push_back(object);
+            if (root && root != object) families[root].push_back(object);
         }
     }
 
-    void HangFieldsOnUserdata(Object* root, const std::set<Object*>& members) {
-        for (Object* member : members) {
-            PushUserdata(member);
+    void HangFieldsOnUserdata() {
+        for (Object* owner : owners) {
+            PushUserdata(owner);
+            Detail::PushFieldTable(L, *owner);
+            lua_setfenv(L, -2);
+            lua_pop(L, 1);
+            owner->scriptFields.reset();
+        }
+
+        // As long as a root lives, so do its descendants.
+        for (const auto& [root, descendants] : families) {
+            PushUserdata(root);
             lua_newtable(L);
-            if (Detail::PushFieldTable(L, *member)) lua_rawseti(L, -2, FIELDS);
-            member->scriptFields.reset();
+            lua_getfenv(L, -2);
+            lua_rawseti(L, -2, 1);
+            int place = 1;
+            for (Object* descendant : descendants)
+                if (PushUserdata(descendant)) lua_rawseti(L, -2, ++place);
             lua_setfenv(L, -2);
             lua_pop(L, 1);
         }
-
-        // As long as the root lives, so do the others.
-        PushUserdata(root);
-        lua_getfenv(L, -1);
-        for (int place = FIELDS; Object * member : members)
-            if (member != root && PushUserdata(member)) lua_rawseti(L, -2, ++place);
-        lua_pop(L, 2);
     }
 
-    void TakeFieldsBack(Object& member) {
-        if (!PushUserdata(&member)) return;
-        lua_getfenv(L, -1);
-        lua_rawgeti(L, -1, FIELDS);
-        if (lua_istable(L, -1)) member.scriptFields = std::make_shared<Reference>(L, -1);
-        lua_pop(L, 2);
-        lua_pushvalue(L, LUA_GLOBALSINDEX);
-        lua_setfenv(L, -2);
-        lua_pop(L, 1);
+    void TakeFieldsBack() {
+        for (const auto& [root, descendants] : families) {
+            if (!PushUserdata(root)) continue;
+            lua_getfenv(L, -1);
+            lua_rawgeti(L, -1, 1);
+            lua_setfenv(L, -3);
+            lua_pop(L, 2);
+        }
+        for (Object* owner : owners) {
+            if (!PushUserdata(owner)) continue;
+            lua_getfenv(L, -1);
+            owner->scriptFields = std::make_shared<Reference>(L, -1);
+            lua_pop(L, 2);
+        }
     }
-
-    /// Where the environment of a userdata holds the object's fields.
-    static constexpr int FIELDS = 1;
 
     lua_State* L;
     Core::VirtualMachine& machine;
-    int objects;
-    std::map<Object*, std::set<Object*>> trees;     ///< With their members that have userdata and fields.
-    std::vector<std::shared_ptr<Object>> finalized; ///< They end after the collection, when no fields are missing.
+    const int objects = lua_gettop(L) + 1;            ///< The stack index of the table of userdata.
+    std::vector<Object*> owners;                      ///< Of script fields, and kept by scripts alone.
+    std::map<Object*, std::vector<Object*>> families; ///< The owners among the descendants of a root.
+    std::vector<std::shared_ptr<Object>> finalized;   ///< They end after the collection, when no fields are missing.
 };
 
 } // namespace

@@ -91,7 +91,8 @@ TEST(Light, SettingsSurviveCopiesAndSceneRecords) {
 
     Json record;
     copy->SaveRecord(record);
-    EXPECT_EQ(record, Json::parse(R"({"spotLight": {"range": [0.5, 20], "coneAngles": [30, 10]}})"));
+    EXPECT_EQ(record, Json::parse(R"({"spotLight": {"range": [0.5, 20], "coneAngles": [30, 10],
+        "shadowMapSize": 64, "shadowBias": [400, 3], "shadowQuality": 3}})"));
 
     const auto box = CreateBoxLight(nullptr);
     EXPECT_FALSE(box->LoadRecord(record));

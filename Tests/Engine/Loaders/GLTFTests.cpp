@@ -308,6 +308,7 @@ TEST(GLTF, DamageIsNamedAndFailsTheLoad) {
         {R"({"nodes": [{"children": [1]}, {"children": [0]}]})", "cycle"},
         {R"({"nodes": [{"mesh": 3}]})", "missing element"},
         {R"({"nodes": [{"scale": [1]}]})", "\"scale\" must be"},
+        {R"({"nodes": [{"translation": [0, 1e39, 0]}]})", "\"translation\" must be"},
         {R"({"meshes": [7]})", "Error: Mesh must be object."},
         {R"({"buffers": [{"byteLength": 1, "uri": "data:text/plain,x"}]})", "data URI"},
         {R"({"accessors": [{"bufferView": 0, "count": 2000000000, "type": "VEC3", "componentType": 5126}]})", "end of"},

@@ -1,6 +1,7 @@
 #include "Classes/Files/Plugin.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
+#include "Classes/Models/ModelBase.h"
 #include "Tests/Engine/Loaders/Fixtures.h"
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/IsNear.h"
@@ -29,6 +30,16 @@ TEST(GMF, SeveralRootsGetAParentAndTexturesAreFoundBesideTheFile) {
     const auto model = LoadModel(nullptr, folder.Write("car.gmf", ToBytes(file)));
     ASSERT_EQ(model->GetKids().size(), 2u);
     EXPECT_EQ(model->GetKids()[0]->As<Model>()->lods[1]->meshes[0]->material->GetTexture(1)->GetWidth(), 4);
+}
+
+TEST(GMF, WhatIsNoNumberIsLeftOut) {
+    GMFFile file = MakeContainer();
+    file.nodes[0].matrix[0] = NAN;
+    file.meshes[0].vertices[1].position[1] = INFINITY;
+    const auto model = LoadModelBytes(ToBytes(file)), wheel = model->FindChild("Wheel")->As<Model>();
+    EXPECT_EQ(wheel->GetMatrix(false), Mat4(Vec3(9), Quat()));
+    EXPECT_EQ(wheel->lods[1]->meshes[0]->bounds.max, Vec3(1, 0, 0));
+    EXPECT_TRUE(model->GetModelBase()->missing.contains("infinite positions"));
 }
 
 TEST(GMF, AnEndlessChainOfNodesIsRefused) {

@@ -40,6 +40,13 @@ TEST(LegacyModel, ChunksBecomeNodesSurfacesBonesAndTracks) {
     EXPECT_EQ(walk.keyframes[1].scale, 1);
 }
 
+TEST(LegacyModel, InfinitePositionsBecomeZero) {
+    std::string file = MakeLegacyModel();
+    const std::string position = Pack(Vec3(0, 2, 0));
+    file.replace(file.find(position), position.size(), Pack(Vec3(0, INFINITY, 0)));
+    EXPECT_EQ(LoadModelBytes(file)->lods[0]->meshes.at(0)->vertices[1].position, Vec3());
+}
+
 TEST(LegacyModel, ImpossibleValuesFailTheLoad) {
     const auto inNode = [](const std::string& chunk) {
         return MakeChunk(1, Pack(2), {MakeChunk(2, Pack(Mat4()), {chunk})});

@@ -108,8 +108,13 @@ TEST_F(PhysicsEntities, KeepTheirValuesWhenGivenImpossibleOnes) {
     EXPECT_EQ(box->GetMass(), 1);
     EXPECT_TRUE(printed.Contains("cannot be simulated"));
     box->SetScale(inf, 1, 1);
-    EXPECT_EQ(box->GetScale(), Vec3(1));
-    EXPECT_TRUE(printed.Contains("Error: A scale must be finite."));
+    box->SetPosition(0, NAN, 0);
+    box->SetRotation(0, 0, inf);
+    box->SetRotation(Quat(0, NAN, 0, 1));
+    box->SetMatrix(Mat4(Vec3(), Quat(), Vec3(1, NAN, 1)));
+    EXPECT_EQ(box->GetMatrix(true), Mat4());
+    for (const char* what : {"scale", "position", "rotation", "matrix"})
+        EXPECT_TRUE(printed.Contains(std::string("Error: A ") + what + " must be finite.")) << what;
     world->SetGravity(0, NAN, 0);
     Update(3);
     EXPECT_LT(box->GetPosition().y, 0);

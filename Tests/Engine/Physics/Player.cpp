@@ -183,5 +183,32 @@ TEST(Player, RidesAPlatformAndReportsATriggerWithoutStopping) {
     EXPECT_NEAR(walker.Position().x, 5, 0.15f);
 }
 
+TEST(Player, StaysInItsPlaceOnWhatTheGameMovesAndSoDoesACrate) {
+    for (const int substeps : {1, 4}) {
+        for (const auto& [velocity, turn] :
+             {std::pair(Vec3(2, 0, 0), 0), {Vec3(0, 2, 0), 0}, {Vec3(0, -2, 0), 0}, {Vec3(), 40}}) {
+            Walker walker;
+            const auto platform = walker.Add(CreateBoxCollider(4, 0.2f, 4, 0, -0.1f, 0), 0, {0, 10, 0});
+            const auto crate = walker.AddCube(20, {0.8f, 10.5f, 0.8f});
+            walker.player->SetMatrix(Mat4({-0.5f, 10, 0}, Quat()));
+            walker.Walk(0, 0, 1);
+            Vec3 places[2];
+            for (int step = 1; step <= 120; ++step) {
+                const float seconds = step / 60.0f;
+                platform->SetMatrix(Mat4(Vec3(0, 10, 0) + velocity * seconds, Quat(Vec3(0, turn * seconds, 0))));
+                walker.world->Step({.iterations = 10, .substeps = substeps});
+                const Mat4 space = platform->GetMatrix().Inverse();
+                const Vec3 now[] = {space * PositionOf(crate), space * walker.Position()};
+                if (step == 60) std::ranges::copy(now, places);
+                if (step < 60) continue;
+                EXPECT_THAT(now[0], IsWithin(0.01f, places[0])) << velocity << " crate, step " << step;
+                EXPECT_THAT(now[1], IsWithin(0.01f, places[1])) << velocity << " player, step " << step;
+            }
+            EXPECT_THAT(places[0], IsWithin(0.5f, Vec3(0.8f, 0.5f, 0.8f)));
+            EXPECT_THAT(places[1], IsWithin(0.1f, Vec3(-0.5f, 0, 0)));
+        }
+    }
+}
+
 } // namespace
 } // namespace BrelkEngine::Testing

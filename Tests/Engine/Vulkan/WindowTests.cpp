@@ -1,6 +1,7 @@
 #include "Classes/Core/GameEngine.h"
 #include "Classes/GUI/Display.h"
 #include "Classes/Rendering/RenderingThreadManager.h"
+#include "Classes/Rendering/Vulkan/DriverEnvironment.h"
 #include "Classes/Rendering/Vulkan/GPUDevice.h"
 #include "Classes/Rendering/Vulkan/VulkanBuffer.h"
 #include "Tests/Engine/Support/RenderTest.h"
@@ -143,6 +144,20 @@ TEST(ThreadedRendering, SurvivesAssetsReleasedInUseAndExitMidFrame) {
     });
 }
 
+TEST(ThreadedRendering, AReleasedWindowGoesWithoutAnotherFrame) {
+    RunInOwnProcess([] {
+        RenderScene scene(true);
+        EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return picture.size == RenderScene::SIZE; }));
+        const std::weak_ptr<Window> window = scene.window;
+        scene.framebuffer.reset();
+        scene.window.reset();
+        EXPECT_TRUE(PumpUntil([&] {
+            while (PeekEvent()) WaitEvent(); // its own events keep it too
+            return window.expired();
+        }));
+    });
+}
+
 TEST(ThreadedRendering, ExitLeavesNoVulkanObjectBehind) {
     RunInOwnProcess([] {
         RenderScene scene(true);
@@ -166,6 +181,20 @@ TEST(DeviceSetUp, ReportsAMissingDriver) {
         RunInOwnProcess([=] {
             setenv("VK_ICD_FILENAMES", "/nonexistent.json", true);
             ExpectStartFailure(multithreaded, "Cannot find a compatible Vulkan ICD");
+        });
+    }
+}
+
+TEST(DeviceSetUp, FallsBackOnTheEnginesOwnDriver) {
+    for (const char* list : {"VK_ICD_FILENAMES", "VK_ADD_DRIVER_FILES"}) {
+        RunInOwnProcess([=] {
+            const std::string driver = std::getenv("VK_ICD_FILENAMES");
+            unsetenv("VK_ICD_FILENAMES");
+            setenv(list, "/nonexistent.json", true);
+            Render::OfferSoftwareDriver(driver);
+            RenderScene scene(true);
+            scene.AddBox(BOX_POSITION, {1, 0, 0, 1});
+            EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return CoveredArea(picture) == BOX_AREA; }));
         });
     }
 }

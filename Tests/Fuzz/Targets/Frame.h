@@ -1,10 +1,14 @@
 #pragma once
 
+#include <map>
 #include <memory>
+#include <string>
+#include <vector>
 
 namespace BrelkEngine {
+class Entity;
 class World;
-}
+} // namespace BrelkEngine
 
 namespace BrelkEngine::Testing {
 
@@ -20,5 +24,12 @@ public:
 
     std::shared_ptr<World> world;
 };
+
+/// How much some entities and all below them hold, by the kind of thing.
+using Census = std::map<std::string, size_t>;
+Census TakeCensus(const std::vector<std::shared_ptr<Entity>>& trees);
+
+/// Throws when a save has lost or multiplied something of these kinds.
+void CheckKept(const std::vector<const char*>& kinds, const Census& original, const Census& copy);
 
 } // namespace BrelkEngine::Testing

@@ -11,13 +11,26 @@
 namespace BrelkEngine::Testing {
 namespace {
 
+/// The writers leave out animations, and OBJ files have neither a hierarchy nor unused vertices.
+void SaveAndLoad(const std::shared_ptr<Model>& model) {
+    const std::pair<const char*, std::vector<const char*>> formats[] = {
+        {"saved.glb", {"entities", "vertices", "polygons"}}, {"saved.obj", {"polygons"}}};
+    const TempFolder folder; // since materials and pictures never replace those of an earlier input
+    for (const auto& [name, kept] : formats) {
+        if (!model->Save(folder / name)) continue;
+        const auto copy = LoadModel(nullptr, folder / name, LOAD_UNMANAGED);
+        if (!copy) throw std::logic_error("a saved model does not load");
+        CheckKept(kept, TakeCensus({model}), TakeCensus({copy}));
+    }
+}
+
 bool ReadModel(const std::string& bytes, const char* name) {
     const Frame frame;
     const auto model = LoadModel(frame.world, MakeStream(bytes, FuzzFolder() / name), LOAD_SKIP_SCRIPTS);
     if (!model) return false;
     model->Animate();
     frame.Simulate();
-    for (const char* copy : {"saved.glb", "saved.obj"}) model->Save(FuzzFolder() / copy);
+    SaveAndLoad(model);
     return true;
 }
 

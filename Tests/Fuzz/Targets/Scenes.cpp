@@ -26,7 +26,13 @@ namespace {
 bool PlayAndSave(const Frame& frame, Scene* scene) {
     if (!scene) return false;
     frame.Simulate();
-    for (const int flags : {SAVE_DEFAULT, SAVE_ASCII}) scene->Save(FuzzFolder() / "saved.json", flags);
+    for (const int flags : {SAVE_DEFAULT, SAVE_ASCII}) {
+        if (!scene->Save(FuzzFolder() / "saved.json", flags)) continue;
+        const auto copy = LoadScene(frame.world, FuzzFolder() / "saved.json", LOAD_SKIP_SCRIPTS);
+        if (!copy) throw std::logic_error("a saved scene does not load");
+        CheckKept({"entities", "vertices", "polygons", "animations"}, TakeCensus(scene->entities),
+                  TakeCensus(copy->entities));
+    }
     return true;
 }
 

@@ -155,6 +155,32 @@ TEST_F(Choices, MenusOpenWhereTheScreenHasRoom) {
     EXPECT_LT(ShownPopups()[1]->GetPosition().x, target->GetPosition().x) << "the submenu hides its parent";
 }
 
+TEST_F(Choices, AMenuTallerThanTheScreenScrolls) {
+    const auto file = CreateMenu("File", CreateMenu("", root)), long_ = CreateMenu("Long", file);
+    for (int i = 0; i < 100; ++i) {
+        CreateMenu("File " + WString(i), file);
+        CreateMenu("Long " + WString(i), long_);
+    }
+    const iVec4 area = GetDisplays()[0]->GetWorkArea();
+    for (const bool isSubmenu : {false, true}) {
+        EventLog log;
+        target = window;
+        Click(10, 10);
+        target = ShownPopups().at(0);
+        Move(50, 10);
+        if (isSubmenu) target = ShownPopups().at(1);
+        const iVec2 size = target->GetSize();
+        EXPECT_LE(target->GetPosition().y + size.y, area.y + area.w);
+        Move(50, 50);
+        isSubmenu ? Move(50, size.y - 5) : Wheel(50, 50, 100);
+        EXPECT_TRUE(PumpUntil([&] {
+            Click(50, size.y - 5);
+            return !log.Of(EVENT_WIDGETACTION).empty();
+        }));
+        EXPECT_EQ(log.Of(EVENT_WIDGETACTION).at(0).source->As<Menu>()->GetText(), isSubmenu ? "Long 99" : "File 99");
+    }
+}
+
 TEST_F(Choices, PopupsNeitherPileUpNorStayOpenThroughChanges) {
     const auto box = Filled(CreateComboBox(0, 40, 100, 24, root), 3);
     const auto file = CreateMenu("File", CreateMenu("", root));

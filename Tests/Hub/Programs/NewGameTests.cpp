@@ -85,12 +85,16 @@ std::unique_ptr<ChildProcess> BuildAndStart(const String& project) {
     return ChildProcess::Start("/bin/sh", {"-c", "cd \"$1\" && exec build/Game", "sh", project});
 }
 
+std::unique_ptr<ChildProcess> StartLauncher() {
+    return ChildProcess::Start(RepositoryFolder() + "/Tools/Setup/start-launcher", {BuildFolder()});
+}
+
 TEST(NewGame, ComesFromTheLauncherAndShowsATexturedModelWithAScript) {
 #ifdef GAME_COMPILER
     setenv("CXX", GAME_COMPILER, true);
 #endif
     StartDesktop();
-    const auto launcher = ChildProcess::Start(RepositoryFolder() + "/Tools/Setup/start-launcher", {BuildFolder()});
+    const auto launcher = StartLauncher();
     ASSERT_TRUE(launcher);
     ASSERT_NO_FATAL_FAILURE(CreateProjectInLauncher(*launcher));
 
@@ -120,6 +124,19 @@ TEST(NewGame, ComesFromTheLauncherAndShowsATexturedModelWithAScript) {
 
     std::ofstream(code) << ReadmeSample("cpp");
     ExpectPicture(*BuildAndStart(project), [] { return ActiveTitle() == "Box" && HasDrawn(); });
+}
+
+TEST(NewGame, ALauncherThatIsKilledLeavesNoServiceBehind) {
+    StartDesktop();
+    auto launcher = StartLauncher();
+    String said;
+    ASSERT_TRUE(PumpUntil([&] { return said += launcher->error->Take(), said.Contains("Updates page"); }));
+    const String id(launcher->GetId());
+    const std::string service = ReadBytes("/proc/" + id + "/task/" + id + "/children");
+    const fs::path first = "/proc/" + service.substr(0, service.find(' '));
+    ASSERT_THAT(ReadBytes((first / "cmdline").string()), testing::HasSubstr("LocalService"));
+    launcher.reset();
+    EXPECT_TRUE(PumpUntil([&] { return !fs::exists(first); }));
 }
 
 } // namespace

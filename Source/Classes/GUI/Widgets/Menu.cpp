@@ -47,30 +47,34 @@ void Menu::OpenPopup(const std::shared_ptr<Menu>& entry, int x, int y) {
         --x;
     else if (style & MENU_BORDER)
         --y;
-    const iVec2 extent = panel->MeasureRows();
+    iVec2 corner(x, y), extent = panel->MeasureRows();
+    KeepOnScreen(corner, extent);
     panel->SetShape(iVec2(), extent);
-    panel->ClearHighlight();
-    entry->popup.Place(KeepOnScreen(iVec2(x, y), extent), extent);
+    panel->Reset();
+    entry->popup.Place(corner, extent);
     entry->popup.Show();
     openChild = entry;
     Redraw();
 }
 
-iVec2 Menu::KeepOnScreen(iVec2 corner, const iVec2& extent) const {
+void Menu::KeepOnScreen(iVec2& corner, iVec2& extent) const {
     const auto display = GetDisplayAt(corner.x, corner.y);
-    if (!display) return corner;
+    if (!display) return;
     const iVec4 area = display->GetWorkArea();
-    const iVec2 start = area.xy(), last = start + iVec2(area.z, area.w) - extent;
+    const iVec2 start = area.xy(), end = start + iVec2(area.z, area.w);
+    extent.y = std::min(extent.y, area.w);
+    const iVec2 last = end - extent;
     if (IsBar()) {
-        const int above = corner.y - size.y - extent.y;
-        if (corner.y > last.y && above >= start.y) corner.y = above;
+        const int below = end.y - corner.y, above = corner.y - size.y - start.y;
+        const bool opensUp = below < std::min(extent.y, above);
+        extent.y = std::min(extent.y, opensUp ? above : std::max(below, 1));
+        if (opensUp) corner.y -= size.y + extent.y;
         corner.x = std::max(std::min(corner.x, last.x), start.x);
     } else {
         const int left = corner.x - popupPanel->GetSize().x - extent.x + 2 * BORDER;
         if (corner.x > last.x && left >= start.x) corner.x = left;
         corner.y = std::max(std::min(corner.y, last.y), start.y);
     }
-    return corner;
 }
 
 void Menu::CloseMenu() {

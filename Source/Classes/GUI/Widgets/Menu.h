@@ -19,7 +19,7 @@ public:
     Menu() : Widget("Menu") {}
 
     /// Shows the entries of one of this menu's kids, with their top-left corner at a point of the screen.
-    /// Where they would not fit there, they open on the other side of this menu.
+    /// Where they would not fit there, they open on the other side of this menu, or scroll if there is no room either.
     void OpenPopup(const std::shared_ptr<Menu>& entry, int x, int y);
 
     /// Closes everything that was opened from this menu.
@@ -61,7 +61,7 @@ private:
     };
 
     bool IsBar() const;
-    iVec2 KeepOnScreen(iVec2 corner, const iVec2& extent) const;
+    void KeepOnScreen(iVec2& corner, iVec2& extent) const;
     std::vector<Title> LayOutTitles() const;
     void OpenTitle(const std::shared_ptr<Menu>& menu);
     void DrawHighlight(const Title& title);

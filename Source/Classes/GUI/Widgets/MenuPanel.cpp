@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Event.h"
 #include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Timer.h"
 #include "Classes/GUI/Widgets/Menu.h"
 #include "Classes/GUI/Window.h"
 
@@ -20,6 +21,9 @@ constexpr float TEXT_X = 40;
 constexpr float RIGHT_MARGIN = 12;
 constexpr float ARROW_WIDTH = 14;
 constexpr float MARK_SCALE = 0.8f;
+constexpr float SCROLL_ARROW_HEIGHT = 16;
+constexpr int WHEEL_ROWS = 3;
+constexpr int SCROLL_MILLISECONDS = 50;
 
 Vec4 Average(const Vec4& a, const Vec4& b) {
     return (a + b) * 0.5f;
@@ -31,7 +35,7 @@ std::vector<MenuPanel::Row> MenuPanel::LayOutRows() const {
     std::vector<Row> rows;
     const auto owner = ownerMenu.lock();
     if (!owner) return rows;
-    int y = Scaled(MARGIN);
+    int y = Scaled(MARGIN) - scrollOffset;
     for (const auto& entry : owner->GetEntries()) {
         const bool separator = entry->GetText().empty();
         rows.push_back({entry, y, Scaled(separator ? SEPARATOR_HEIGHT : ENTRY_HEIGHT), separator});
@@ -48,6 +52,33 @@ iVec2 MenuPanel::MeasureRows() const {
         extent.y += row.height;
     }
     return extent;
+}
+
+void MenuPanel::Reset() {
+    scrollOffset = 0;
+    KeepScrolling(0);
+    ClearHighlight();
+}
+
+bool MenuPanel::HasMore(int direction) const {
+    return direction < 0 ? scrollOffset > 0 : direction > 0 && scrollOffset + size.y < MeasureRows().y;
+}
+
+void MenuPanel::Scroll(int distance) {
+    const int offset = std::max(std::min(scrollOffset + distance, MeasureRows().y - size.y), 0);
+    if (std::exchange(scrollOffset, offset) != offset) Redraw();
+}
+
+void MenuPanel::KeepScrolling(int direction) {
+    if (std::exchange(scrollDirection, direction) == direction) return;
+    scrollTimer = direction == 0 ? nullptr : CreateTimer(SCROLL_MILLISECONDS);
+    if (!scrollTimer) return;
+    Listen(EVENT_TIMERTICK, scrollTimer, [this](const Event&) {
+        if (!scrollTimer) return false; // a tick that was under way
+        Scroll(scrollDirection * Scaled(ENTRY_HEIGHT));
+        if (!HasMore(scrollDirection)) MouseMove(pointer.x, pointer.y); // which is now on a row
+        return false;
+    });
 }
 
 void MenuPanel::ClearHighlight() {
@@ -70,6 +101,16 @@ void MenuPanel::Draw(int, int, int, int) {
         else
             DrawEntry(row, *owner);
     }
+    for (const int direction : {-1, 1})
+        if (HasMore(direction)) DrawArrow(direction);
+}
+
+void MenuPanel::DrawArrow(int direction) {
+    const int height = Scaled(SCROLL_ARROW_HEIGHT), y = direction < 0 ? 0 : size.y - height;
+    AddBlock(iVec2(1, y), iVec2(size.x - 2, height - (direction > 0)), Vec4(colors[COLOR_POPUP].xyz(), 1));
+    const auto& icons = GetDefaultIcons();
+    blocks.emplace_back().ShowIcon(GetScale(), direction < 0 ? icons.arrowUpIcon : icons.arrowDownIcon, MARK_SCALE,
+                                   colors[COLOR_FOREGROUND], iVec2(0, y), iVec2(size.x, height));
 }
 
 void MenuPanel::DrawEntry(const Row& row, const Menu& owner) {
@@ -105,6 +146,13 @@ void MenuPanel::MouseEnter(int x, int y) {
 void MenuPanel::MouseMove(int x, int y) {
     const auto owner = ownerMenu.lock();
     if (!owner) return;
+    pointer = {x, y};
+    const int arrow = Scaled(SCROLL_ARROW_HEIGHT), direction = y < arrow ? -1 : y >= size.y - arrow ? 1 : 0;
+    KeepScrolling(IsInside(x, y) && HasMore(direction) ? direction : 0);
+    if (scrollDirection != 0) {
+        owner->CloseMenu();
+        return ClearHighlight();
+    }
 
     // The margins count as the first and the last row.
     const int margin = Scaled(MARGIN), inner = std::min(std::max(y, margin), size.y - margin - 1);
@@ -120,7 +168,13 @@ void MenuPanel::MouseMove(int x, int y) {
 }
 
 void MenuPanel::MouseLeave(int, int) {
+    KeepScrolling(0);
     if (const auto owner = ownerMenu.lock(); owner && !owner->GetOpenChild()) ClearHighlight();
+}
+
+void MenuPanel::MouseWheel(int delta, int x, int y) {
+    Scroll(delta * WHEEL_ROWS * Scaled(ENTRY_HEIGHT));
+    MouseMove(x, y);
 }
 
 void MenuPanel::MouseUp(int, int, int) {

@@ -100,11 +100,27 @@ void Body3D::MatrixChanged() {
     simulation.WakeAround(*this);
     if (const unsigned substep = simulation.GetSubstepCount(); std::exchange(placedIn, substep) != substep)
         lastCenter = rigid.getCenterOfMassPosition();
+    const btTransform before = rigid.getCenterOfMassTransform();
     rigid.setCenterOfMassTransform(ToBullet(node.GetMatrix()) * collision->GetMassFrame());
+    if (!IsDynamic() && !isPlayer && rigid.isInWorld()) NoteSceneryMotion(before);
     if (MovesFreely() || !rigid.isInWorld()) FinishMove();
     simulation.UpdateBounds(*this);
     simulation.WakeAround(*this);
     Wake();
+}
+
+void Body3D::NoteSceneryMotion(const btTransform& before) {
+    const unsigned step = simulation.GetStepCount();
+    if (movedIn != step) {
+        formerMotion = movedIn + 1 == step ? motion : Motion();
+        formerPlace = before;
+        movedIn = step;
+    }
+    motion = {};
+    const btTransform& place = rigid.getCenterOfMassTransform();
+    if (simulation.GetStepDuration() > 0 && place.getOrigin().distance(formerPlace.getOrigin()) < MAX_SCENERY_TRAVEL)
+        btTransformUtil::calculateVelocity(formerPlace, place, simulation.GetStepDuration(), motion.linear,
+                                           motion.angular);
 }
 
 void Body3D::AddForce(const Vec3& force) {
@@ -135,7 +151,19 @@ void Body3D::SetOmega(const Vec3& omega) {
 }
 
 Vec3 Body3D::GetPointVelocity(const Vec3& point) const {
-    return FromBullet(rigid.getVelocityInLocalPoint(ToBullet(point) - rigid.getCenterOfMassPosition()));
+    const Vec3 own = FromBullet(rigid.getVelocityInLocalPoint(ToBullet(point) - rigid.getCenterOfMassPosition()));
+    return own == Vec3() ? GetSceneryVelocity(point) : own; // a conveyor belt stays in its place
+}
+
+Vec3 Body3D::GetSceneryVelocity(const Vec3& point) const {
+    if (IsDynamic() || isPlayer || movedIn != simulation.GetStepCount()) return {};
+    const auto limit = [](const btVector3& velocity, const btVector3& former) {
+        const float speed = velocity.length(), most = 2 * former.length();
+        return speed > most ? velocity * (most / speed) : velocity;
+    };
+    const btVector3 arm = ToBullet(point) - rigid.getCenterOfMassPosition();
+    return FromBullet(limit(motion.linear, formerMotion.linear) +
+                      limit(motion.angular, formerMotion.angular).cross(arm));
 }
 
 void Body3D::Wake() {

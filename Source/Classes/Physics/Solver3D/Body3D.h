@@ -56,6 +56,9 @@ public:
     void Move();
     void FinishMove() { lastCenter = rigid.getCenterOfMassPosition(); }
 
+    /// How fast the game is moving scenery at that point, going by where it puts it in each step.
+    Vec3 GetSceneryVelocity(const Vec3& point) const;
+
     /// In each substep in which the body leans on another loose one.
     void NoteNeighbour() { isCrowded = true; }
 
@@ -64,7 +67,12 @@ public:
     void ReportMotion();
 
 private:
+    struct Motion {
+        btVector3 linear{0, 0, 0}, angular{0, 0, 0};
+    };
+
     void ApplyMass();
+    void NoteSceneryMotion(const btTransform& before);
     float GetMass() const;
     std::vector<const Body3D*> FindObstacles(const PlacedShape& path) const;
     void Slide(PlacedShape& path, float& elapsed, const std::vector<const Body3D*>& obstacles);
@@ -81,6 +89,12 @@ private:
     btTransform restPose = btTransform::getIdentity(); ///< Where the body began to keep still.
     btVector3 lastCenter{0, 0, 0};                     ///< The centre of mass at the end of the last substep.
     unsigned placedIn = 0;                             ///< The substep before which the game has last moved the body.
+
+    // Of scenery, in the step before which the game has last moved it. What it carries along gets no more than twice
+    // the speed of the step before, since a single jump is no motion.
+    Motion motion, formerMotion;
+    btTransform formerPlace = btTransform::getIdentity();
+    unsigned movedIn = 0;
 };
 
 } // namespace BrelkEngine::Physics

@@ -190,7 +190,10 @@ public:
     /// Unlike stepSimulation(), takes exactly that many substeps.
     void Advance(int substeps) {
         applyGravity();
-        for (int i = 0; i < substeps; ++i) internalSingleStepSimulation(owner.substep);
+        for (int i = 0; i < substeps; ++i) {
+            owner.stepElapsed = owner.substep * static_cast<float>(i);
+            internalSingleStepSimulation(owner.substep);
+        }
         clearForces();
     }
 
@@ -254,7 +257,7 @@ Simulation3D::Simulation3D(PhysicsWorld& world)
       ground(0, nullptr, nullptr) {
     dynamics->setForceUpdateAllAabbs(false);
     btContactSolverInfo& info = dynamics->getSolverInfo();
-    info.m_solverMode |= SOLVER_USE_2_FRICTION_DIRECTIONS;
+    info.m_solverMode |= SOLVER_USE_2_FRICTION_DIRECTIONS | SOLVER_ENABLE_FRICTION_DIRECTION_CACHING;
     info.m_restitutionVelocityThreshold = MIN_BOUNCE_SPEED;
 }
 
@@ -347,7 +350,8 @@ bool Simulation3D::AreSolid(const Body3D& a, const Body3D& b) const {
 void Simulation3D::Step(const StepSettings& step) {
     AdmitBodies();
     WakeOnChangedHeightfields();
-    substep = step.GetDuration() / step.substeps;
+    stepDuration = step.GetDuration();
+    substep = stepDuration / step.substeps;
     dynamics->getSolverInfo().m_numIterations = Max(step.iterations, MIN_ITERATIONS);
     if (step.threads > 0) workers.SetThreadCount(step.threads);
     dynamics->Advance(step.substeps);
@@ -356,6 +360,7 @@ void Simulation3D::Step(const StepSettings& step) {
     dynamics->ForEachDynamicBody([](Body3D& body) {
         if (body.MovesFreely()) body.ReportMotion();
     });
+    ++stepCount;
 }
 
 void Simulation3D::WakeOnChangedHeightfields() {
@@ -365,6 +370,37 @@ void Simulation3D::WakeOnChangedHeightfields() {
         dynamics->getPairCache()->cleanProxyFromPairs(body->GetRigidBody().getBroadphaseHandle(), dispatcher.get());
         WakeAround(*body);
     }
+}
+
+/// Bullet takes all scenery to stand still. This has a contact drag along, lift and throw back the other body as
+/// scenery in motion does.
+void Simulation3D::MoveScenery(btManifoldPoint& contact, const Body3D& a, const Body3D& b) {
+    constexpr int MOTION_FLAGS = BT_CONTACT_FLAG_LATERAL_FRICTION_INITIALIZED | BT_CONTACT_FLAG_HAS_CONTACT_ERP;
+    contact.m_contactPointFlags &= ~MOTION_FLAGS;
+    const Body3D &scenery = a.IsDynamic() ? b : a, &other = a.IsDynamic() ? a : b;
+    const float side = a.IsDynamic() ? 1 : -1;
+    const Vec3 point = FromBullet(contact.m_positionWorldOnB);
+    const btVector3 velocity = ToBullet(scenery.GetPointVelocity(point)) * side;
+    if (velocity.isZero()) return;
+
+    btPlaneSpace1(contact.m_normalWorldOnB, contact.m_lateralFrictionDir1, contact.m_lateralFrictionDir2);
+    contact.m_contactMotion1 = velocity.dot(contact.m_lateralFrictionDir1);
+    contact.m_contactMotion2 = velocity.dot(contact.m_lateralFrictionDir2);
+    contact.m_contactPointFlags |= BT_CONTACT_FLAG_LATERAL_FRICTION_INITIALIZED;
+
+    const Vec3 outwards = FromBullet(contact.m_normalWorldOnB) * side;
+    const float rise = outwards.Dot(scenery.GetSceneryVelocity(point)),
+                fall = -outwards.Dot(other.GetPointVelocity(point));
+    if (rise == 0) return;
+    const bool bounces = fall > 0 && fall + rise > MIN_BOUNCE_SPEED;
+    contact.m_combinedRestitution *= bounces ? (fall + rise) / fall : 0;
+
+    // The other body should end the step where the scenery will be in the next one. That is also where the game will
+    // show the two together. Bullet covers the whole distance in one substep if the share of errors to correct is 1.
+    const float gap = contact.getDistance() - rise * stepElapsed;
+    contact.setDistance(gap * (gap < 0 ? dynamics->getSolverInfo().m_erp2 : 1) - rise * substep);
+    contact.m_contactERP = 1;
+    contact.m_contactPointFlags |= BT_CONTACT_FLAG_HAS_CONTACT_ERP;
 }
 
 /// Gives each point the friction and elasticity of its pair, and reports it.
@@ -392,16 +428,16 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
         contact.m_combinedRestitution = Min(first.elasticity, second.elasticity);
 
         const float approach = Max(speed, 0.0f);
-        if (!(first.reportsCollisions || second.reportsCollisions) ||
-            contact.getDistance() > CONTACT_DISTANCE + approach * substep)
-            continue;
-
-        // The moving body comes first, so that the normal points out of scenery.
-        const int face = Max(FaceOf(a, contact.m_index0), FaceOf(b, contact.m_index1));
-        if (a.IsDynamic())
-            world.AddContact(a.GetNode(), b.GetNode(), point, normal, approach, face);
-        else
-            world.AddContact(b.GetNode(), a.GetNode(), point, -normal, approach, face);
+        if ((first.reportsCollisions || second.reportsCollisions) &&
+            contact.getDistance() <= CONTACT_DISTANCE + approach * substep) {
+            // The moving body comes first, so that the normal points out of scenery.
+            const int face = Max(FaceOf(a, contact.m_index0), FaceOf(b, contact.m_index1));
+            if (a.IsDynamic())
+                world.AddContact(a.GetNode(), b.GetNode(), point, normal, approach, face);
+            else
+                world.AddContact(b.GetNode(), a.GetNode(), point, -normal, approach, face);
+        }
+        if (!a.IsDynamic() || !b.IsDynamic()) MoveScenery(contact, a, b);
     }
 }
 

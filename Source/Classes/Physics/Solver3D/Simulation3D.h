@@ -55,6 +55,10 @@ public:
     /// How many substeps are over.
     unsigned GetSubstepCount() const { return substepCount; }
 
+    /// How many steps are over, and the length of the last one in seconds.
+    unsigned GetStepCount() const { return stepCount; }
+    float GetStepDuration() const { return stepDuration; }
+
     /// What a joint without a parent holds on to.
     btRigidBody& GetGround() { return ground; }
 
@@ -67,6 +71,7 @@ private:
     std::vector<Body3D*> Search(const Aabb& area);
     void WakeOnChangedHeightfields();
     void PrepareContacts(btPersistentManifold& manifold);
+    void MoveScenery(btManifoldPoint& contact, const Body3D& a, const Body3D& b);
     void ReportOverlaps();
     void WakePlayers();
 
@@ -79,6 +84,8 @@ private:
     btRigidBody ground;
     float substep = 0;
     unsigned substepCount = 0;
+    float stepDuration = 0, stepElapsed = 0;
+    unsigned stepCount = 1;
     int surfaceCount = 0;
     bool ending = false;
 

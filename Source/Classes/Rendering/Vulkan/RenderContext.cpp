@@ -29,11 +29,13 @@ void RenderContext::Initialize(const std::shared_ptr<Window>& newWindow, int wid
 }
 
 void RenderContext::Release() {
+    const auto& renderer = GetRenderingThreadManager();
+    if (renderer->GetFrame().target.get() == this) renderer->SetFrame({});
     swapchain.reset();
     surface.reset();
     visibilityList.reset();
     framePending = false;
-    if (window) GetRenderingThreadManager()->ReleaseOnMain(std::move(window));
+    if (window) renderer->ReleaseOnMain(std::move(window));
     RenderBuffer::Release();
 }
 
