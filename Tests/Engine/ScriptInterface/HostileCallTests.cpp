@@ -18,7 +18,7 @@ namespace BrelkEngine::Testing {
 namespace {
 
 constexpr int SHARDS = 4;
-constexpr uint32_t CALL_DEADLINE = 60000; // milliseconds
+constexpr uint32_t CALL_DEADLINE = 240000; // milliseconds; sanitizers make large windows slow
 constexpr uint64_t CALL_MEMORY_LIMIT = uint64_t(3) << 30;
 
 char currentCall[256];

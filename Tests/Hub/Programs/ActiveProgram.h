@@ -8,7 +8,7 @@
 namespace BrelkEngine::Testing {
 
 /// Milliseconds for a program to start, install or be built on a busy machine.
-inline constexpr uint32_t LONG_WAIT = 200000;
+inline constexpr uint32_t LONG_WAIT = 600000;
 
 /// The title of the active window; empty when there is none.
 String ActiveTitle();
