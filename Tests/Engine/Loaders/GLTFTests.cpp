@@ -72,7 +72,7 @@ TEST(GLTF, QuantizedAttributesKeepTheirScale) {
     for (int i = 0; i < 2; ++i) file.json["bufferViews"][file.json["bufferViews"].size() - 1 - i]["byteStride"] = 4;
 
     const PrintCapture output;
-    const Vertex& vertex = MeshOf(file.Load()).vertices.at(1);
+    const Vertex vertex = MeshOf(file.Load()).vertices.at(1);
     EXPECT_EQ(vertex.position, Vec3(-300, -20, 32767));
     EXPECT_EQ(vertex.normal.z, 1);
     EXPECT_EQ(vertex.texcoords.xy(), Vec2(3, 255));

@@ -92,6 +92,8 @@ std::unique_ptr<ChildProcess> StartLauncher() {
 TEST(NewGame, ComesFromTheLauncherAndShowsATexturedModelWithAScript) {
 #ifdef GAME_COMPILER
     setenv("CXX", GAME_COMPILER, true);
+    // The game has the sanitizer of our libraries, but not the options that our own programs are linked with.
+    setenv("TSAN_OPTIONS", ("suppressions='" + RepositoryFolder() + "/Tools/Sanitizers/thread.supp'").c_str(), false);
 #endif
     StartDesktop();
     const auto launcher = StartLauncher();
