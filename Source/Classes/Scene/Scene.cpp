@@ -160,6 +160,11 @@ struct Scene::KeptRecords {
         Json record;
         std::weak_ptr<Entity> parent;
         bool isTopLevel;
+        size_t place; ///< Among its siblings.
+
+        bool IsBelow(const std::shared_ptr<Entity>& entity) const {
+            return isTopLevel ? !entity : entity && parent.lock() == entity;
+        }
     };
     std::vector<Entry> entries;
     SceneTable<Collider> colliders;
@@ -350,16 +355,21 @@ std::shared_ptr<Material> Scene::ResolveMaterial(const Json& reference) const {
 
 void Scene::KeepRecord(const Json& record, const std::shared_ptr<Entity>& parent) {
     if (!kept) kept = std::make_unique<KeptRecords>(KeptRecords{{}, colliders, materials, meshes});
-    kept->entries.push_back({record, parent, parent == nullptr});
+    const size_t loaded = parent ? parent->GetKids().size() : entities.size();
+    const auto isSibling = [&](const auto& entry) { return entry.IsBelow(parent); };
+    const size_t place = loaded + std::ranges::count_if(kept->entries, isSibling);
+    kept->entries.push_back({record, parent, parent == nullptr, place});
 }
 
 void Scene::WriteKeptRecords(Json& records, const std::shared_ptr<Entity>& parent, const std::shared_ptr<Stream>& side,
                              int flags) {
     if (!kept) return;
     for (const auto& entry : kept->entries) {
-        if (entry.isTopLevel ? parent != nullptr : !parent || entry.parent.lock() != parent) continue;
-        records.push_back(entry.record);
-        RenewReferences(records.back(), side, flags);
+        if (!entry.IsBelow(parent)) continue;
+        Json record = entry.record;
+        RenewReferences(record, side, flags);
+        if (records.is_null()) records = Json::array();
+        records.insert(records.begin() + std::min(entry.place, records.size()), std::move(record));
     }
 }
 

@@ -583,9 +583,10 @@ TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
         crate->SetCollider(CreateBoxCollider(1, 2, 3));
         crate->SetParent(man->FindChild("First"));
         man->SetParent(frame);
+        CreatePivot(world)->SetParent(frame);
         box->SetMaterial(LoadMaterial(folder.Write("Files/paint.json", R"({"material": {"color": [1, 0, 0, 1]}})")));
         ASSERT_TRUE(box->AttachScript(folder.Write("Files/Spin.lua", "entity.speed = 1")));
-        original.entities = {frame, box, man->Instantiate()};
+        original.entities = {frame, man->Instantiate(), box};
         ASSERT_TRUE(original.Save(path));
         original.entities.clear();
     }
