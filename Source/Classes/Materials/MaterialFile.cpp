@@ -1,6 +1,7 @@
 #include "Classes/Materials/Material.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
@@ -111,12 +112,19 @@ private:
             if (texture || !path.empty())
                 SetTexture(texture, path, slot);
             else
-                material.SetMissingTexture(Beside(written), slot);
+                SkipTexture(Beside(written), slot);
         }
     }
 
+    /// The file is not there, and the next save still names it.
+    void SkipTexture(const WString& path, int slot) {
+        if (!(flags & LOAD_QUIET)) Print("Error: Failed to load texture " + ShownPath(path));
+        material.SetMissingTexture(path, slot);
+    }
+
     WString Beside(const WString& written) const {
-        return folder.empty() || IsAbsolutePath(written) ? written : folder + "/" + written;
+        const WString path = written.StartsWith("./") ? written.Mid(2) : written;
+        return folder.empty() || IsAbsolutePath(path) ? path : folder + "/" + path;
     }
 
     WString Find(const WString& written) const {
@@ -139,7 +147,7 @@ private:
             const WString written = ResolveDot(CleanPath(FileOf(entry))), path = Locate(written);
             const int slot = entry.contains("slot") ? SlotOf(entry["slot"]) : position;
             if (path.empty()) {
-                if (!written.empty()) material.SetMissingTexture(written, slot);
+                if (!written.empty()) SkipTexture(written, slot);
                 continue;
             }
             const auto texture = LoadTexture(path, flags);

@@ -119,6 +119,8 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
     for (const auto& kid : ownKids)
         if (Json kidRecord = Json::object(); kid->Save(kidRecord, side, scene, flags))
             record["kids"].push_back(std::move(kidRecord));
+    scene.WriteKeptRecords(record["kids"], Self<Entity>(), side, flags);
+    if (record["kids"].empty()) record.erase("kids");
     return true;
 }
 
@@ -199,10 +201,9 @@ bool Entity::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene
     if (const Json& scripts = Member(record, "scripts"); scripts.is_array() && !(flags & LOAD_REUSE_ENTITIES)) {
         for (const Json& script : scripts) {
             const WString path = Core::JsonToScenePath(script);
-            if (flags & LOAD_SKIP_SCRIPTS)
-                scriptPaths.push_back(path); // for the next save
-            else if (!path.empty())
-                AttachScript(path, false);
+            const size_t count = scriptPaths.size();
+            if (!(flags & LOAD_SKIP_SCRIPTS) && !path.empty()) AttachScript(path, false);
+            if (scriptPaths.size() == count) scriptPaths.push_back(path); // for the next save
         }
     }
     if (Member(record, "luaState").is_object()) scene.DeferLuaState(Self<Entity>(), record);

@@ -154,6 +154,24 @@ WString Core::JsonToScenePath(const Json& value) {
     return path.empty() || IsAbsolutePath(path) || FileType(path) == FILE_FILE ? path : FindProgramData(path);
 }
 
+/// The records of entities that failed to load, with the tables that they refer to.
+struct Scene::KeptRecords {
+    struct Entry {
+        Json record;
+        std::weak_ptr<Entity> parent;
+        bool isTopLevel;
+        size_t place; ///< Among its siblings.
+
+        bool IsBelow(const std::shared_ptr<Entity>& entity) const {
+            return isTopLevel ? !entity : entity && parent.lock() == entity;
+        }
+    };
+    std::vector<Entry> entries;
+    SceneTable<Collider> colliders;
+    SceneTable<Material> materials;
+    SceneTable<Mesh> meshes;
+};
+
 Scene::Scene() : document(std::make_unique<Json>()) {}
 
 Scene::~Scene() = default;
@@ -230,6 +248,7 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
     if (!records.is_array()) return false;
 
     const AtExit forget{[this] { FinishReading(); }};
+    kept = nullptr;
     uuids.SetRecords(records);
     LoadMaterials(Member(contents, "materials"), flags);
     LoadMeshes(Member(contents, "meshes"), side, flags);
@@ -326,8 +345,49 @@ Json Scene::ReferTo(const std::shared_ptr<Material>& material) {
 }
 
 std::shared_ptr<Material> Scene::ResolveMaterial(const Json& reference) const {
-    if (const WString file = Core::JsonToScenePath(reference); !file.empty()) return LoadMaterial(file);
-    return materials.Get(ValueOr(reference, 0));
+    const WString file = Core::JsonToScenePath(reference);
+    if (file.empty()) return materials.Get(ValueOr(reference, 0));
+    if (auto material = LoadMaterial(file)) return material;
+    auto standIn = CreateMaterial(); // so that the next save still names the file
+    standIn->SetPath(file);
+    return standIn;
+}
+
+void Scene::KeepRecord(const Json& record, const std::shared_ptr<Entity>& parent) {
+    if (!kept) kept = std::make_unique<KeptRecords>(KeptRecords{{}, colliders, materials, meshes});
+    const size_t loaded = parent ? parent->GetKids().size() : entities.size();
+    const auto isSibling = [&](const auto& entry) { return entry.IsBelow(parent); };
+    const size_t place = loaded + std::ranges::count_if(kept->entries, isSibling);
+    kept->entries.push_back({record, parent, parent == nullptr, place});
+}
+
+void Scene::WriteKeptRecords(Json& records, const std::shared_ptr<Entity>& parent, const std::shared_ptr<Stream>& side,
+                             int flags) {
+    if (!kept) return;
+    for (const auto& entry : kept->entries) {
+        if (!entry.IsBelow(parent)) continue;
+        Json record = entry.record;
+        RenewReferences(record, side, flags);
+        if (records.is_null()) records = Json::array();
+        records.insert(records.begin() + std::min(entry.place, records.size()), std::move(record));
+    }
+}
+
+void Scene::RenewReferences(Json& record, const std::shared_ptr<Stream>& side, int flags) {
+    if (!record.is_object()) return;
+    if (const Json& collider = Member(record, "collider"); collider.is_number())
+        record["collider"] = AddCollider(kept->colliders.Get(ValueOr(collider, 0)), side, flags);
+    if (Member(Member(record, "model"), "lods").is_array())
+        for (Json& lod : record["model"]["lods"]) {
+            if (!Member(lod, "meshes").is_array()) continue;
+            for (Json& mesh : lod["meshes"]) {
+                if (mesh.is_number()) mesh = AddMesh(kept->meshes.Get(ValueOr(mesh, 0)), side, flags);
+                if (const Json& material = Member(mesh, "material"); material.is_number())
+                    mesh["material"] = AddMaterial(kept->materials.Get(ValueOr(material, 0)));
+            }
+        }
+    if (Member(record, "kids").is_array())
+        for (Json& kid : record["kids"]) RenewReferences(kid, side, flags);
 }
 
 bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {
@@ -346,11 +406,13 @@ bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {
     const EntityList trees = TopLevel(entities);
     VisitTrees(trees, [this](const auto& entity) { uuids.Identify(entity); });
     Json& records = contents["entities"] = Json::array();
-    return std::ranges::all_of(trees, [&](const auto& entity) {
+    const bool written = std::ranges::all_of(trees, [&](const auto& entity) {
         Json& record = records.emplace_back(Json::object());
         if (const auto parent = entity->GetParent()) record["parent"] = uuids.Identify(parent);
         return entity->Save(record, side, *this, flags);
     });
+    WriteKeptRecords(records, nullptr, side, flags);
+    return written;
 }
 
 bool Scene::Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags) {
@@ -404,6 +466,7 @@ std::shared_ptr<Entity> LoadEntity(const std::shared_ptr<World>& world, const Js
     const bool reuse = flags & LOAD_REUSE_ENTITIES;
     const auto known = reuse ? scene.uuids.Find(uuid) : scene.modelParts.Take(record, parent);
     const auto entity = known || reuse ? known : CreateEntity(world, record, flags);
+    if (!entity && !reuse) scene.KeepRecord(record, parent);
     if (!entity || IsInside(parent, entity) || (parent && parent->GetWorld() != entity->GetWorld())) return nullptr;
 
     if (!uuid.empty()) scene.uuids.Add(entity, uuid);

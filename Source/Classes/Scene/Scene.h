@@ -68,7 +68,7 @@ public:
     int AddEntity(const std::shared_ptr<Entity>& entity);
 
     /// Makes the document's entities, then calls their scripts' `Start`, restores their fields and calls `Load`.
-    /// Whatever fails to load is left out. `world` and `side` may be null.
+    /// Whatever fails to load is left out, and Save() writes its record back. `world` and `side` may be null.
     bool Load(const std::shared_ptr<World>& world, const Json& source, const std::shared_ptr<Stream>& side,
               int flags = LOAD_DEFAULT);
 
@@ -102,6 +102,13 @@ public:
     EntityIndex uuids;
     ModelParts modelParts;
 
+    /// Keeps the record of an entity that failed to load, as when its model file is away. Null for a top-level one.
+    void KeepRecord(const Json& record, const std::shared_ptr<Entity>& parent);
+
+    /// Puts in the kept records of the parent's children, or of the top-level entities.
+    void WriteKeptRecords(Json& records, const std::shared_ptr<Entity>& parent, const std::shared_ptr<Stream>& side,
+                          int flags);
+
     /// Takes over the actor of a loaded entity.
     void KeepActor(std::shared_ptr<ActorBase> actor);
 
@@ -113,6 +120,8 @@ public:
     void DeferLuaState(const std::shared_ptr<Entity>& entity, const Json& record);
 
 private:
+    struct KeptRecords;
+
     void LoadMaterials(const Json& records, int flags);
     void LoadMeshes(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void LoadColliders(const Json& records, const std::shared_ptr<Stream>& side, int flags);
@@ -124,7 +133,11 @@ private:
     template <class T, class Write>
     int AddToTable(SceneTable<T>& table, const char* key, const std::shared_ptr<T>& object, Write write);
 
+    /// Puts what a kept record refers to into the tables of this save.
+    void RenewReferences(Json& record, const std::shared_ptr<Stream>& side, int flags);
+
     std::unique_ptr<Json> document;
+    std::unique_ptr<KeptRecords> kept;
     std::vector<std::shared_ptr<ActorBase>> actors;
     std::unordered_map<const Entity*, std::weak_ptr<ActorBase>> knownActors;
     std::map<std::shared_ptr<Entity>, const Json*> luaStates; // records of the document being loaded

@@ -571,6 +571,41 @@ TEST_F(SceneFile, BadEntriesAreLeftOutWithoutShiftingTheRest) {
     EXPECT_EQ(LoadJson(path)["note"], "kept");
 }
 
+TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
+    ASSERT_TRUE(RunScript(BinFolder() + "/Scripts/Start/AttachScript.lua"));
+    {
+        const auto frame = CreatePivot(world);
+        const auto crate = CreateBox(world), box = CreateBox(world);
+        const auto man = LoadModel(world, folder.Write("Files/man.mdl", MakeLegacyModel()));
+        const auto paint = CreateMaterial();
+        paint->SetColor(0, 1, 0, 1);
+        crate->SetMaterial(paint);
+        crate->SetCollider(CreateBoxCollider(1, 2, 3));
+        crate->SetParent(man->FindChild("First"));
+        man->SetParent(frame);
+        CreatePivot(world)->SetParent(frame);
+        box->SetMaterial(LoadMaterial(folder.Write("Files/paint.json", R"({"material": {"color": [1, 0, 0, 1]}})")));
+        ASSERT_TRUE(box->AttachScript(folder.Write("Files/Spin.lua", "entity.speed = 1")));
+        original.entities = {frame, man->Instantiate(), box};
+        ASSERT_TRUE(original.Save(path));
+        original.entities.clear();
+    }
+    const Json first = LoadJson(path);
+    const std::string firstSide = ReadBytes(sidePath);
+    const std::string files(folder / "Files"), elsewhere(folder / "Elsewhere");
+
+    std::filesystem::rename(files, elsewhere);
+    for (int save = 0; save < 2; ++save) {
+        const auto scene = LoadScene(world, path);
+        EXPECT_EQ(scene->entities.size(), 2u);
+        ASSERT_TRUE(scene->Save(path));
+    }
+    std::filesystem::rename(elsewhere, files);
+    ASSERT_TRUE(LoadScene(world, path)->Save(path));
+    EXPECT_EQ(Json::diff(first, LoadJson(path)), Json::array());
+    EXPECT_TRUE(ReadBytes(sidePath) == firstSide);
+}
+
 TEST_F(SceneFile, DamageNeverCrashes) {
     ASSERT_TRUE(Furnish().Save(path));
     const Json flat = LoadJson(path).flatten();

@@ -56,7 +56,8 @@ TEST_F(MaterialFiles, TextureObjectsAreReadAndWrongTypesIgnored) {
     const auto glow = MakeTexture("Elsewhere/glow.dds");
     PrintCapture printed;
     const auto material = LoadMaterial(project.Write("m.json", R"({"material": {
-        "textures": [7, {"file": "C:\\Art\\glow.dds", "slot": "EMISSION"}],
+        "textures": [7, {"file": "C:\\Art\\glow.dds", "slot": "EMISSION"}, {"file": "gone.dds"}],
+        "texture1": "./away.dds",
         "metallicRoughnessTexture": {"file": "./missing.dds"}, "displacementTexture": {"scale": 0.05},
         "color": [1, 0, 0], "transparent": 1, "mappingScale": [5], "roughness": "smooth"}})"));
     ASSERT_TRUE(material);
@@ -67,6 +68,10 @@ TEST_F(MaterialFiles, TextureObjectsAreReadAndWrongTypesIgnored) {
     EXPECT_EQ(material->GetColor(), Vec4(1, 1, 1, 1));
     EXPECT_FALSE(material->GetTransparent());
     EXPECT_TRUE(printed.Contains("Warning: Color attribute must be size 4."));
+    for (const char* file : {"gone.dds", "away.dds"})
+        EXPECT_TRUE(printed.Contains(String("Error: Failed to load texture \"") + file));
+    ASSERT_TRUE(material->Save("m.json"));
+    EXPECT_EQ(LoadJson("m.json")["material"]["texture1"], "./away.dds");
     EXPECT_FALSE(LoadMaterial(project.Write("other.json", R"({"scene": {}})")));
 }
 
