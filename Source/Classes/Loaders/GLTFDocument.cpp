@@ -100,7 +100,9 @@ std::optional<GLTFDocument> GLTFDocument::Read(Stream& stream) {
     document.binaryChunk = in.Bytes(in.GetRemaining());
 
     const Json root = ParseText(text);
-    if (Member(Member(root, "asset"), "version") != "2.0") return std::nullopt;
+    const Json& about = Member(root, "asset");
+    if (Member(about, "version") != "2.0") return std::nullopt;
+    if (const Json& notice = Member(about, "copyright"); notice.is_string()) document.copyright = notice;
     document.ReadRecords(root);
     return document;
 }

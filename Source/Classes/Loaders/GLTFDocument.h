@@ -208,6 +208,7 @@ public:
     /// Notes something that the file has and loading leaves out.
     void Omit(const std::string& what) { omissions.try_emplace(what); }
     Omissions omissions;
+    std::string copyright; ///< The author's notice, or empty.
 
 private:
     void ReadRecords(const Json& root);

@@ -138,6 +138,7 @@ bool GLTFModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::sha
                auto document = GLTFDocument::Read(*stream);
                if (!document || !SceneBuilder(*document, flags).Build(*model)) return false;
                model->geometryFiles = document->GetBufferPaths();
+               model->copyright = document->copyright;
                ReportOmissions(document->omissions, *model, flags);
                return true;
            });

@@ -7,6 +7,7 @@
 #include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Model.h"
+#include "Classes/Models/ModelBase.h"
 #include "PluginSDK/MemReader.h"
 
 namespace BrelkEngine {
@@ -101,6 +102,9 @@ bool GLTFWriter::Write(const Entity& root) {
         return false;
     }
     document["asset"] = {{"generator", "Brelk Engine glTF Exporter"}, {"version", "2.0"}};
+    const auto* model = dynamic_cast<const Model*>(&root);
+    if (const auto file = model ? model->GetModelBase() : nullptr; file && !file->copyright.empty())
+        document["asset"]["copyright"] = file->copyright;
     document["scene"] = Add("scenes", {{"nodes", Json::array({SaveGLTFChildren(root)})}});
     WriteMaterials();
 

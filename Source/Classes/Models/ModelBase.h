@@ -29,6 +29,7 @@ public:
     std::vector<std::shared_ptr<Object>> loaderObjects; ///< Anything else that must live as long as the asset.
     bool occlusionCulling = false;                      ///< Given to every instance.
     std::set<String> missing;                           ///< What the file has and is not loaded: "morph targets".
+    std::string copyright;                              ///< The author's notice, which a save as glTF keeps.
     std::vector<WString> geometryFiles;                 ///< Files besides its own that the loader took data from.
 
     void Unload() override;

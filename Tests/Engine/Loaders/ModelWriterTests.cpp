@@ -186,6 +186,13 @@ TEST_F(ModelWriter, GLTFKeepsWhatTheEditorSetsOnAnEntity) {
     EXPECT_EQ((*loaded->extras)["mine"], 1);
 }
 
+TEST_F(ModelWriter, GLTFKeepsTheAuthorsNotice) {
+    GLTFFile file;
+    file.Patch(R"({"asset": {"copyright": "CC BY, Ann"}})");
+    ASSERT_TRUE(LoadModel(nullptr, folder.Write("car.glb", file.ToGLB()))->Save(folder / "saved.gltf"));
+    EXPECT_EQ(LoadJson(folder / "saved.gltf")["asset"]["copyright"], "CC BY, Ann");
+}
+
 TEST_F(ModelWriter, AHierarchyTooDeepToLoadIsNotSaved) {
     std::vector<std::shared_ptr<Model>> chain{model};
     const auto grow = [&](int count) {
