@@ -2,6 +2,8 @@
 
 #include "Classes/Core/Event.h"
 
+#include <algorithm>
+
 namespace BrelkEngine::Testing {
 
 /// Collects the lines that any thread prints while it lives.
