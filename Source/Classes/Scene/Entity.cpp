@@ -28,6 +28,7 @@ Entity::~Entity() {
     for (const auto& kid : ownKids) {
         if (kid.use_count() == 1) continue;
         Post(&RenderNode::SetParent, kid->renderNode, nullptr);
+        kid->SetCarrier(nullptr);
         kid->UpdateOctree();
     }
 

@@ -656,6 +656,16 @@ private:
     void ResetBody();
     void BuildPhysicsBody();
     void DestroyPhysicsBody();
+
+    /// False for scenery and for kinematic bodies, which only the game moves.
+    bool IsMovedByPhysics() const { return mass > 0 && physicsMode != PHYSICS_KINEMATICBODY; }
+    /// To be called when that may have changed.
+    void UpdateMobility(bool wasMoving);
+
+    /// The body that entities without a mass below this one move along with.
+    std::shared_ptr<Physics::PhysicsNode> GetCarrierOfKids() const;
+    void SetCarrier(const std::shared_ptr<Physics::PhysicsNode>& value);
+    void UpdateCarrierOfKids();
     Physics::BodySettings GetBodySettings() const;
     template <class T>
     void ChangeBodySetting(T& setting, const T& value);
@@ -711,6 +721,7 @@ private:
     Vec3 ownVelocity;
     Vec3 ownOmega;
     WeakList<Joint> joints;
+    std::weak_ptr<Physics::PhysicsNode> carrier; ///< The next body with a mass above the entity.
 
     bool followsBody = false;   ///< The matrix that it is getting comes from the body.
     Vec3 bodyPosition;          ///< Where the entity and its body last agreed to be.

@@ -31,6 +31,7 @@ void Entity::SetParent(const std::shared_ptr<Entity>& requested, bool keepGlobal
     if (oldParent) LeaveParent(*oldParent);
     if (newParent) JoinParent(newParent);
     Post(&Render::RenderNode::SetParent, renderNode, newParent ? newParent->renderNode : nullptr);
+    SetCarrier(newParent ? newParent->GetCarrierOfKids() : nullptr);
 
     if (keepGlobal)
         UpdateGlobals();

@@ -43,7 +43,7 @@ void Entity::ChangeBodySetting(T& setting, const T& value) {
 }
 
 Physics::BodySettings Entity::GetBodySettings() const {
-    return {.mass = mass,
+    return {.mass = IsMovedByPhysics() ? mass : 0,
             .damping = damping,
             .staticFriction = friction.x,
             .kineticFriction = friction.y,
@@ -69,6 +69,8 @@ void Entity::BuildPhysicsBody() {
     physicsStamp = home->physicsThread->GetNextStep();
     if (ownCollider) PostToBody(&PhysicsNode::SetShape, ownCollider->GetShape());
     PostToBody(&PhysicsNode::Build);
+    if (const auto above = carrier.lock()) PostToBody(&PhysicsNode::SetCarrier, above);
+    UpdateCarrierOfKids();
     for (const auto& joint : joints.Lock()) joint->Reconnect();
 }
 
@@ -79,6 +81,24 @@ void Entity::DestroyPhysicsBody() {
         home->physicsThread->Post(&PhysicsNode::DestroyBody, std::move(body));
     }
     body.reset();
+    UpdateCarrierOfKids();
+}
+
+std::shared_ptr<PhysicsNode> Entity::GetCarrierOfKids() const {
+    return body && IsMovedByPhysics() ? body : carrier.lock();
+}
+
+void Entity::SetCarrier(const std::shared_ptr<PhysicsNode>& value) {
+    if (value == carrier.lock()) return;
+    carrier = value;
+    PostToBody(&PhysicsNode::SetCarrier, value);
+    UpdateCarrierOfKids();
+}
+
+void Entity::UpdateCarrierOfKids() {
+    if (ownKids.empty()) return;
+    const auto value = GetCarrierOfKids();
+    for (const auto& kid : ownKids) kid->SetCarrier(value);
 }
 
 void Entity::QueuePhysicsMatrix() {
@@ -105,7 +125,7 @@ void Entity::SendPhysicsMatrix(World& home) {
 
 void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step) {
     FlushPhysicsMatrix(); // a collision handler may just have moved the entity
-    if (!body || mass == 0 || step < physicsStamp) return;
+    if (!body || !IsMovedByPhysics() || step < physicsStamp) return;
 
     Mat4 placed = ownMatrix;
     if (step >= rotationStamp) {
@@ -133,22 +153,31 @@ void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64
 
 void Entity::SetPhysicsMode(PhysicsMode mode) {
     if (mode == physicsMode) return;
+    const bool wasMoving = IsMovedByPhysics();
     physicsMode = mode;
     const bool needsNewBody = mode == PHYSICS_RIGIDBODY || mode == PHYSICS_PLAYER || mode == PHYSICS_2D;
     if (needsNewBody || mode == PHYSICS_DISABLED) DestroyPhysicsBody();
-    if (needsNewBody) BuildPhysicsBody();
+    if (needsNewBody) return BuildPhysicsBody();
+    PostToBody(&PhysicsNode::SetSettings, GetBodySettings());
+    UpdateMobility(wasMoving);
+}
+
+void Entity::UpdateMobility(bool wasMoving) {
+    if (wasMoving == IsMovedByPhysics()) return;
+    if (wasMoving) {
+        PostToBody(&PhysicsNode::SetMatrix, matrix); // the body is a step ahead
+        ownVelocity = ownOmega = {};
+        SetSoundVelocity({});
+    }
+    UpdateCarrierOfKids();
 }
 
 void Entity::SetMass(float value) {
     if (value == mass) return;
     if (!Physics::IsUsableMass(value)) return Print("Error: A mass of " + String(value) + " cannot be simulated.");
-    const bool wasMoving = mass > 0;
+    const bool wasMoving = IsMovedByPhysics();
     ChangeBodySetting(mass, Max(value, 0.0f));
-    if (wasMoving && mass == 0) {
-        PostToBody(&PhysicsNode::SetMatrix, matrix); // the body is a step ahead
-        ownVelocity = ownOmega = {};
-        SetSoundVelocity({});
-    }
+    UpdateMobility(wasMoving);
     BuildPhysicsBody();
 }
 

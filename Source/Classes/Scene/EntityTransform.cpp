@@ -257,7 +257,7 @@ void Entity::SplitLocalMatrix(const Mat4& local) {
 
 void Entity::UpdateChildren() {
     for (const auto& kid : ownKids) {
-        if (kid->body && kid->mass != 0)
+        if (kid->body && kid->IsMovedByPhysics())
             kid->UpdateGlobals(); // its body keeps it where it is
         else
             kid->UpdateTransform();
