@@ -89,6 +89,64 @@ TEST(Mechanics, AnOffCentrePushSpinsABodyByItsInertia) {
     }
 }
 
+TEST(Mechanics, WhatTheGameMovesThrowsABodyWithItsOwnSpeed) {
+    for (const float speed : {1.0f, 2.3f, 2.5f, 10.0f, 40.0f}) {
+        for (const float mass : {0.1f, 10.0f}) {
+            for (const auto& shape :
+                 {CreateSphereCollider(0.5f), CreateBoxCollider(1, 1, 1), MakeHull(Aabb(Vec3(-0.5f), Vec3(0.5f)))}) {
+                Laboratory lab;
+                lab.world->SetGravity({});
+                const auto piston = lab.Add(CreateBoxCollider(0.2f, 2, 2), 0, {-2, 0, 0}),
+                           ball = lab.Add(shape, mass, {});
+                for (float x = -2; x < 1; x += speed / 60) {
+                    piston->SetMatrix(Mat4({x, 0, 0}, Quat()));
+                    lab.Step();
+                }
+                lab.Run(0.5f);
+                EXPECT_NEAR(ball->GetVelocity().x, speed, 0.03f * speed)
+                    << mass << " kg, kind " << int(shape->GetKind());
+            }
+        }
+
+        Laboratory lab;
+        const auto lift = lab.AddFloor();
+        const auto crate = lab.AddCube(5, {0, 0.5f, 0});
+        lab.Run(0.5f);
+        for (int step = 1; step <= 60; ++step) {
+            lift->SetMatrix(Mat4({0, step * speed / 60, 0}, Quat()));
+            lab.Step();
+        }
+        float top = 0;
+        for (int step = 0; step < 300; ++step) {
+            lab.Step();
+            top = Max(top, PositionOf(crate).y - 0.5f - speed);
+        }
+        EXPECT_NEAR(top, speed * speed / (2 * G), 0.05f + speed / 60) << "thrown by a lift that stops";
+    }
+}
+
+TEST(Mechanics, WhatFallsFlatStaysWhereItLands) {
+    const std::shared_ptr<Collider> floors[] = {CreateBoxCollider(60, 1, 60, 0, -0.5f, 0),
+                                                MakeHull(Aabb(-9, -1, -9, 9, 0, 9)), MakeMeshFloor(9),
+                                                CreateHeightfieldCollider(nullptr, {17, 1, 17})};
+    const std::shared_ptr<Collider> shapes[] = {CreateBoxCollider(1, 1, 1), CreateBoxCollider(0.3f, 1, 0.3f),
+                                                MakeHull(Aabb(Vec3(-0.5f), Vec3(0.5f))),
+                                                CreateCylinderCollider(0.5f, 1), CreateConeCollider(0.5f, 1)};
+    for (const auto& floor : floors) {
+        for (const auto& shape : shapes) {
+            for (const float height : {0.5f, 2.0f, 5.0f}) {
+                Laboratory lab;
+                lab.Add(floor, 0, {});
+                const auto body = lab.Add(shape, 10, {0.3f, 0.5f + height, 0.2f});
+                lab.Run(5);
+                EXPECT_THAT(PositionOf(body), IsWithin(0.05f, Vec3(0.3f, 0.5f, 0.2f)))
+                    << int(shape->GetKind()) << " on " << int(floor->GetKind()) << " from " << height << " m";
+                EXPECT_GT(body->GetMatrix().j.y, 0.99f);
+            }
+        }
+    }
+}
+
 TEST(Mechanics, AStackOfTenStandsAndFallsAsleepUntilItsFloorGoes) {
     Laboratory lab;
     const auto floor = lab.AddFloor();

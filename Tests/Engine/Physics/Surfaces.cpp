@@ -41,9 +41,9 @@ TEST(Surfaces, HoldSmallPropsFromAnyHeight) {
         std::shared_ptr<Collider> collider;
         Mat4 placement;
     } floors[] = {
-        {"mesh", MakeMeshFloor(20), {}},
-        {"scaled mesh", MakeMeshFloor(2), Mat4({}, Quat(), Vec3(10, 1, 10))},
-        {"terrain", CreateHeightfieldCollider(nullptr, {CELLS, 1, CELLS}), {}},
+        {"mesh", MakeMeshFloor(50), {}},
+        {"scaled mesh", MakeMeshFloor(5), Mat4({}, Quat(), Vec3(10, 1, 10))},
+        {"terrain", CreateHeightfieldCollider(nullptr, {100, 1, 100}), {}},
         {"thin box", CreateBoxCollider(200, 0.1f, 200, 0, -0.05f, 0), {}},
     };
     for (const auto& [name, collider, placement] : floors) {

@@ -47,6 +47,7 @@ Constraint3D::Constraint3D(Simulation3D& simulation, const JointSettings& settin
     frameInParent = parent ? parent->GetPose().inverseTimes(frame) : frame;
     frameInChild = child.GetPose().inverseTimes(frame);
     setOverrideNumSolverIterations(MIN_ITERATIONS);
+    setJointFeedback(&feedback);
     simulation.GetDynamics().addConstraint(this, true);
 
     // Contacts that the two already have would go on pushing them apart.
@@ -56,6 +57,17 @@ Constraint3D::Constraint3D(Simulation3D& simulation, const JointSettings& settin
 
 Constraint3D::~Constraint3D() {
     simulation.GetDynamics().removeConstraint(this);
+    ApplyLoads();
+}
+
+void Constraint3D::ApplyLoads() {
+    child.ApplyJointLoad();
+    if (parent) parent->ApplyJointLoad();
+}
+
+void Constraint3D::ReportLoads() {
+    child.AddJointLoad(feedback.m_appliedForceBodyA, GetChildFrame().getOrigin());
+    if (parent) parent->AddJointLoad(feedback.m_appliedForceBodyB, GetParentFrame().getOrigin());
 }
 
 btTransform Constraint3D::GetParentFrame() const {

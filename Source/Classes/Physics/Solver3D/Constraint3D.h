@@ -20,7 +20,13 @@ public:
     Constraint3D(Simulation3D& simulation, const JointSettings& settings, Body3D* parent, Body3D& child);
     ~Constraint3D() override;
 
+    static Constraint3D& Of(btTypedConstraint& constraint) { return static_cast<Constraint3D&>(constraint); }
+
     float GetPose() const override;
+
+    // Before each substep: all joints tell their bodies how hard they have pulled at them, which then prepare for it.
+    void ReportLoads();
+    void ApplyLoads();
 
 private:
     /// One way in which the frames can move apart: along `direction`, or about it.
@@ -65,6 +71,7 @@ private:
     btTransform frameInChild;
     float lastPosition = 0;
     std::vector<Row> rows;
+    btJointFeedback feedback{}; ///< Of the last substep.
 };
 
 } // namespace BrelkEngine::Physics
