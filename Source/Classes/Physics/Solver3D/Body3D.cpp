@@ -91,7 +91,8 @@ void Body3D::AddJointLoad(const btVector3& force, const btVector3& point) {
 void Body3D::ApplyJointLoad() {
     if (!IsDynamic()) return;
     const bool isLoaded = loadedIn == simulation.GetSubstepCount();
-    const float least = isLoaded ? jointLoad * simulation.GetSubstep() * simulation.GetSubstep() : 0;
+    heldLoad = isLoaded ? Max(jointLoad, heldLoad * 0.9f) : 0;
+    const float least = heldLoad * simulation.GetSubstep() * simulation.GetSubstep();
     btVector3 inertia = collision->GetInertia() * GetMass();
     inertia.setMax({least, least, least});
     rigid.setInvInertiaDiagLocal(btVector3(1, 1, 1) / inertia);
@@ -280,7 +281,8 @@ void Body3D::PlanMove(float seconds) {
 
 void Body3D::ReportMotion() {
     const bool awake = rigid.isActive();
-    const float range = std::exchange(isCrowded, false) ? CROWDED_REST_RANGE : REST_RANGE;
+    wasCrowded = std::exchange(isCrowded, false);
+    const float range = wasCrowded ? CROWDED_REST_RANGE : REST_RANGE;
     if (awake && !IsWithin(range, rigid.getWorldTransform(), restPose)) Wake();
     if (rigid.getDeactivationTime() == 0) restPose = rigid.getWorldTransform();
     if (std::exchange(wasAwake, awake) || awake) node.OnMoved(FromBullet(GetPose()));

@@ -64,8 +64,10 @@ public:
     void AddJointLoad(const btVector3& force, const btVector3& point);
     void ApplyJointLoad();
 
-    /// In each substep in which the body leans on another loose one.
+    /// In each substep in which the body leans on another loose one, or is part of a chain that lies on something.
     void NoteNeighbour() { isCrowded = true; }
+    bool IsCrowded() const { return isCrowded; }
+    bool WasCrowded() const { return wasCrowded; } ///< In the last step.
 
     /// After a step: decides whether the body has come to rest, and tells the node where one is that is awake or has
     /// just fallen asleep.
@@ -90,9 +92,10 @@ private:
     btRigidBody rigid;
     int collisionType = 0;
     bool wasAwake = false;
-    bool isCrowded = false;
+    bool isCrowded = false, wasCrowded = false;
     float jointLoad = 0; ///< In newton metres, in the substep `loadedIn`.
     unsigned loadedIn = 0;
+    float heldLoad = 0;
     btTransform restPose = btTransform::getIdentity(); ///< Where the body began to keep still.
     btVector3 lastCenter{0, 0, 0};                     ///< The centre of mass at the end of the last substep.
     unsigned placedIn = 0;                             ///< The substep before which the game has last moved the body.

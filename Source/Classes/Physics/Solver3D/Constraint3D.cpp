@@ -20,6 +20,9 @@ constexpr float IDLE_SPEED = 1e-3f;
 
 constexpr float UNLIMITED = SIMD_INFINITY;
 
+/// Metres. The friction in the sockets of a doll that lies on the ground, which lets its limbs come to rest.
+constexpr float SOCKET_RADIUS = 0.01f;
+
 btTransform MakeFrame(const JointSettings& settings, const Body3D& child) {
     if (settings.kind == JointKind::Kinematic) return child.GetPose();
 
@@ -60,12 +63,20 @@ Constraint3D::~Constraint3D() {
     ApplyLoads();
 }
 
+bool Constraint3D::ShareNeighbours() {
+    if (!parent || !parent->MovesFreely() || parent->IsCrowded() == child.IsCrowded()) return false;
+    parent->NoteNeighbour();
+    child.NoteNeighbour();
+    return true;
+}
+
 void Constraint3D::ApplyLoads() {
     child.ApplyJointLoad();
     if (parent) parent->ApplyJointLoad();
 }
 
 void Constraint3D::ReportLoads() {
+    load = feedback.m_appliedForceBodyA.length();
     child.AddJointLoad(feedback.m_appliedForceBodyA, GetChildFrame().getOrigin());
     if (parent) parent->AddJointLoad(feedback.m_appliedForceBodyB, GetParentFrame().getOrigin());
 }
@@ -167,6 +178,10 @@ void Constraint3D::AddRows() {
     if (settings.kind == JointKind::Slider) AddDrive(along(0), 1, settings.maxForce);
     if (settings.kind == JointKind::Slider) Lock(about(0), TwistBetween(axes, to.getBasis()));
     if (settings.kind == JointKind::Ball) AddBallLimits(axes, to.getBasis());
+    if (settings.kind == JointKind::Ball && child.WasCrowded()) {
+        const float drag = load * SOCKET_RADIUS * simulation.GetSubstep();
+        for (const int axis : {0, 1, 2}) AddRow(about(axis), 0, -drag, drag);
+    }
 
     for (const int axis : {1, 2}) {
         if (settings.kind != JointKind::Ball) Lock(about(axis), tilt.dot(axes.getColumn(axis)));
@@ -227,7 +242,10 @@ void Constraint3D::AddDrive(const Freedom& freedom, float unit, float strength) 
 }
 
 void Constraint3D::Lock(const Freedom& freedom, float error) {
-    AddRow(freedom, -error * settings.stiffness / simulation.GetSubstep(), -UNLIMITED, UNLIMITED);
+    // More iterations leave less of the error, but half of it at least. Else a chain that cracks like a whip
+    // overshoots.
+    const float rest = (1 - settings.stiffness) * (1 + 1.0f / simulation.GetIterations()) / 2, share = 1 - rest;
+    AddRow(freedom, -error * share / simulation.GetSubstep(), -UNLIMITED, UNLIMITED);
 }
 
 void Constraint3D::Limit(const Freedom& freedom, float position, float lower, float upper) {

@@ -24,6 +24,9 @@ public:
 
     float GetPose() const override;
 
+    /// Tells each body when the other leans on something. True if that was news.
+    bool ShareNeighbours();
+
     // Before each substep: all joints tell their bodies how hard they have pulled at them, which then prepare for it.
     void ReportLoads();
     void ApplyLoads();
@@ -71,7 +74,8 @@ private:
     btTransform frameInChild;
     float lastPosition = 0;
     std::vector<Row> rows;
-    btJointFeedback feedback{}; ///< Of the last substep.
+    btJointFeedback feedback{}; ///< Of the last substep, until the solver begins.
+    float load = 0;             ///< In newtons.
 };
 
 } // namespace BrelkEngine::Physics

@@ -143,8 +143,11 @@ btScalar ImpulseSolver::solveSingleIteration(int iteration, btCollisionObject** 
                                              btPersistentManifold** manifolds, int manifoldCount,
                                              btTypedConstraint** joints, int jointCount,
                                              const btContactSolverInfo& info, btIDebugDraw* drawer) {
+    // Joints take more rounds than contacts do, and would undo what those have reached.
+    btContactSolverInfo all = info;
+    all.m_numIterations = Max(info.m_numIterations, m_maxOverrideNumSolverIterations);
     const btScalar residual = btSequentialImpulseConstraintSolver::solveSingleIteration(
-        iteration, solids, solidCount, manifolds, manifoldCount, joints, jointCount, info, drawer);
+        iteration, solids, solidCount, manifolds, manifoldCount, joints, jointCount, all, drawer);
     for (LockedRows& chain : chains) chain.Solve();
     return residual;
 }

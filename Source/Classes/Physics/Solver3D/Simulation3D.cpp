@@ -238,6 +238,13 @@ public:
         for (int i = 0; i < m_nonStaticRigidBodies.size(); ++i) visit(Body3D::Of(*m_nonStaticRigidBodies[i]));
     }
 
+    /// All that hangs together comes to rest together, though only some of it may lie on something.
+    void ShareNeighbours() {
+        for (bool changed = true; std::exchange(changed, false);)
+            for (int i = 0; i < m_constraints.size(); ++i)
+                changed |= Constraint3D::Of(*m_constraints[i]).ShareNeighbours();
+    }
+
     bool HasDynamicBodies() const { return m_nonStaticRigidBodies.size() > 0; }
 
     /// Taking bodies out one by one searches these lists each time.
@@ -359,11 +366,13 @@ void Simulation3D::Step(const StepSettings& step) {
     WakeOnChangedHeightfields();
     stepDuration = step.GetDuration();
     substep = stepDuration / step.substeps;
+    iterations = Max(step.iterations, 1);
     dynamics->getSolverInfo().m_numIterations = Max(step.iterations, MIN_ITERATIONS);
     if (step.threads > 0) workers.SetThreadCount(step.threads);
     dynamics->Advance(step.substeps);
     ReportOverlaps();
     WakePlayers();
+    dynamics->ShareNeighbours();
     dynamics->ForEachDynamicBody([](Body3D& body) {
         if (body.MovesFreely()) body.ReportMotion();
     });
@@ -422,7 +431,7 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
     MendSurfaceContacts(manifold);
 
     Body3D &a = Body3D::Of(objectA), &b = Body3D::Of(objectB);
-    if (a.MovesFreely() && b.MovesFreely()) {
+    if ((a.MovesFreely() && b.MovesFreely()) || !a.GetNode().GetJoints().empty() || !b.GetNode().GetJoints().empty()) {
         a.NoteNeighbour();
         b.NoteNeighbour();
     }

@@ -57,6 +57,9 @@ public:
     /// The length of the substep that is under way, in seconds.
     float GetSubstep() const { return substep; }
 
+    /// How often the game wants each substep to be refined.
+    int GetIterations() const { return iterations; }
+
     /// How many substeps are over.
     unsigned GetSubstepCount() const { return substepCount; }
 
@@ -88,6 +91,7 @@ private:
     std::unique_ptr<Dynamics> dynamics;
     btRigidBody ground;
     float substep = 0;
+    int iterations = 1;
     unsigned substepCount = 0;
     float stepDuration = 0, stepElapsed = 0;
     unsigned stepCount = 1;
