@@ -42,6 +42,7 @@ TEST(Surfaces, HoldSmallPropsFromAnyHeight) {
         Mat4 placement;
     } floors[] = {
         {"mesh", MakeMeshFloor(50), {}},
+        {"fine mesh", MakeMeshFloor(25, 500), {}},
         {"scaled mesh", MakeMeshFloor(5), Mat4({}, Quat(), Vec3(10, 1, 10))},
         {"terrain", CreateHeightfieldCollider(nullptr, {100, 1, 100}), {}},
         {"thin box", CreateBoxCollider(200, 0.1f, 200, 0, -0.05f, 0), {}},

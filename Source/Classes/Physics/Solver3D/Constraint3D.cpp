@@ -20,8 +20,10 @@ constexpr float IDLE_SPEED = 1e-3f;
 
 constexpr float UNLIMITED = SIMD_INFINITY;
 
-/// Metres. The friction in the sockets of a doll that lies on the ground, which lets its limbs come to rest.
+// The friction in the joints of what lies on the ground, which lets the limbs of a doll come to rest: the load acts at
+// these radii, in metres. That of a wheel's axle must not stop a car.
 constexpr float SOCKET_RADIUS = 0.01f;
+constexpr float AXLE_RADIUS = 0.002f;
 
 btTransform MakeFrame(const JointSettings& settings, const Body3D& child) {
     if (settings.kind == JointKind::Kinematic) return child.GetPose();
@@ -178,9 +180,11 @@ void Constraint3D::AddRows() {
     if (settings.kind == JointKind::Slider) AddDrive(along(0), 1, settings.maxForce);
     if (settings.kind == JointKind::Slider) Lock(about(0), TwistBetween(axes, to.getBasis()));
     if (settings.kind == JointKind::Ball) AddBallLimits(axes, to.getBasis());
-    if (settings.kind == JointKind::Ball && child.WasCrowded()) {
-        const float drag = load * SOCKET_RADIUS * simulation.GetSubstep();
-        for (const int axis : {0, 1, 2}) AddRow(about(axis), 0, -drag, drag);
+    if (child.WasCrowded()) {
+        const float impulse = load * simulation.GetSubstep();
+        const auto rub = [&](int axis, float radius) { AddRow(about(axis), 0, -impulse * radius, impulse * radius); };
+        if (settings.kind == JointKind::Hinge) rub(0, AXLE_RADIUS);
+        for (int axis = 0; axis < 3 && settings.kind == JointKind::Ball; ++axis) rub(axis, SOCKET_RADIUS);
     }
 
     for (const int axis : {1, 2}) {
