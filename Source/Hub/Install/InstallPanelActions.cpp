@@ -31,7 +31,10 @@ constexpr const char* REMOVE_README =
     "Run \"remove.sh\" as administrator to uninstall the installation. It's safe to delete this folder when you are "
     "done uninstalling the program.";
 
-WString ExplainFailure(InstallScript::Outcome outcome, const WString& installFolder, const char* failure) {
+/// `complaint` is what the script said last.
+WString ExplainFailure(InstallScript::Outcome outcome, const WString& installFolder, const WString& failure,
+                       const String& complaint) {
+    if (outcome == InstallScript::Outcome::Failed && !complaint.empty()) return failure + "\n\n" + complaint;
     if (outcome != InstallScript::Outcome::NoRights) return failure;
     return "Administrator rights are needed to change \"" + installFolder +
            "\", and \"pkexec\" could not get them. Switch on \"Run install scripts manually\" in the settings to "
@@ -48,9 +51,10 @@ WString ApplyPatch(const UpdateJob& job) {
     if (manual) {
         RevealFile(path);
     } else {
-        const auto outcome = InstallScript::Run(path, job.installPath);
+        String complaint;
+        const auto outcome = InstallScript::Run(path, job.installPath, &complaint);
         if (outcome != InstallScript::Outcome::Succeeded)
-            return ExplainFailure(outcome, job.installPath, INSTALL_FAILURE);
+            return ExplainFailure(outcome, job.installPath, INSTALL_FAILURE, complaint);
     }
     return CommitInstalledFiles() ? "" : INSTALL_FAILURE;
 }
@@ -73,9 +77,10 @@ bool RemoveInstalledFiles(const WString& installFolder, const Json& recorded) {
         RevealFile(path);
         return true;
     }
-    const auto outcome = InstallScript::Run(path, installFolder);
+    String complaint;
+    const auto outcome = InstallScript::Run(path, installFolder, &complaint);
     if (outcome == InstallScript::Outcome::Failed || outcome == InstallScript::Outcome::NoRights)
-        ShowError(ExplainFailure(outcome, installFolder, "Uninstall failed."));
+        ShowError(ExplainFailure(outcome, installFolder, "Uninstall failed.", complaint));
     return outcome == InstallScript::Outcome::Succeeded;
 }
 

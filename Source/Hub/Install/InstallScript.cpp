@@ -70,7 +70,7 @@ bool InstallScript::Save(const WString& path, const String& readme, bool pause) 
     return SaveFile(path, script.text) && SetFileMode(path, OWNER_ONLY);
 }
 
-InstallScript::Outcome InstallScript::Run(const WString& path, const WString& installFolder) {
+InstallScript::Outcome InstallScript::Run(const WString& path, const WString& installFolder, String* complaint) {
     const bool elevate = !FolderIsWritable(installFolder);
     const auto child = elevate ? Platform::ChildProcess::Start(String(FindExecutable("pkexec")), {SHELL, String(path)})
                                : Platform::ChildProcess::Start(SHELL, {String(path)});
@@ -79,7 +79,9 @@ InstallScript::Outcome InstallScript::Run(const WString& path, const WString& in
     child->input->Close();
     const int code = child->Wait();
     if (code == 0) return Outcome::Succeeded;
-    Print("Error: \"" + path + "\" ended with code " + String(code) + ". " + String(child->error->Take()).Trim());
+    const String said = String(child->error->Take()).Trim();
+    if (complaint) *complaint = said.substr(said.rfind('\n') + 1);
+    Print("Error: \"" + path + "\" ended with code " + String(code) + ". " + said);
     if (elevate && code == ELEVATION_DISMISSED) return Outcome::Refused;
     return elevate && code == ELEVATION_IMPOSSIBLE ? Outcome::NoRights : Outcome::Failed;
 }

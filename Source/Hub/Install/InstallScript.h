@@ -39,7 +39,8 @@ public:
     bool Save(const WString& path, const String& readme, bool pause) const;
 
     /// Runs a saved script to its end, asking for administrator rights only when `installFolder` needs them.
-    static Outcome Run(const WString& path, const WString& installFolder);
+    /// `complaint` receives the last line of its error output.
+    static Outcome Run(const WString& path, const WString& installFolder, String* complaint = nullptr);
 
 private:
     String text = "#!/bin/sh\nset -e\n";

@@ -158,8 +158,9 @@ void UpdateJob::Fetch(const Entry& entry) {
     } else if (!entry.IsAt(file)) {
         auto delay = firstRetryDelay;
         for (int attempt = 1; !Transfer(entry); ++attempt, delay *= 2) {
-            if (attempt == DOWNLOAD_ATTEMPTS)
-                throw UpdateError{"Failed to download file \"" + StripDir(entry.path) + "\""};
+            const WString failure = "Failed to download file \"" + StripDir(entry.path) + "\"";
+            if (const WString reason = TakeSaveError(); !reason.empty()) throw UpdateError{failure + ": " + reason};
+            if (attempt == DOWNLOAD_ATTEMPTS) throw UpdateError{failure};
             StopIfCancelled(delay);
         }
     }

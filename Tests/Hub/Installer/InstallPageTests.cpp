@@ -218,7 +218,7 @@ TEST_F(InstallPageTest, AFailedRemovalKeepsTheRecord) {
     Run(InstallPage->installButton);
     const ScopedVariable noTools("PATH", "/nowhere");
     Run(InstallPage->uninstallButton);
-    EXPECT_THAT(TakeMessages(), ElementsAre("Uninstall failed."));
+    EXPECT_THAT(TakeMessages(), ElementsAre(testing::StartsWith("Uninstall failed.")));
     EXPECT_EQ(Recorded().size(), 2u);
 }
 

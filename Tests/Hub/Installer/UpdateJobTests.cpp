@@ -11,6 +11,7 @@
 #include "Platform/System/Disk.h"
 #include "Tests/Support/WaitUntil.h"
 
+#include <csignal>
 #include <gmock/gmock.h>
 #include <nlohmann/json.hpp>
 #include <sys/resource.h>
@@ -25,6 +26,26 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 constexpr int RELEASED = 1000;
+
+/// Stands in for a disk that is nearly full: no file can grow beyond ROOM.
+class FullDisk {
+public:
+    static constexpr int ROOM = 100000;
+
+    FullDisk() : handler(std::signal(SIGXFSZ, SIG_IGN)) {
+        getrlimit(RLIMIT_FSIZE, &limit);
+        const rlimit small{ROOM, limit.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &small);
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &limit);
+        std::signal(SIGXFSZ, handler);
+    }
+
+private:
+    rlimit limit;
+    sighandler_t handler;
+};
 
 /// Updates from a service that lists and sends whatever a test tells it to.
 class UpdateJobTest : public testing::Test {
@@ -168,6 +189,13 @@ TEST_F(UpdateJobTest, ABadTransferIsTriedFourTimesAndLeavesNothing) {
     }
 }
 
+TEST_F(UpdateJobTest, ADownloadThatTheDiskRefusesIsNotTriedAgain) {
+    Offer("linux/Editor", std::string(2 * FullDisk::ROOM, 'x'));
+    const FullDisk disk;
+    EXPECT_EQ(Download(), "Failed to download file \"Editor\": File too large");
+    EXPECT_EQ(downloads, 1);
+}
+
 TEST_F(UpdateJobTest, FollowsNoRedirectToPlainHttp) {
     Offer("linux/Editor", "12345");
     const ScriptedService elsewhere([](auto&, auto& response) { response.body = "evil!"; });
@@ -193,27 +221,21 @@ TEST_F(UpdateJobTest, RemovalTakesWhatAnArchiveBroughtUnderAnyName) {
 }
 
 TEST_F(UpdateJobTest, AFullDiskLeavesTheOldVersionAndNothingHalfCopied) {
-    // Files that are moved between two file systems are copied, and here the copies cannot grow large.
+    // Files that are moved from one file system to another are copied, and can be cut off.
     const ScopedVariable otherFileSystem("TMPDIR", "/dev/shm");
     const TempFolder memory;
     install = memory.Path();
-    constexpr rlim_t ROOM = 100000;
-    const auto run = [&](rlim_t room) {
-        rlimit previous;
-        getrlimit(RLIMIT_FSIZE, &previous);
-        const rlimit limit{room, previous.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limit);
-        const auto outcome = InstallScript::Run(patch, install);
-        setrlimit(RLIMIT_FSIZE, &previous);
-        return outcome;
-    };
     Tree before;
     for (const char version : {'1', '2'}) {
         list.clear();
-        for (const auto& [name, size] : {std::pair("a", 10), std::pair("large", 300000), std::pair("z", 20)})
+        for (const auto& [name, size] :
+             {std::pair("a", 10), std::pair("large", 2 * FullDisk::ROOM), std::pair("z", 20)})
             Offer("common/" + String(name), std::string(size + version, version));
         ASSERT_EQ(Download(), "");
-        EXPECT_EQ(run(ROOM), InstallScript::Outcome::Failed);
+        {
+            const FullDisk disk;
+            EXPECT_EQ(InstallScript::Run(patch, install), InstallScript::Outcome::Failed);
+        }
         EXPECT_EQ(ReadTree(install), before);
 
         downloads = 0;
