@@ -1,5 +1,7 @@
 #include "Classes/Loaders/SaveLosses.h"
 
+#include "Classes/Files/Path.h"
+#include "Classes/Loaders/GLTFMaterials.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Models/Model.h"
@@ -53,15 +55,21 @@ private:
     }
 
     void VisitMaterial(const Material& material) {
-        const auto isPlain = [&](int slot) {
-            return slot == TEXTURE_BASE || slot == TEXTURE_NORMAL || slot == TEXTURE_EMISSION ||
-                   !material.GetTexture(slot);
-        };
-        bool fitsLibrary = material.GetMetalness() == 0 && material.GetRoughness() == 1 && !material.GetTransparent() &&
-                           !material.GetAlphaMask() && material.GetBackfaceCulling() && material.GetShaderFamily() &&
-                           material.GetShaderFamily()->GetPath().EndsWith(DEFAULT_SHADER_FAMILY);
-        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) fitsLibrary &= isPlain(slot);
-        Note(fitsLibrary, "material settings beyond colours", OBJ);
+        constexpr std::string_view KEPT_BY_OBJ[] = {"name", "color", "emission"};
+        if (format == OBJ)
+            for (const String& label : Material::GetSettings().FindLosses(material, KEPT_BY_OBJ)) losses.insert(label);
+        Note(!material.extras || material.extras->empty(), "custom properties of materials", OBJ);
+
+        const auto& family = material.GetShaderFamily();
+        Note(family && family->GetPath().EndsWith(DEFAULT_SHADER_FAMILY), "shader families", OBJ);
+        Note(!family || IsStandardFamily(String(StripAll(family->GetPath()))), "shader families of your own", GLTF);
+
+        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
+            if (!material.GetTexture(slot) && material.GetMissingTexture(slot).empty()) continue;
+            const bool isPlain = slot == TEXTURE_BASE || slot == TEXTURE_NORMAL || slot == TEXTURE_EMISSION;
+            Note(isPlain, "textures beyond colour, normals and emission", OBJ);
+            Note(slot <= TEXTURE_OCCLUSION && slot != TEXTURE_BRDF, "textures for shaders of your own", GLTF);
+        }
     }
 
     const Formats format;

@@ -51,6 +51,7 @@ const Core::SettingTable<Material>& Material::GetSettings() {
             {"refraction", &Material::refractionStrength, &Material::SetRefractionStrength, 0.1f},
             {"specularColor", &Material::specularColor, &Material::SetSpecularColor, Vec3(1)},
             {"spareMode", &Material::spareMode, &Material::SetSpareMode, 2},
+            {"name", &Material::name, [](Material& material, const WString& value) { material.name = value; }, {}},
         };
         for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) // the scale in x and y, then the offset
             settings.emplace_back(
@@ -218,6 +219,7 @@ void Material::SetTextureMapping(int index, const Vec2& scale, const Vec2& offse
 std::shared_ptr<Asset> Material::Copy() {
     auto copy = std::make_shared<Material>();
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) copy->SetTexture(textures[slot], slot);
+    copy->missingTextures = missingTextures;
     copy->SetShaderFamily(shaderFamily);
     GetSettings().Copy(*this, *copy);
     return copy;
@@ -227,7 +229,7 @@ void Material::Unload() {
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) SetTexture(nullptr, slot);
     GetSettings().Reset(*this);
     SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY, LOAD_QUIET));
-    extras = nullptr;
+    extras = foreignMembers = nullptr;
 }
 
 bool Material::Reload(int flags) {
@@ -249,7 +251,10 @@ bool Material::Load(const std::shared_ptr<Stream>& stream, int flags) {
 bool Material::LoadDocument(const Json& document, int flags, const WString& filePath) {
     Unload();
     const Json& material = Member(document, "material");
-    return material.is_object() && Load(material, flags, filePath);
+    if (!material.is_object() || !Load(material, flags, filePath)) return false;
+    for (const auto& [key, value] : document.items())
+        if (key != "material") (*foreignMembers)[key] = value;
+    return true;
 }
 
 bool Material::LoadWithPlugins(const std::shared_ptr<Stream>& stream, int flags) {
@@ -262,8 +267,8 @@ bool Material::LoadWithPlugins(const std::shared_ptr<Stream>& stream, int flags)
 }
 
 bool Material::Save(const WString& filePath, int) {
-    Json document;
-    Save(document["material"], AbsolutePath(filePath));
+    Json document = foreignMembers ? *foreignMembers : Json::object();
+    Save(document["material"] = Json::object(), AbsolutePath(filePath));
     return SaveJson(document, filePath);
 }
 
