@@ -83,11 +83,12 @@ std::optional<SettingValue> ReadSetting(const Json& record, const std::string& k
     return std::visit([&](const auto& held) { return FromJson(json, held); }, like);
 }
 
-String DescribeSetting(const std::string& key) {
+String SplitIntoWords(const std::string& key) {
     std::string words;
-    for (const char c : key) {
-        if (std::isupper(static_cast<unsigned char>(c))) words += ' ';
-        words += static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    for (const unsigned char c : key) {
+        const unsigned char last = words.empty() ? c : words.back();
+        if (std::isupper(c) || (std::isdigit(c) != 0) != (std::isdigit(last) != 0)) words += ' ';
+        words += static_cast<char>(std::tolower(c));
     }
     return words;
 }

@@ -3,6 +3,7 @@
 #include "Classes/Core/Json.h"
 #include "Classes/Math/Vector.h"
 
+#include <algorithm>
 #include <array>
 #include <concepts>
 #include <functional>
@@ -37,8 +38,8 @@ void WriteSetting(Json& record, const std::string& key, const SettingValue& valu
 /// Nothing when the record lacks the member or it has another type than `like`.
 std::optional<SettingValue> ReadSetting(const Json& record, const std::string& key, const SettingValue& like);
 
-/// The key in words, as "depth test" for "depthTest".
-String DescribeSetting(const std::string& key);
+/// "depth test" for "depthTest".
+String SplitIntoWords(const std::string& key);
 
 /// One setting of a `T`.
 template <class T>
@@ -46,20 +47,21 @@ struct Setting {
     template <class Get>
     using Value = StoredSetting<std::remove_cvref_t<std::invoke_result_t<Get, const T&>>>;
 
-    /// `get` is a field, a getter or a function of the object; `set` a setter or a function of object and value. The
-    /// setter must accept every value that the getter gives.
+    /// `get` is a field, a getter or a function of the object; `set` a setter or a function of object and value. Give a
+    /// label when the key does not read well.
     template <class Get, class Owner, class Parameter>
-    Setting(std::string key, Get get, void (Owner::*set)(Parameter), int rules = 0)
+    Setting(std::string key, Get get, void (Owner::*set)(Parameter), int rules = 0, String label = {})
         : Setting(
               std::move(key), get,
               [set](T& object, const Value<Get>& value) {
                   (object.*set)(static_cast<std::remove_cvref_t<Parameter>>(value));
               },
-              rules) {}
+              rules, std::move(label)) {}
 
     template <class Get, std::invocable<T&, const Value<Get>&> Set>
-    Setting(std::string key, Get get, Set set, int rules = 0)
-        : key(std::move(key)), standard(Value<Get>()), rules(rules),
+    Setting(std::string key, Get get, Set set, int rules = 0, String label = {})
+        : key(std::move(key)), label(label.empty() ? SplitIntoWords(this->key) : std::move(label)),
+          standard(Value<Get>()), rules(rules),
           get([get](const T& object) { return SettingValue(static_cast<Value<Get>>(std::invoke(get, object))); }),
           set([set](T& object, const SettingValue& value) { set(object, std::get<Value<Get>>(value)); }),
           copy([get, set](const T& source, T& target) {
@@ -70,16 +72,17 @@ struct Setting {
     /// A setting of a subclass. Only objects of that class have it.
     template <class Subclass>
     requires(std::derived_from<Subclass, T> && !std::same_as<Subclass, T>) Setting(const Setting<Subclass>& other)
-        : key(other.key), standard(other.standard), rules(other.rules),
+        : key(other.key), label(other.label), standard(other.standard), rules(other.rules),
           get([get = other.get](const T& object) { return get(static_cast<const Subclass&>(object)); }),
           set([set = other.set](T& object, const SettingValue& value) { set(static_cast<Subclass&>(object), value); }),
           copy([copy = other.copy](const T& source, T& target) {
               copy(static_cast<const Subclass&>(source), static_cast<Subclass&>(target));
           }) {}
 
-    bool IsStandard(const T& object) const { return get(object) == standard; }
+    bool IsDefault(const T& object) const { return get(object) == standard; }
 
     std::string key;       ///< Its member in files.
+    String label;          ///< What users read when a save would lose it.
     SettingValue standard; ///< That of a new object.
     int rules;             ///< SettingRule bits.
     std::function<SettingValue(const T&)> get;
@@ -126,12 +129,12 @@ public:
             if ((setting.rules & rules) == rules) setting.copy(source, target);
     }
 
-    /// Describes what a file would lose that holds only the settings with the given keys.
+    /// The labels of what a file would lose that has only the settings with the given keys.
     std::vector<String> FindLosses(const T& object, std::span<const std::string_view> kept = {}) const {
         std::vector<String> losses;
         for (const auto& setting : *this)
-            if (std::ranges::find(kept, setting.key) == kept.end() && !setting.IsStandard(object))
-                losses.push_back(DescribeSetting(setting.key));
+            if (std::ranges::find(kept, setting.key) == kept.end() && !setting.IsDefault(object))
+                losses.push_back(setting.label);
         return losses;
     }
 };

@@ -79,7 +79,7 @@ void EntitySettings::Write(const Entity& entity, Json& record) const {
 void EntitySettings::WriteChanges(const Entity& entity, const Entity& original, Json& record) const {
     const auto write = [&](const SettingTable<Entity>& table, Json& target) {
         for (const auto& setting : table)
-            if (!(setting.rules & SETTING_ALWAYS_SAVED) && !setting.IsStandard(original))
+            if (!(setting.rules & SETTING_ALWAYS_SAVED) && !setting.IsDefault(original))
                 WriteSetting(target, setting.key, setting.get(entity));
     };
     write(common, record);

@@ -44,8 +44,8 @@ void ChangeAll(const SettingTable<T>& settings, T& object) {
     for (const auto& setting : settings) {
         for (const SettingValue& value :
              std::visit([](const auto& held) { return Neighbours(held); }, setting.standard))
-            if (setting.IsStandard(object)) setting.set(object, value);
-        EXPECT_FALSE(setting.IsStandard(object)) << setting.key;
+            if (setting.IsDefault(object)) setting.set(object, value);
+        EXPECT_FALSE(setting.IsDefault(object)) << setting.key;
     }
 }
 
