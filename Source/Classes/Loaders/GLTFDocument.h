@@ -91,6 +91,7 @@ struct GLTFPrimitive {
     int material = -1;
     GLTFMode mode = GLTF_TRIANGLES; ///< Less for points and lines, which are not loaded.
     bool quads = false;
+    std::shared_ptr<Json> settings; ///< The engine's own, or null.
 };
 
 struct GLTFMesh {

@@ -274,6 +274,8 @@ GLTFPrimitive ReadPrimitive(const Json& source, Omissions& omissions) {
     primitive.indices = Index(quads, "indices", Index(source, "indices"));
     primitive.material = Index(source, "material");
     primitive.mode = static_cast<GLTFMode>(Index(source, "mode", GLTF_TRIANGLES));
+    if (const Json& settings = Member(Member(source, "extras"), "brelk"); settings.is_object())
+        primitive.settings = std::make_shared<Json>(settings);
 
     if (primitive.mode < GLTF_TRIANGLES) omissions.try_emplace("points and lines");
     if (!List(source, "targets").empty()) omissions.try_emplace("morph targets");

@@ -6,6 +6,9 @@
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Models/ModelBase.h"
+#include "Classes/Physics/Collider.h"
+#include "Classes/Scene/EntitySettings.h"
+#include "Classes/Scene/Pivot.h"
 
 #include <algorithm>
 #include <set>
@@ -22,14 +25,35 @@ public:
     explicit LossFinder(Formats format) : format(format) {}
 
     void Visit(const Entity& entity) {
-        if (const auto* model = dynamic_cast<const Model*>(&entity)) VisitModel(*model);
+        const auto* model = dynamic_cast<const Model*>(&entity);
+        if (model) VisitModel(*model);
+        Note(model || dynamic_cast<const Pivot*>(&entity), "cameras and lights", EXCHANGE);
+        Note(!entity.GetCollider() || !entity.GetCollider()->GetPath().empty(), "colliders", EXCHANGE);
+        if (format == OBJ) NoteSettings(entity, FindOriginal(model));
         Note(entity.GetKids().empty(), "a hierarchy of parts", OBJ);
         for (const auto& kid : entity.GetKids()) Visit(*kid);
     }
 
     std::set<String> losses;
 
+    /// What a file of the same format has given to the instances of that asset need not be in it, as the mass of a body
+    /// whose collider lies beside it.
+    std::shared_ptr<ModelBase> source;
+
 private:
+    const Entity* FindOriginal(const Model* model) const {
+        if (!source || !model || model->partNumber < 0) return nullptr;
+        return size_t(model->partNumber) < source->GetParts().size() ? source->GetParts()[model->partNumber].get()
+                                                                     : nullptr;
+    }
+
+    void NoteSettings(const Entity& entity, const Entity* original) {
+        for (const auto* settings : {&entity.GetSettings().common, &entity.GetSettings().own})
+            for (const auto& setting : *settings)
+                if (setting.get(entity) != (original ? setting.get(*original) : setting.standard))
+                    losses.insert(setting.label);
+    }
+
     void Note(bool isKept, const char* what, int formats) {
         if (!isKept && (formats & format)) losses.insert(what);
     }
@@ -80,9 +104,10 @@ private:
 std::vector<String> FindSaveLosses(const Model& model, const WString& extension) {
     const WString kind = extension.Lower();
     LossFinder finder(kind == "gltf" || kind == "glb" ? GLTF : kind == "obj" ? OBJ : PLUGIN);
+    const auto& asset = model.GetModelBase();
+    if (asset && ExtractExt(asset->GetPath()).Lower() == kind) finder.source = asset;
     finder.Visit(model);
-    if (model.GetModelBase())
-        finder.losses.insert(model.GetModelBase()->missing.begin(), model.GetModelBase()->missing.end());
+    if (asset) finder.losses.insert(asset->missing.begin(), asset->missing.end());
     return {finder.losses.begin(), finder.losses.end()};
 }
 

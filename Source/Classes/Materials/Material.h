@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Classes/Core/Settings.h"
 #include "Classes/Files/Asset.h"
 #include "Classes/Math/Vector.h"
 
@@ -12,6 +11,10 @@ namespace BrelkEngine {
 class ShaderFamily;
 class Texture;
 
+namespace Core {
+template <class T>
+class SettingTable;
+}
 namespace Render {
 class RenderMaterial;
 }

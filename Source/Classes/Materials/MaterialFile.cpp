@@ -1,6 +1,7 @@
 #include "Classes/Materials/Material.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Core/Settings.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Materials/ShaderFamily.h"

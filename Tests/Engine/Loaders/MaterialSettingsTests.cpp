@@ -1,4 +1,3 @@
-#include "Classes/Core/Settings.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Loaders/SaveLosses.h"
 #include "Classes/Materials/Material.h"
@@ -6,7 +5,7 @@
 #include "Classes/Models/Model.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Scene/Scene.h"
-#include "Tests/Engine/Loaders/Fixtures.h"
+#include "Tests/Engine/Loaders/WalkSettings.h"
 #include "Tests/Support/Folders.h"
 
 #include <gmock/gmock.h>
@@ -16,45 +15,10 @@ namespace {
 
 using namespace Core;
 
-/// Values near the standard one, of which a setter may refuse some.
-template <class T>
-std::vector<SettingValue> Neighbours(const T& value) {
-    if constexpr (std::is_same_v<T, bool>) {
-        return {!value};
-    } else if constexpr (std::is_same_v<T, int>) {
-        return {value + 2, value + 1, value - 1, value / 2};
-    } else if constexpr (std::is_same_v<T, float>) {
-        return {value + 0.25f};
-    } else if constexpr (std::is_same_v<T, WString>) {
-        return {value + "x"};
-    } else {
-        T changed = value;
-        for (int i = 0; i < int(sizeof(T) / sizeof changed[0]); ++i)
-            changed[i] += decltype(changed[0] + 0)(i + 1) / 4 + 1;
-        return {changed};
-    }
-}
-
-template <class T>
-void ChangeAll(const SettingTable<T>& settings, T& object) {
-    for (const auto& setting : settings) {
-        for (const SettingValue& value :
-             std::visit([](const auto& held) { return Neighbours(held); }, setting.standard))
-            if (setting.IsDefault(object)) setting.set(object, value);
-        EXPECT_FALSE(setting.IsDefault(object)) << setting.key;
-    }
-}
-
-template <class T>
-void ExpectEqual(const SettingTable<T>& settings, const T& loaded, const T& original, const String& where) {
-    for (const auto& setting : settings)
-        EXPECT_TRUE(setting.get(loaded) == setting.get(original)) << setting.key << " from " << where;
-}
-
 class MaterialSettingsTest : public testing::Test {
 protected:
     void ExpectEqual(const Material& loaded, const Material& original, const String& where) {
-        Testing::ExpectEqual(Material::GetSettings(), loaded, original, where);
+        ExpectSameSettings(Material::GetSettings(), loaded, original, where);
     }
 
     const Material& LoadFrom(const String& name) {
@@ -90,6 +54,7 @@ TEST_F(MaterialSettingsTest, SurviveEveryFileOrAreNamedAsLosses) {
                 ExpectEqual(LoadFrom(name), *material, name);
             }
 
+            if (!all) continue; // an OBJ file needs a name for each material
             ASSERT_TRUE(original->Save(folder / "box.obj"));
             const auto losses = FindSaveLosses(*original, "obj");
             const Material& twin = LoadFrom("box.obj");
