@@ -195,7 +195,7 @@ Json GLTFWriter::WritePrimitive(const Mesh& mesh, std::vector<uint32_t> corners)
             ? AddAccessor(corners, GLTF_UNSIGNED_INT, "SCALAR")
             : AddAccessor(std::vector<uint16_t>(corners.begin(), corners.end()), GLTF_UNSIGNED_SHORT, "SCALAR");
 
-    Json settings;
+    Json settings = Json::object();
     Mesh::GetSettings().Write(mesh, settings);
     settings.erase("skinned"); // the file has no skin
     if (!settings.empty()) primitive["extras"]["brelk"] = std::move(settings);

@@ -66,7 +66,7 @@ private:
 
     void VisitMesh(const Mesh& mesh, bool hasSkeleton) {
         const auto none = [&](auto test) { return std::ranges::none_of(mesh.vertices, test); };
-        Note(!hasSkeleton || !mesh.GetSkinned(), "bone weights", ALL);
+        Note(!mesh.GetSkinned(), "bone weights", hasSkeleton ? ALL : EXCHANGE);
         Note(mesh.polygonPoints >= MESH_TRIANGLES, "points and lines", EXCHANGE);
         Note(none([](const Vertex& v) { return v.color != Vec4(1); }), "vertex colours", EXCHANGE);
         Note(none([](const Vertex& v) { return Vec2(v.texcoords.z, v.texcoords.w) != Vec2(); }),

@@ -2,8 +2,8 @@
 #include "Classes/Loaders/SaveLosses.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Scene/Camera.h"
+#include "Classes/Scene/DirectionalLight.h"
 #include "Classes/Scene/EntitySettings.h"
-#include "Classes/Scene/Light.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/Prefab.h"
 #include "Classes/Scene/Scene.h"
@@ -32,7 +32,7 @@ protected:
             entities.push_back(CreateLight(world, kind));
         for (const auto& entity : entities) {
             ChangeAll(entity->GetSettings().common, *entity);
-            ChangeAll(entity->GetSettings().own, *entity);
+            ChangeAll(entity->GetSettings().own, *entity, entity->As<DirectionalLight>() ? "range" : "");
         }
         ChangeAll(Mesh::GetSettings(), GetMesh(entities[1]));
     }
@@ -74,9 +74,11 @@ TEST_F(EntitySettingsTest, SurviveScenesReloadsAndPrefabs) {
 
 TEST_F(EntitySettingsTest, SurviveModelFilesOrAreNamedAsLosses) {
     const auto model = Cast<Model>(entities[1]);
+    EXPECT_THAT(FindSaveLosses(*model, "glb"), testing::ElementsAre("bone weights", "colliders"));
+    GetMesh(model).SetSkinned(false);
+    model->SetCollider(nullptr);
     for (const String name : {"box.gltf", "box.glb"}) {
         ASSERT_TRUE(model->Save(folder / name));
-        EXPECT_EQ(FindSaveLosses(*model, ExtractExt(name)), std::vector<String>());
         const auto loaded = LoadModel(world, folder / name);
         ExpectEqual(*loaded, *model, name);
         ExpectSameSettings(Mesh::GetSettings(), GetMesh(loaded), GetMesh(model), name);

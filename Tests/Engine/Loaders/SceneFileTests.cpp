@@ -597,6 +597,7 @@ TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
         ASSERT_TRUE(original.Save(path));
         original.entities.clear();
     }
+    Lua::CollectGarbage();
     const Json first = LoadJson(path);
     const std::string firstSide = ReadBytes(sidePath);
     const std::string files(folder / "Files"), elsewhere(folder / "Elsewhere");
@@ -614,7 +615,7 @@ TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
 }
 
 TEST_F(SceneFile, WhatThePlayerCarriedReturnsToHimOrToItsPlace) {
-    const auto crate = CreatePivot(world);
+    const std::shared_ptr<Entity> crate = CreatePivot(world);
     {
         const auto player = CreatePivot(world), hand = CreatePivot(world);
         player->SetPosition(100, 0, 0);
@@ -633,7 +634,7 @@ TEST_F(SceneFile, WhatThePlayerCarriedReturnsToHimOrToItsPlace) {
     const auto scene = LoadScene(CreateWorld(), path);
     for (const auto& entity : {scene->entities.at(0), crate}) {
         EXPECT_EQ(entity->GetParent(), nullptr);
-        EXPECT_THAT(entity->GetMatrix(), IsNear(Mat4(Vec3(102, 4, 6), Vec3(0, 90, 0), Vec3(2)), 1e-4));
+        EXPECT_THAT(entity->GetMatrix(), IsNear(Mat4(Vec3(102, 4, 6), Quat(Vec3(0, 90, 0)), Vec3(2)), 1e-4));
         entity->SetPosition(0, 0, 0);
         ASSERT_TRUE((entity == crate ? original : *scene).Reload(path));
         EXPECT_THAT(entity->GetPosition(true), IsNear(Vec3(102, 4, 6)));

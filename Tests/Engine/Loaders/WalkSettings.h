@@ -30,9 +30,11 @@ std::vector<Core::SettingValue> Neighbours(const T& value) {
     }
 }
 
+/// All but the one that the object refuses to change.
 template <class T>
-void ChangeAll(const Core::SettingTable<T>& settings, T& object) {
+void ChangeAll(const Core::SettingTable<T>& settings, T& object, const char* fixed = "") {
     for (const auto& setting : settings) {
+        if (setting.key == fixed) continue;
         for (const Core::SettingValue& value :
              std::visit([](const auto& held) { return Neighbours(held); }, setting.standard))
             if (setting.IsDefault(object)) setting.set(object, value);
