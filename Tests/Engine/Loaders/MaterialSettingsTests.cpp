@@ -35,6 +35,7 @@ TEST_F(MaterialSettingsTest, SurviveEveryFileOrAreNamedAsLosses) {
     for (const char* family : {"PBR", "SpecularGloss"}) {
         material->SetShaderFamily(LoadShaderFamily(String("Shaders/") + family + ".json"));
         model = CreateBox(nullptr);
+        model->SetCollider(nullptr);
         model->SetMaterial(material);
         for (const bool all : {true, false}) {
             if (all) ChangeAll(Material::GetSettings(), *material);

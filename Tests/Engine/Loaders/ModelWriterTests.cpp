@@ -276,7 +276,8 @@ TEST_F(ModelWriter, OBJKeepsObjectsAndNamesTheRestAsLost) {
         part->SetParent(truck, false);
     }
     ASSERT_TRUE(truck->Save(path));
-    const auto& meshes = LoadModel(nullptr, path, LOAD_UNMANAGED)->lods[0]->meshes;
+    model = LoadModel(nullptr, path, LOAD_UNMANAGED);
+    const auto& meshes = model->lods[0]->meshes;
     ASSERT_EQ(meshes.size(), 2u);
     EXPECT_EQ(meshes[0]->name, "Cab");
     EXPECT_EQ(meshes[1]->name, "Trailer");
