@@ -30,9 +30,12 @@ void Entity::SetParent(const std::shared_ptr<Entity>& requested, bool keepGlobal
 
     if (oldParent) LeaveParent(*oldParent);
     if (newParent) JoinParent(newParent);
-    Post(&Render::RenderNode::SetParent, renderNode, newParent ? newParent->renderNode : nullptr);
-    SetCarrier(newParent ? newParent->GetCarrierOfKids() : nullptr);
+    EnterSpace(keepGlobal);
+}
 
+void Entity::EnterSpace(bool keepGlobal) {
+    Post(&Render::RenderNode::SetParent, renderNode, parent ? parent->renderNode : nullptr);
+    SetCarrier(parent ? parent->GetCarrierOfKids() : nullptr);
     if (keepGlobal)
         UpdateGlobals();
     else

@@ -14,8 +14,14 @@
 namespace BrelkEngine {
 namespace {
 
+using Physics::BodySettings;
 using Physics::PhysicsNode;
 using Physics::PhysicsPlayer;
+
+/// Whether the mode alone calls for a body.
+bool NeedsBody(PhysicsMode mode) {
+    return mode == PHYSICS_RIGIDBODY || mode == PHYSICS_PLAYER || mode == PHYSICS_2D;
+}
 
 Vec3 ToGlobal(const Entity& entity, const Vec3& vector, bool isGlobal) {
     return isGlobal ? vector : entity.GetQuaternion(true) * vector;
@@ -36,28 +42,22 @@ void Entity::PostToBody(Method method, Arguments... arguments) {
 }
 
 template <class T>
-void Entity::ChangeBodySetting(T& setting, const T& value) {
-    if (value == setting) return;
-    setting = value;
+void Entity::ChangeBodySetting(T BodySettings::*setting, const std::type_identity_t<T>& value) {
+    if (value == bodySettings.*setting) return;
+    bodySettings.*setting = value;
     PostToBody(&PhysicsNode::SetSettings, GetBodySettings());
 }
 
-Physics::BodySettings Entity::GetBodySettings() const {
-    return {.mass = IsMovedByPhysics() ? mass : 0,
-            .damping = damping,
-            .staticFriction = friction.x,
-            .kineticFriction = friction.y,
-            .elasticity = elasticity,
-            .collisionType = collisionType,
-            .gravityMode = gravityMode,
-            .continuousCollision = continuousCollision,
-            .reportsCollisions = collisionReporting};
+BodySettings Entity::GetBodySettings() const {
+    BodySettings settings = bodySettings;
+    if (!IsMovedByPhysics()) settings.mass = 0;
+    return settings;
 }
 
 void Entity::BuildPhysicsBody() {
     if (physicsMode == PHYSICS_DISABLED) physicsMode = PHYSICS_RIGIDBODY;
     const auto home = GetWorld();
-    if (body || !home) return;
+    if (body || awaitsBody || !home) return;
 
     const auto& mirror = home->physicsThread->GetWorld();
     if (physicsMode == PHYSICS_PLAYER)
@@ -74,7 +74,17 @@ void Entity::BuildPhysicsBody() {
     for (const auto& joint : joints.Lock()) joint->Reconnect();
 }
 
+void Entity::ChangePhysics(const std::function<void()>& change) {
+    {
+        const ScopedFlag guard(awaitsBody);
+        change();
+    }
+    if (NeedsBody(physicsMode) || (physicsMode == PHYSICS_KINEMATICBODY && (ownCollider || bodySettings.mass > 0)))
+        BuildPhysicsBody();
+}
+
 void Entity::DestroyPhysicsBody() {
+    if (!body) return;
     // The command takes the last reference along, so that the body ends on the physics thread.
     if (const auto home = GetWorld()) {
         home->movedBodies.Remove(*this);
@@ -155,7 +165,7 @@ void Entity::SetPhysicsMode(PhysicsMode mode) {
     if (mode == physicsMode) return;
     const bool wasMoving = IsMovedByPhysics();
     physicsMode = mode;
-    const bool needsNewBody = mode == PHYSICS_RIGIDBODY || mode == PHYSICS_PLAYER || mode == PHYSICS_2D;
+    const bool needsNewBody = NeedsBody(mode);
     if (needsNewBody || mode == PHYSICS_DISABLED) DestroyPhysicsBody();
     if (needsNewBody) return BuildPhysicsBody();
     PostToBody(&PhysicsNode::SetSettings, GetBodySettings());
@@ -173,10 +183,10 @@ void Entity::UpdateMobility(bool wasMoving) {
 }
 
 void Entity::SetMass(float value) {
-    if (value == mass) return;
+    if (value == bodySettings.mass) return;
     if (!Physics::IsUsableMass(value)) return Print("Error: A mass of " + String(value) + " cannot be simulated.");
     const bool wasMoving = IsMovedByPhysics();
-    ChangeBodySetting(mass, Max(value, 0.0f));
+    ChangeBodySetting(&BodySettings::mass, Max(value, 0.0f));
     UpdateMobility(wasMoving);
     BuildPhysicsBody();
 }
@@ -186,7 +196,7 @@ void Entity::SetCollider(std::shared_ptr<Collider> value) {
     ownCollider = std::move(value);
     UpdateNavigation();
     if (!ownCollider) {
-        if (mass == 0) DestroyPhysicsBody();
+        if (bodySettings.mass == 0) DestroyPhysicsBody();
     } else if (body) {
         PostToBody(&PhysicsNode::SetShape, ownCollider->GetShape());
     } else {
@@ -201,11 +211,11 @@ void Entity::DropCollider() {
     ownCollider.reset();
     UpdateNavigation();
     DestroyPhysicsBody();
-    if (mass > 0) BuildPhysicsBody();
+    if (bodySettings.mass > 0) BuildPhysicsBody();
 }
 
 void Entity::ResetBody() {
-    if (mass == 0) return;
+    if (bodySettings.mass == 0) return;
     PostToBody(&PhysicsNode::SetMatrix, ownMatrix);
     PostToBody(&PhysicsNode::SetVelocity, ownVelocity);
     PostToBody(&PhysicsNode::SetOmega, ownOmega);
@@ -229,13 +239,13 @@ void Entity::ClearCollider(int) {
 }
 
 void Entity::SetCollisionType(int type, bool recursive) {
-    ChangeBodySetting(collisionType, type);
+    ChangeBodySetting(&BodySettings::collisionType, type);
     if (recursive)
         for (const auto& kid : ownKids) kid->SetCollisionType(type, true);
 }
 
 void Entity::SetCollisionReporting(bool value) {
-    ChangeBodySetting(collisionReporting, value);
+    ChangeBodySetting(&BodySettings::reportsCollisions, value);
 }
 
 void Entity::SetCollisionCallback(bool value) {
@@ -245,23 +255,24 @@ void Entity::SetCollisionCallback(bool value) {
 }
 
 void Entity::SetFriction(float kineticFriction, float staticFriction) {
-    ChangeBodySetting(friction, Vec2(staticFriction, kineticFriction));
+    ChangeBodySetting(&BodySettings::staticFriction, staticFriction);
+    ChangeBodySetting(&BodySettings::kineticFriction, kineticFriction);
 }
 
 void Entity::SetElasticity(float value) {
-    ChangeBodySetting(elasticity, value);
+    ChangeBodySetting(&BodySettings::elasticity, value);
 }
 
 void Entity::SetContinuousCollision(bool value) {
-    ChangeBodySetting(continuousCollision, value);
+    ChangeBodySetting(&BodySettings::continuousCollision, value);
 }
 
 void Entity::SetDamping(float linear, float angular) {
-    ChangeBodySetting(damping, Vec2(linear, angular));
+    ChangeBodySetting(&BodySettings::damping, Vec2(linear, angular));
 }
 
 void Entity::SetGravityMode(bool value) {
-    ChangeBodySetting(gravityMode, value);
+    ChangeBodySetting(&BodySettings::gravityMode, value);
 }
 
 void Entity::AddForce(const Vec3& force, bool global) {
