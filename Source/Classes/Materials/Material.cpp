@@ -28,7 +28,6 @@ bool IsSlot(int index) {
 const Core::SettingTable<Material>& Material::GetSettings() {
     using namespace Core;
     static const auto table = [] {
-        // A transparent material casts no shadow, so transparency comes after it.
         std::vector<Setting<Material>> settings = {
             {"color", &Material::color, &Material::SetColor, SETTING_ALWAYS_SAVED | SETTING_COPIED},
             {"emission", &Material::emission, &Material::SetEmission, SETTING_ALWAYS_SAVED | SETTING_COPIED},
