@@ -235,7 +235,6 @@ void Material::Unload() {
 bool Material::Reload(int flags) {
     // The textures stay loaded across the reset, since the file will mostly name them again.
     const auto previousTextures = textures;
-    Unload();
     return Asset::Reload(flags);
 }
 
@@ -249,9 +248,10 @@ bool Material::Load(const std::shared_ptr<Stream>& stream, int flags) {
 }
 
 bool Material::LoadDocument(const Json& document, int flags, const WString& filePath) {
-    Unload();
     const Json& material = Member(document, "material");
-    if (!material.is_object() || !Load(material, flags, filePath)) return false;
+    if (!material.is_object()) return false;
+    Unload();
+    Load(material, flags, filePath);
     for (const auto& [key, value] : document.items())
         if (key != "material") (*foreignMembers)[key] = value;
     return true;
