@@ -1,6 +1,7 @@
 #include "Classes/Materials/Material.h"
 
 #include "Classes/Core/Settings.h"
+#include "Classes/Files/AssetJson.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BufferStream.h"
 #include "Classes/Files/FileSystem.h"
@@ -241,7 +242,7 @@ bool Material::Reload(int flags) {
 bool Material::Load(const std::shared_ptr<Stream>& stream, int flags) {
     if (!stream) return false;
     const uint64_t start = stream->GetPosition();
-    const Json document = LoadJson(stream);
+    const Json document = LoadAssetJson(stream, flags);
     stream->Seek(start);
     if (document.is_object()) return LoadDocument(document, flags, stream->GetPath());
     return RunLoaders(Core::LoaderKind::Material, stream, flags) || LoadWithPlugins(stream, flags);
