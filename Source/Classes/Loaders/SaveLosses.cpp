@@ -60,7 +60,11 @@ private:
         bool fitsLibrary = material.GetMetalness() == 0 && material.GetRoughness() == 1 && !material.GetTransparent() &&
                            !material.GetAlphaMask() && material.GetBackfaceCulling() && material.GetShaderFamily() &&
                            material.GetShaderFamily()->GetPath().EndsWith(DEFAULT_SHADER_FAMILY);
-        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) fitsLibrary &= isPlain(slot);
+        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
+            fitsLibrary &= isPlain(slot);
+            Note(!material.GetTexture(slot) || material.GetMissingTexture(slot).empty(),
+                 "textures that stand in for missing files", ALL);
+        }
         Note(fitsLibrary, "material settings beyond colours", OBJ);
     }
 

@@ -153,7 +153,7 @@ iVec3 Material::GetTextureSize() const {
 }
 
 void Material::SetMissingTexture(const WString& file, int index) {
-    if (IsSlot(index) && !textures[index]) missingTextures[index] = file;
+    if (IsSlot(index)) missingTextures[index] = file;
 }
 
 WString Material::GetMissingTexture(int index) const {
@@ -175,6 +175,7 @@ void Material::SetTextureMapping(int index, const Vec2& scale, const Vec2& offse
 std::shared_ptr<Asset> Material::Copy() {
     auto copy = std::make_shared<Material>();
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) copy->SetTexture(textures[slot], slot);
+    copy->missingTextures = missingTextures;
     copy->SetShaderFamily(shaderFamily);
     copy->SetColor(color);
     copy->SetEmission(emission);

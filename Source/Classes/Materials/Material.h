@@ -80,10 +80,9 @@ public:
     /// That of the first texture; 1024 by 1024 without any.
     iVec3 GetTextureSize() const;
 
-    /// Notes the path of a file that should be in an empty slot but did not load, so that saving keeps the reference.
+    /// Notes the path of a file that should be in a slot but did not load, so that saving keeps the reference. The slot
+    /// is empty, or holds what stands in for the file. SetTexture() forgets the path.
     void SetMissingTexture(const WString& file, int index);
-
-    /// Empty unless the slot is.
     WString GetMissingTexture(int index) const;
 
     /// Scales, then shifts, the texture coordinates of one slot.
