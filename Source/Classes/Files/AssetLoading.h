@@ -14,7 +14,8 @@ inline WString WithoutAppDir(const WString& path) {
 
 /// A path as messages show it: in quotes, and relative when it lies below the current folder or the program's.
 inline WString ShownPath(const WString& path) {
-    return "\"" + WithoutAppDir(RelativePath(path)) + "\"";
+    const WString nearby = RelativePath(path), data = WithoutAppDir(path);
+    return "\"" + (data.size() < nearby.size() ? data : nearby) + "\"";
 }
 
 /// The usual body of a Load function. Gives the cached asset (null when that is of another kind), or has

@@ -151,7 +151,7 @@ void ModelEditor::BeginDocument(std::shared_ptr<Asset> opened, const WString& pa
     asset = std::move(opened);
     document = Document::Locate(path, package);
     knownTime = ExactFileTime(document.path);
-    projectFolder = program->project ? program->project->path : ExtractDir(document.path);
+    projectFolder = program && program->project ? program->project->path : ExtractDir(document.path);
 }
 
 void ModelEditor::ShowDocument() {
