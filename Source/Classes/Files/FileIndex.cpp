@@ -1,5 +1,6 @@
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Package.h"
 
 #include <filesystem>
 #include <map>
@@ -12,6 +13,14 @@ namespace {
 
 /// Far more than a project has. The current folder may also be the root of the disk.
 constexpr int MAX_ENTRIES = 100'000;
+
+/// Of what LoadDir() has listed. FileType() would look for broken links in other places too.
+int GetListedType(const WString& path) {
+    int type = FileType(path, false);
+    for (const auto& [package, inside] : LocateInPackages(path))
+        if (type == FILE_NONE) type = package->FileType(inside);
+    return type;
+}
 
 /// The files below one folder.
 class FileIndex {
@@ -42,7 +51,7 @@ private:
         for (const WString& name : LoadDir(folder)) {
             if (--entriesLeft < 0) return;
             const WString path = JoinPath(folder, name);
-            const int type = FileType(path);
+            const int type = GetListedType(path);
             if (type == FILE_FILE) paths[name.Lower()] = path;
             if (type == FILE_FOLDER) Add(path, visited);
         }
