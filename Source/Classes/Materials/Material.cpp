@@ -1,5 +1,6 @@
 #include "Classes/Materials/Material.h"
 
+#include "Classes/Core/Settings.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BufferStream.h"
 #include "Classes/Files/FileSystem.h"
@@ -28,29 +29,29 @@ const Core::SettingTable<Material>& Material::GetSettings() {
     using namespace Core;
     static const auto table = [] {
         // A transparent material casts no shadow, so transparency comes after it.
-        SettingTable<Material> settings = {
-            {"color", &Material::color, &Material::SetColor, Vec4(1), SETTING_ALWAYS_SAVED | SETTING_COPIED},
-            {"emission", &Material::emission, &Material::SetEmission, Vec3(0), SETTING_ALWAYS_SAVED | SETTING_COPIED},
-            {"metallic", &Material::metalness, &Material::SetMetalness, 0, SETTING_ALWAYS_SAVED | SETTING_COPIED},
-            {"roughness", &Material::roughness, &Material::SetRoughness, 1, SETTING_ALWAYS_SAVED | SETTING_COPIED},
-            {"shadow", &Material::shadow, &Material::SetShadow, true, SETTING_ALWAYS_SAVED},
-            {"transparent", &Material::transparent, &Material::SetTransparent, false, SETTING_ALWAYS_SAVED},
-            {"tessellation", &Material::tessellation, &Material::SetTessellation, false, SETTING_ALWAYS_SAVED},
-            {"backfaceculling", &Material::backfaceCulling, &Material::SetBackfaceCulling, true, SETTING_ALWAYS_SAVED,
+        std::vector<Setting<Material>> settings = {
+            {"color", &Material::color, &Material::SetColor, SETTING_ALWAYS_SAVED | SETTING_COPIED},
+            {"emission", &Material::emission, &Material::SetEmission, SETTING_ALWAYS_SAVED | SETTING_COPIED},
+            {"metallic", &Material::metalness, &Material::SetMetalness, SETTING_ALWAYS_SAVED | SETTING_COPIED},
+            {"roughness", &Material::roughness, &Material::SetRoughness, SETTING_ALWAYS_SAVED | SETTING_COPIED},
+            {"shadow", &Material::shadow, &Material::SetShadow, SETTING_ALWAYS_SAVED},
+            {"transparent", &Material::transparent, &Material::SetTransparent, SETTING_ALWAYS_SAVED},
+            {"tessellation", &Material::tessellation, &Material::SetTessellation, SETTING_ALWAYS_SAVED},
+            {"backfaceculling", &Material::backfaceCulling, &Material::SetBackfaceCulling, SETTING_ALWAYS_SAVED,
              "back-face culling"},
             {"displacement", &Material::displacement,
-             [](Material& material, const Vec2& value) { material.SetDisplacement(value.x, value.y); }, Vec2(0.1f, 0),
+             [](Material& material, const Vec2& value) { material.SetDisplacement(value.x, value.y); },
              SETTING_ALWAYS_SAVED},
             {"mappingScale", &Material::mappingScale,
-             [](Material& material, const Vec3& value) { material.SetMappingScale(value.x, value.y, value.z); },
-             Vec3(1)},
-            {"alphaMask", &Material::alphaMask, &Material::SetAlphaMask, false},
-            {"depthTest", &Material::depthTest, &Material::SetDepthTest, true},
-            {"depthWrite", &Material::depthWrite, &Material::SetDepthWrite, true},
-            {"pickable", &Material::pickable, &Material::SetSpareFlag, true},
-            {"refraction", &Material::refractionStrength, &Material::SetRefractionStrength, 0.1f},
-            {"specularColor", &Material::specularColor, &Material::SetSpecularColor, Vec3(1)},
-            {"spareMode", &Material::spareMode, &Material::SetSpareMode, 2},
+             [](Material& material, const Vec3& value) { material.SetMappingScale(value.x, value.y, value.z); }},
+            {"alphaMask", &Material::alphaMask, &Material::SetAlphaMask},
+            {"depthTest", &Material::depthTest, &Material::SetDepthTest},
+            {"depthWrite", &Material::depthWrite, &Material::SetDepthWrite},
+            {"pickable", &Material::pickable, &Material::SetSpareFlag},
+            {"refraction", &Material::refractionStrength, &Material::SetRefractionStrength},
+            {"specularColor", &Material::specularColor, &Material::SetSpecularColor},
+            {"spareMode", &Material::spareMode, &Material::SetSpareMode},
+            {"name", &Material::name, [](Material& material, const WString& value) { material.name = value; }},
         };
         for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) // the scale in x and y, then the offset
             settings.emplace_back(
@@ -59,8 +60,8 @@ const Core::SettingTable<Material>& Material::GetSettings() {
                 [slot](Material& material, const Vec4& value) {
                     material.SetTextureMapping(slot, {value.x, value.y}, {value.z, value.w});
                 },
-                Vec4(1, 1, 0, 0), SETTING_COPIED);
-        return settings;
+                SETTING_COPIED);
+        return SettingTable<Material>(std::move(settings), Material());
     }();
     return table;
 }
@@ -221,6 +222,7 @@ std::shared_ptr<Asset> Material::Copy() {
     copy->missingTextures = missingTextures;
     copy->SetShaderFamily(shaderFamily);
     GetSettings().Copy(*this, *copy);
+    copy->emissionChosen = true;
     return copy;
 }
 
@@ -228,7 +230,7 @@ void Material::Unload() {
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) SetTexture(nullptr, slot);
     GetSettings().Reset(*this);
     SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY, LOAD_QUIET));
-    extras = nullptr;
+    extras = foreignMembers = nullptr;
 }
 
 bool Material::Reload(int flags) {
@@ -250,7 +252,10 @@ bool Material::Load(const std::shared_ptr<Stream>& stream, int flags) {
 bool Material::LoadDocument(const Json& document, int flags, const WString& filePath) {
     Unload();
     const Json& material = Member(document, "material");
-    return material.is_object() && Load(material, flags, filePath);
+    if (!material.is_object() || !Load(material, flags, filePath)) return false;
+    for (const auto& [key, value] : document.items())
+        if (key != "material") (*foreignMembers)[key] = value;
+    return true;
 }
 
 bool Material::LoadWithPlugins(const std::shared_ptr<Stream>& stream, int flags) {
@@ -263,8 +268,8 @@ bool Material::LoadWithPlugins(const std::shared_ptr<Stream>& stream, int flags)
 }
 
 bool Material::Save(const WString& filePath, int) {
-    Json document;
-    Save(document["material"], AbsolutePath(filePath));
+    Json document = foreignMembers ? *foreignMembers : Json::object();
+    Save(document["material"] = Json::object(), AbsolutePath(filePath));
     return SaveJson(document, filePath);
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Classes/Core/Settings.h"
 #include "Classes/Files/Asset.h"
 #include "Classes/Math/Vector.h"
 
@@ -12,6 +11,10 @@ namespace BrelkEngine {
 class ShaderFamily;
 class Texture;
 
+namespace Core {
+template <class T>
+class SettingTable;
+}
 namespace Render {
 class RenderMaterial;
 }
@@ -45,13 +48,17 @@ public:
     bool Reload(int flags = LOAD_DEFAULT) override;
     bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
 
-    /// Copies textures, family, colour, emission, metalness and roughness only.
+    /// Copies textures with their mapping, family, colour, emission, metalness and roughness only.
     std::shared_ptr<Asset> Copy() override;
     bool Save(const WString& path, int flags = SAVE_DEFAULT) override;
 
     /// Read and write the "material" object of a material file. Paths are relative to the file at `path`.
     bool Load(const Json& material, int flags, const WString& path);
     void Save(Json& material, const WString& path) const;
+
+    /// Only the settings of such an object, and the members that the engine does not know.
+    void LoadSettings(const Json& material);
+    void SaveSettings(Json& material) const;
 
     void SetColor(const Vec4& value);
     void SetColor(float r, float g, float b, float a) { SetColor(Vec4(r, g, b, a)); }
@@ -178,6 +185,7 @@ private:
     std::map<int, Vec4> textureMappings;
     std::shared_ptr<ShaderFamily> shaderFamily;
     std::shared_ptr<Render::RenderMaterial> renderMaterial;
+    std::shared_ptr<Json> foreignMembers; ///< What a file has that the engine does not know, for the next save.
 };
 
 std::shared_ptr<Material> CreateMaterial();

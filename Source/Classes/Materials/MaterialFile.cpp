@@ -1,6 +1,7 @@
 #include "Classes/Materials/Material.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Core/Settings.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
@@ -10,6 +11,8 @@
 #include "Classes/Models/ModelBase.h"
 
 #include <nlohmann/json.hpp>
+
+#include <set>
 
 namespace BrelkEngine {
 
@@ -23,8 +26,22 @@ constexpr const char* SLOT_NAMES[] = {"BASE",     "NORMAL", "METALLIC_ROUGHNESS"
 constexpr const char* NAMED_TEXTURE_KEYS[] = {"baseTexture",         "normalTexture",   "metallicRoughnessTexture",
                                               "displacementTexture", "emissionTexture", "brdfTexture"};
 
+/// What stands in place of a family's path for a material that is not drawn.
+constexpr const char* NO_SHADER_FAMILY = "";
+
 String SlotKey(int slot) {
     return "texture" + String(slot);
+}
+
+bool IsKnown(const std::string& key) {
+    static const auto known = [] {
+        std::set<std::string> keys = {"textures", "shaderFamily", "extras"};
+        keys.insert(std::begin(NAMED_TEXTURE_KEYS), std::end(NAMED_TEXTURE_KEYS));
+        for (int slot = 0; slot < FILE_SLOT_COUNT; ++slot) keys.insert(SlotKey(slot));
+        for (const auto& setting : Material::GetSettings()) keys.insert(setting.key);
+        return keys;
+    }();
+    return known.contains(key);
 }
 
 /// Applies the "material" object of a file through the material's setters. The plain settings come last, since textures
@@ -44,7 +61,7 @@ public:
             material.SetDisplacement(value.get<float>(), 0);
         WarnOfSize("color", "Color", 4);
         WarnOfSize("emission", "Emission", 3);
-        Material::GetSettings().Read(material, source);
+        material.LoadSettings(source);
         if (const Json& extras = Member(source, "extras"); extras.is_object())
             material.extras = std::make_shared<Json>(extras);
     }
@@ -69,7 +86,9 @@ private:
     }
 
     void ReadShaderFamily() {
-        if (const WString path = JsonToWString(Member(source, "shaderFamily")); !path.empty())
+        const Json& family = Member(source, "shaderFamily");
+        if (family == NO_SHADER_FAMILY) return material.SetShaderFamily(nullptr);
+        if (const WString path = JsonToWString(family); !path.empty())
             material.SetShaderFamily(LoadShaderFamily(ResolveDot(path)));
         if (!material.GetShaderFamily()) material.SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY));
     }
@@ -228,9 +247,22 @@ bool Material::Load(const Json& material, int flags, const WString& filePath) {
     return true;
 }
 
-void Material::Save(Json& material, const WString& filePath) const {
+void Material::LoadSettings(const Json& material) {
+    GetSettings().Read(*this, material);
+    foreignMembers = std::make_shared<Json>(Json{{"material", Json::object()}});
+    for (const auto& [key, value] : material.items())
+        if (!IsKnown(key)) (*foreignMembers)["material"][key] = value;
+}
+
+void Material::SaveSettings(Json& material) const {
+    if (foreignMembers) material.update((*foreignMembers)["material"]);
     GetSettings().Write(*this, material);
+}
+
+void Material::Save(Json& material, const WString& filePath) const {
+    SaveSettings(material);
     if (extras && extras->is_object() && !extras->empty()) material["extras"] = *extras;
+    if (!shaderFamily) material["shaderFamily"] = NO_SHADER_FAMILY;
     if (shaderFamily && !shaderFamily->GetPath().empty())
         material["shaderFamily"] = WStringToJson(ShortenPath(shaderFamily->GetPath(), filePath));
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
