@@ -111,6 +111,9 @@ public:
     void SetShaderFamily(std::shared_ptr<ShaderFamily> family);
     const std::shared_ptr<ShaderFamily>& GetShaderFamily() const { return shaderFamily; }
 
+    /// The same as SetMissingTexture() for the shader family, in whose place another one serves.
+    void SetMissingShaderFamily(const WString& file) { missingShaderFamily = file; }
+
     /// A transparent material casts no shadow.
     void SetTransparent(bool value);
     bool GetTransparent() const { return transparent; }
@@ -182,6 +185,7 @@ private:
     int spareMode = 2;
     std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT> textures;
     std::map<int, WString> missingTextures;
+    WString missingShaderFamily;
     std::map<int, Vec4> textureMappings;
     std::shared_ptr<ShaderFamily> shaderFamily;
     std::shared_ptr<Render::RenderMaterial> renderMaterial;

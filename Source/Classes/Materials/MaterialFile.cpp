@@ -88,9 +88,11 @@ private:
     void ReadShaderFamily() {
         const Json& family = Member(source, "shaderFamily");
         if (family == NO_SHADER_FAMILY) return material.SetShaderFamily(nullptr);
-        if (const WString path = JsonToWString(family); !path.empty())
-            material.SetShaderFamily(LoadShaderFamily(ResolveDot(path)));
-        if (!material.GetShaderFamily()) material.SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY));
+        const WString path = ResolveDot(JsonToWString(family));
+        if (!path.empty()) material.SetShaderFamily(LoadShaderFamily(path));
+        if (material.GetShaderFamily()) return;
+        material.SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY));
+        material.SetMissingShaderFamily(path);
     }
 
     void ReadSlotKeys() {
@@ -263,8 +265,8 @@ void Material::Save(Json& material, const WString& filePath) const {
     SaveSettings(material);
     if (extras && extras->is_object() && !extras->empty()) material["extras"] = *extras;
     if (!shaderFamily) material["shaderFamily"] = NO_SHADER_FAMILY;
-    if (shaderFamily && !shaderFamily->GetPath().empty())
-        material["shaderFamily"] = WStringToJson(ShortenPath(shaderFamily->GetPath(), filePath));
+    const WString family = missingShaderFamily.empty() && shaderFamily ? shaderFamily->GetPath() : missingShaderFamily;
+    if (!family.empty()) material["shaderFamily"] = WStringToJson(ShortenPath(family, filePath));
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
         const WString missing = GetMissingTexture(slot);
         const WString path =

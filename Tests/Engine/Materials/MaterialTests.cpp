@@ -75,10 +75,11 @@ TEST_F(MaterialFiles, TextureObjectsAreReadAndWrongTypesIgnored) {
     EXPECT_FALSE(LoadMaterial(project.Write("other.json", R"({"scene": {}})")));
 }
 
-TEST_F(MaterialFiles, AStandInForAMissingTextureIsNeverSaved) {
+TEST_F(MaterialFiles, AStandInForAMissingFileIsNeverSaved) {
     const auto standIn = MakeTexture("wood/wall.dds");
     project.Write("Materials/m.json",
-                  R"({"material": {"texture0": "stone/wall.dds", "textures": [0, {"file": "./wall.dds"}]}})");
+                  R"({"material": {"shaderFamily": "./lost.json",
+                      "texture0": "stone/wall.dds", "textures": [0, {"file": "./wall.dds"}]}})");
     const auto material = LoadMaterial("Materials/m.json");
     ASSERT_EQ(material->GetTexture(TEXTURE_BASE), standIn);
     ASSERT_EQ(material->GetTexture(TEXTURE_NORMAL), standIn);
@@ -87,6 +88,7 @@ TEST_F(MaterialFiles, AStandInForAMissingTextureIsNeverSaved) {
         const Json saved = LoadJson(file)["material"];
         EXPECT_EQ(saved["texture0"], "stone/wall.dds");
         EXPECT_EQ(saved["texture1"], "./wall.dds");
+        EXPECT_EQ(saved["shaderFamily"], "./lost.json");
     }
 
     const auto original = MakeTexture("stone/wall.dds");
