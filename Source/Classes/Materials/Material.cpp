@@ -29,7 +29,6 @@ bool IsSlot(int index) {
 const Core::SettingTable<Material>& Material::GetSettings() {
     using namespace Core;
     static const auto table = [] {
-        // A transparent material casts no shadow, so transparency comes after it.
         std::vector<Setting<Material>> settings = {
             {"color", &Material::color, &Material::SetColor, SETTING_ALWAYS_SAVED | SETTING_COPIED},
             {"emission", &Material::emission, &Material::SetEmission, SETTING_ALWAYS_SAVED | SETTING_COPIED},
@@ -237,7 +236,6 @@ void Material::Unload() {
 bool Material::Reload(int flags) {
     // The textures stay loaded across the reset, since the file will mostly name them again.
     const auto previousTextures = textures;
-    Unload();
     return Asset::Reload(flags);
 }
 
@@ -251,9 +249,10 @@ bool Material::Load(const std::shared_ptr<Stream>& stream, int flags) {
 }
 
 bool Material::LoadDocument(const Json& document, int flags, const WString& filePath) {
-    Unload();
     const Json& material = Member(document, "material");
-    if (!material.is_object() || !Load(material, flags, filePath)) return false;
+    if (!material.is_object()) return false;
+    Unload();
+    Load(material, flags, filePath);
     for (const auto& [key, value] : document.items())
         if (key != "material") (*foreignMembers)[key] = value;
     return true;
