@@ -79,9 +79,8 @@ struct GLTFMaterial {
     bool specularGlossiness = false;
     bool unlit = false;
     bool doubleSided = false;
-    bool tessellation = false;
-    bool shadow = true;
-    std::shared_ptr<Json> extras; ///< Without the engine's own member.
+    std::shared_ptr<Json> extras;   ///< Without the engine's own member.
+    std::shared_ptr<Json> settings; ///< That member: what glTF has no place for, as in a material file.
 };
 
 enum GLTFMode : int { GLTF_TRIANGLES = 4, GLTF_TRIANGLE_STRIP = 5, GLTF_TRIANGLE_FAN = 6 };
@@ -92,6 +91,7 @@ struct GLTFPrimitive {
     int material = -1;
     GLTFMode mode = GLTF_TRIANGLES; ///< Less for points and lines, which are not loaded.
     bool quads = false;
+    std::shared_ptr<Json> settings; ///< The engine's own, or null.
 };
 
 struct GLTFMesh {

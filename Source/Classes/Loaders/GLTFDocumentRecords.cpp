@@ -189,14 +189,37 @@ void ReadMetallicRoughness(const Json& owner, GLTFMaterial& material, Omissions&
     }
 }
 
+/// glTF's factors go from 0 to 1, so the engine notes other values itself. They hold unless another program has changed
+/// the factor since.
+void DropOutdated(Json& settings, const char* key, std::initializer_list<float> factor) {
+    constexpr float TOLERANCE = 1e-6f;
+    const Json& value = Member(settings, key);
+    const auto own = value.is_number() ? std::vector{value.get<float>()} : JsonToFloats(value);
+    const auto isLimited = [](float a, float b) { return std::abs(Clamp(a, 0.0f, 1.0f) - b) < TOLERANCE; };
+    if (!std::ranges::equal(own, factor, isLimited)) settings.erase(key);
+}
+
+void DropOutdated(Json& settings, const GLTFMaterial& material) {
+    const Vec4& c = material.color;
+    const Vec3 &e = material.emission, &s = material.specular;
+    DropOutdated(settings, "color", {c.x, c.y, c.z, c.w});
+    DropOutdated(settings, "emission", {e.x, e.y, e.z});
+    if (material.specularGlossiness) {
+        DropOutdated(settings, "specularColor", {s.x, s.y, s.z});
+        DropOutdated(settings, "roughness", {1 - material.glossiness});
+    } else {
+        DropOutdated(settings, "metallic", {material.metalness});
+        DropOutdated(settings, "roughness", {material.roughness});
+    }
+}
+
 void ReadEngineSettings(const Json& source, GLTFMaterial& material, Omissions& omissions) {
     if (const Json& extras = Member(source, "extras"); extras.is_object()) {
-        const Json& settings = Member(extras, "brelk");
-        material.tessellation = ValueOr(Member(settings, "tessellation"), false);
-        material.shadow = ValueOr(Member(settings, "shadow"), true);
-        material.shaderFamily = Text(settings, "shaderFamily");
-        material.color = VectorOr(settings, "color", material.color);
-        material.emission = VectorOr(settings, "emission", material.emission);
+        if (const Json& settings = Member(extras, "brelk"); settings.is_object()) {
+            material.shaderFamily = Text(settings, "shaderFamily");
+            material.settings = std::make_shared<Json>(settings);
+            DropOutdated(*material.settings, material);
+        }
         material.extras = Extras(source);
         material.extras->erase("brelk");
     }
@@ -251,6 +274,8 @@ GLTFPrimitive ReadPrimitive(const Json& source, Omissions& omissions) {
     primitive.indices = Index(quads, "indices", Index(source, "indices"));
     primitive.material = Index(source, "material");
     primitive.mode = static_cast<GLTFMode>(Index(source, "mode", GLTF_TRIANGLES));
+    if (const Json& settings = Member(Member(source, "extras"), "brelk"); settings.is_object())
+        primitive.settings = std::make_shared<Json>(settings);
 
     if (primitive.mode < GLTF_TRIANGLES) omissions.try_emplace("points and lines");
     if (!List(source, "targets").empty()) omissions.try_emplace("morph targets");

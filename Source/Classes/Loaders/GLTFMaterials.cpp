@@ -15,14 +15,19 @@ namespace {
 
 /// An extension says more than the engine's own note, which another program may have left as it was.
 WString ChooseShaderFamily(const GLTFMaterial& record) {
-    constexpr std::string_view OWN_FAMILIES[] = {"Classic", "PBR", "SpecularGloss", "Unlit"};
     if (record.unlit) return "Shaders/Unlit.json";
     if (record.specularGlossiness) return "Shaders/SpecularGloss.json";
-    const bool isOwn = std::ranges::find(OWN_FAMILIES, record.shaderFamily) != std::end(OWN_FAMILIES);
-    return isOwn ? WString("Shaders/" + record.shaderFamily + ".json") : WString(DEFAULT_SHADER_FAMILY);
+    if (record.settings && Member(*record.settings, "shaderFamily") == "") return {}; // it is not drawn
+    return IsStandardFamily(record.shaderFamily) ? WString("Shaders/" + record.shaderFamily + ".json")
+                                                 : WString(DEFAULT_SHADER_FAMILY);
 }
 
 } // namespace
+
+bool IsStandardFamily(std::string_view name) {
+    constexpr std::string_view NAMES[] = {"Classic", "PBR", "SpecularGloss", "Unlit"};
+    return std::ranges::find(NAMES, name) != std::end(NAMES);
+}
 
 GLTFMaterials::GLTFMaterials(GLTFDocument& document, int loadFlags) : document(document), flags(loadFlags) {
     for (const GLTFMaterial& record : document.materials) materials.push_back(BuildMaterial(record));
@@ -33,7 +38,6 @@ std::shared_ptr<Material> GLTFMaterials::BuildMaterial(const GLTFMaterial& recor
     material->name = record.name;
     material->extras = record.extras;
     material->SetDisplacement(record.displacement.x, record.displacement.y);
-    material->SetTessellation(record.tessellation);
     material->SetColor(record.color);
     if (record.specularGlossiness) {
         material->SetSpecularColor(record.specular);
@@ -44,14 +48,15 @@ std::shared_ptr<Material> GLTFMaterials::BuildMaterial(const GLTFMaterial& recor
     }
     material->SetBackfaceCulling(!record.doubleSided);
     material->SetTransparent(record.alphaMode == "BLEND");
-    material->SetShadow(record.shadow && !material->GetTransparent());
-    if (record.alphaMode == "MASK") material->SetAlphaMask(true);
+    material->SetAlphaMask(record.alphaMode == "MASK");
     SetTextures(*material, record);
     material->SetShaderFamily(LoadShaderFamily(ChooseShaderFamily(record)));
+    material->SetEmission(record.emission);
+    if (record.settings) material->LoadSettings(*record.settings);
 
     // Without its texture the whole surface would glow.
-    const bool lostEmission = record.emissiveTexture.index >= 0 && !material->GetTexture(TEXTURE_EMISSION);
-    material->SetEmission(lostEmission ? Vec3() : record.emission);
+    if (record.emissiveTexture.index >= 0 && !material->GetTexture(TEXTURE_EMISSION)) material->SetEmission(Vec3());
+    if (material->GetTransparent()) material->SetShadow(false);
     return material;
 }
 

@@ -17,6 +17,9 @@ namespace BrelkEngine::Core {
 class GLTFDocument;
 struct GLTFMaterial;
 
+/// Whether glTF files can name the shader family of that name. They have no place for those of a game.
+bool IsStandardFamily(std::string_view name);
+
 /// Makes the materials of a glTF document, loading each image that they use once. Main thread only.
 class GLTFMaterials {
 public:

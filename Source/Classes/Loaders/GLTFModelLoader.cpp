@@ -1,6 +1,7 @@
 #include "Classes/Loaders/GLTFModelLoader.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Core/Settings.h"
 #include "Classes/Loaders/GLTFMaterials.h"
 #include "Classes/Loaders/GLTFRig.h"
 #include "Classes/Loaders/LoaderSupport.h"
@@ -21,6 +22,13 @@ void PruneEmptyNodes(Model& model) {
         PruneEmptyNodes(*kid);
         if (kid->GetKids().empty() && kid->lods[0]->meshes.empty()) kid->SetParent(nullptr);
     }
+}
+
+/// The engine's settings take effect, and the rest is kept.
+void ReadExtras(const Json& extras, Model& model) {
+    model.LoadGLTFExtras(Member(extras, "brelk"));
+    model.extras = std::make_shared<Json>(extras);
+    if (extras.is_object()) model.extras->erase("brelk");
 }
 
 /// Turns the default scene of a document into a tree of models.
@@ -53,8 +61,7 @@ private:
         document.Claim(node.name.size() * sizeof(char16_t));
         const auto model = models.emplace_back(CreateModel());
         model->name = node.name;
-        model->extras = node.extras;
-        if (node.extras) model->LoadGLTFExtras(Member(*node.extras, "brelk"));
+        if (node.extras) ReadExtras(*node.extras, *model);
         model->SetRotation(node.rotation);
         model->SetPosition(node.position);
         model->SetScale(node.scale);
@@ -92,6 +99,7 @@ private:
 
         auto mesh = CreateMesh(geometry.polygonPoints, std::move(geometry.vertices), std::move(geometry.indices));
         mesh->name = source.name;
+        if (primitive.settings) Mesh::GetSettings().Read(*mesh, *primitive.settings);
         if (static_cast<size_t>(primitive.material) < materials.materials.size())
             mesh->SetMaterial(materials.materials[primitive.material]);
         mesh->SetSkinned(boundPlacement || (!rig && !geometry.joints.empty()));

@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Encoding.h"
 #include "Classes/Core/Report.h"
+#include "Classes/Core/Settings.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
 #include "Classes/Loaders/LoaderSupport.h"
@@ -41,25 +42,6 @@ Json ToJson(const Vec3& v) {
     return {v.x, v.y, v.z};
 }
 
-/// What Entity::LoadGLTFExtras() reads, and a little more.
-Json DescribeSettings(const Entity& entity) {
-    Json settings = {{"physicsMode", entity.GetPhysicsMode()},
-                     {"collisionType", entity.GetCollisionType()},
-                     {"navigationObstacle", entity.GetNavigationMode()},
-                     {"pickMode", entity.GetPickMode()},
-                     {"linearDamping", entity.GetDamping().x},
-                     {"angularDamping", entity.GetDamping().y},
-                     {"elasticity", entity.GetElasticity()},
-                     {"staticFriction", entity.GetFriction().x},
-                     {"kineticFriction", entity.GetFriction().y}};
-    if (const Vec4 c = entity.GetColor(); c != Vec4(1, 1, 1, 1)) settings["color"] = {c.x, c.y, c.z, c.w};
-    if (entity.GetMass() > 0) settings["mass"] = entity.GetMass();
-    if (entity.GetHidden()) settings["hidden"] = true;
-    if (!entity.GetShadows()) settings["shadows"] = false;
-    if (!entity.GetGravityMode()) settings["gravity"] = false;
-    return settings;
-}
-
 Json SaveGLTFNode(const Entity& entity) {
     Json node;
     if (!entity.name.empty()) node["name"] = ToValidUtf8(entity.name);
@@ -67,7 +49,7 @@ Json SaveGLTFNode(const Entity& entity) {
     if (const Quat q = entity.GetQuaternion(); entity.GetRotation() != Vec3()) node["rotation"] = {-q.x, q.y, q.z, q.w};
     if (entity.GetScale() != Vec3(1, 1, 1)) node["scale"] = ToJson(entity.GetScale());
     if (entity.extras && entity.extras->is_object()) node["extras"] = *entity.extras;
-    node["extras"]["brelk"] = DescribeSettings(entity);
+    entity.SaveGLTFExtras(node["extras"]["brelk"]);
     return node;
 }
 
@@ -212,6 +194,11 @@ Json GLTFWriter::WritePrimitive(const Mesh& mesh, std::vector<uint32_t> corners)
         mesh.vertices.size() > UINT16_MAX
             ? AddAccessor(corners, GLTF_UNSIGNED_INT, "SCALAR")
             : AddAccessor(std::vector<uint16_t>(corners.begin(), corners.end()), GLTF_UNSIGNED_SHORT, "SCALAR");
+
+    Json settings = Json::object();
+    Mesh::GetSettings().Write(mesh, settings);
+    settings.erase("skinned"); // the file has no skin
+    if (!settings.empty()) primitive["extras"]["brelk"] = std::move(settings);
 
     if (mesh.material) {
         const auto index = std::ranges::find(materials, mesh.material) - materials.begin();

@@ -43,27 +43,6 @@ Json ToJson(const Vector<float, N>& v) {
     return list;
 }
 
-/// The members of the material's own file that glTF has no place for.
-Json DescribeSettings(const Material& material) {
-    Json settings;
-    material.Save(settings, {});
-    if (const WString family = GetFamilyName(material); !family.empty()) settings["shaderFamily"] = ToValidUtf8(family);
-    for (const char* key :
-         {"backfaceculling", "metallic", "roughness", "displacement", "transparent", "specularColor", "extras"})
-        settings.erase(key);
-    for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
-        const std::string key = "texture" + std::to_string(slot);
-        settings.erase(key);
-        settings.erase(key + "mapping");
-    }
-
-    // The factors of glTF end at 1.
-    const Vec3 emission = material.GetEmission(), color = material.GetColor().xyz();
-    if (Min(emission, Vec3(1)) == emission) settings.erase("emission");
-    if (Min(color, Vec3(1)) == color) settings.erase("color");
-    return settings;
-}
-
 } // namespace
 
 void GLTFWriter::WriteMaterials() {
@@ -73,18 +52,27 @@ void GLTFWriter::WriteMaterials() {
 int GLTFWriter::AddMaterial(const Material& material) {
     Json record;
     if (material.extras && material.extras->is_object()) record["extras"] = *material.extras;
-    record["extras"]["brelk"] = DescribeSettings(material);
     if (const WString name = material.name.empty() ? StripAll(material.GetPath()) : material.name; !name.empty())
         record["name"] = ToValidUtf8(name);
 
-    const Vec4 color = Min(Max(material.GetColor(), Vec4()), Vec4(1));
+    // The settings that the record has in glTF's own terms. Its factors go from 0 to 1.
+    std::vector<std::string> stated = {"name", "backfaceculling", "transparent"};
+    const auto limit = [&]<class T>(const char* key, const T& value) {
+        const T factor = Min(Max(value, T(0)), T(1));
+        if (factor == value) stated.push_back(key);
+        return factor;
+    };
+    const Vec4 color = limit("color", material.GetColor());
+    const Vec3 emission = limit("emission", material.GetEmission());
     Json& pbr = record["pbrMetallicRoughness"];
-    pbr = {{"metallicFactor", material.GetMetalness()}, {"roughnessFactor", material.GetRoughness()}};
+    pbr = {{"metallicFactor", limit("metallic", material.GetMetalness())},
+           {"roughnessFactor", limit("roughness", material.GetRoughness())}};
     if (color != Vec4(1)) pbr["baseColorFactor"] = ToJson(color);
-    if (const Vec3 e = Min(material.GetEmission(), Vec3(1)); e != Vec3()) record["emissiveFactor"] = ToJson(e);
+    if (emission != Vec3() || material.GetTexture(TEXTURE_EMISSION)) record["emissiveFactor"] = ToJson(emission);
     if (!material.GetBackfaceCulling()) record["doubleSided"] = true;
     if (material.GetTransparent() || material.GetAlphaMask())
         record["alphaMode"] = material.GetTransparent() ? "BLEND" : "MASK";
+    if (!material.GetTransparent()) stated.push_back("alphaMask");
 
     const WString family = GetFamilyName(material);
     const bool isGlossy = family == "SpecularGloss";
@@ -93,15 +81,20 @@ int GLTFWriter::AddMaterial(const Material& material) {
         UseExtension("KHR_materials_unlit");
     }
     if (isGlossy) {
-        record["extensions"][GLOSSINESS_EXTENSION] = {{"diffuseFactor", ToJson(color)},
-                                                      {"specularFactor", ToJson(material.GetSpecularColor())},
-                                                      {"glossinessFactor", 1 - material.GetRoughness()}};
+        std::erase(stated, "metallic");
+        std::erase(stated, "roughness"); // the opposite of glossiness, but for rounding
+        record["extensions"][GLOSSINESS_EXTENSION] = {
+            {"diffuseFactor", ToJson(color)},
+            {"specularFactor", ToJson(limit("specularColor", material.GetSpecularColor()))},
+            {"glossinessFactor", 1 - Clamp(material.GetRoughness(), 0.0f, 1.0f)}};
         UseExtension(GLOSSINESS_EXTENSION);
     }
 
     for (const auto& [slot, place] : TEXTURE_REFERENCES) {
         const auto reference = ReferToTexture(material, slot);
         if (!reference) continue;
+        stated.push_back("texture" + std::to_string(slot) + "mapping");
+        if (slot == TEXTURE_DISPLACEMENT) stated.push_back("displacement");
         if (isGlossy && (slot == TEXTURE_BASE || slot == TEXTURE_METALLIC_ROUGHNESS)) {
             const char* key = slot == TEXTURE_BASE ? "diffuseTexture" : "specularGlossinessTexture";
             record["extensions"][GLOSSINESS_EXTENSION][key] = *reference;
@@ -109,6 +102,11 @@ int GLTFWriter::AddMaterial(const Material& material) {
         }
         record[Json::json_pointer(place)] = *reference;
     }
+
+    Json& settings = record["extras"]["brelk"] = Json::object();
+    material.SaveSettings(settings);
+    for (const std::string& key : stated) settings.erase(key);
+    settings["shaderFamily"] = ToValidUtf8(family);
     return Add("materials", std::move(record));
 }
 

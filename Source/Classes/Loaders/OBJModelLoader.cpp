@@ -23,10 +23,15 @@ using MaterialLibrary = std::map<std::string, std::shared_ptr<Material>, std::le
 
 constexpr uint32_t NONE = UINT32_MAX;
 
+bool IsKeyword(std::string_view word, std::string_view lowerCase) {
+    constexpr char CASE_BIT = 0x20;
+    return std::ranges::equal(word, lowerCase, [](char a, char b) { return (a | CASE_BIT) == b; });
+}
+
 /// The lines of a text as words, without copying any.
 class Statements {
 public:
-    /// A "#" always opens a comment at the start of a line; with `trailingComments`, anywhere.
+    /// A "#" always opens a comment at the start of a line; with `trailingComments`, anywhere but inside a name.
     Statements(const Buffer& file, bool trailingComments)
         : text(DecodeText(file.Bytes(), converted)), next(text.data()), end(next + text.size()),
           trailingComments(trailingComments) {}
@@ -43,7 +48,7 @@ public:
                 at = std::find_if(at, end, IsLineEnd);
             } else {
                 const char* start = at;
-                while (at != end && !IsSpace(*at) && (*at != '#' || !trailingComments)) ++at;
+                while (at != end && !IsSpace(*at) && (*at != '#' || !trailingComments || IsNameLine())) ++at;
                 words.emplace_back(start, at);
             }
         }
@@ -67,6 +72,12 @@ public:
     std::vector<std::string_view> words;
 
 private:
+    /// Whether the rest of the line is a name, after its keyword.
+    bool IsNameLine() const {
+        constexpr std::string_view KEYWORDS[] = {"o", "usemtl", "mtllib"};
+        return !words.empty() && std::ranges::any_of(KEYWORDS, [&](auto word) { return IsKeyword(words[0], word); });
+    }
+
     static bool IsLineEnd(char c) { return c == '\n' || c == '\r' || c == '\0'; }
     static bool IsSpace(char c) { return static_cast<unsigned char>(c) <= ' '; }
 
@@ -76,6 +87,11 @@ private:
     const char* const end;
     const bool trailingComments;
 };
+
+/// For a name that is not known as it stands.
+std::string_view WithoutComment(std::string_view name) {
+    return name.substr(0, name.find('#'));
+}
 
 /// The file that a statement names, blanks and all; if there is none, the one that its first word names.
 WString FindFileOf(const Statements& line, const WString& modelPath) {
@@ -190,11 +206,6 @@ std::optional<uint32_t> TakeIndex(std::string_view& text, size_t listSize) {
     return index < listSize ? std::optional<uint32_t>(index) : std::nullopt;
 }
 
-bool IsKeyword(std::string_view word, std::string_view lowerCase) {
-    constexpr char CASE_BIT = 0x20;
-    return std::ranges::equal(word, lowerCase, [](char a, char b) { return (a | CASE_BIT) == b; });
-}
-
 class OBJReader {
 public:
     explicit OBJReader(const WString& path) : path(path) {}
@@ -209,6 +220,7 @@ public:
     Omissions omissions;
     std::vector<WString> libraryFiles;
     bool isLibraryComplete = true;
+    bool hasGroups = false; ///< Within an object.
 
 private:
     struct OpenMesh {
@@ -232,13 +244,19 @@ private:
             normals.push_back(line.GetVec3() * MIRROR);
         } else if (is("o", 0)) {
             FinishMeshes();
+            objectName = line.words.size() > 1 ? WString(line.GetName()) : WString();
         } else if (is("usemtl", 1)) {
-            const auto entry = library.find(line.GetName());
+            auto entry = library.find(line.GetName());
+            if (entry == library.end()) entry = library.find(WithoutComment(line.GetName()));
             UseMaterial(entry == library.end() ? nullptr : entry->second);
         } else if (is("mtllib", 1)) {
             libraryFiles.push_back(FindFileOf(line, path));
+            if (FileType(libraryFiles.back()) != FILE_FILE)
+                libraryFiles.back() = PathBeside(path, WString(WithoutComment(line.GetName())));
             isLibraryComplete &= ReadLibrary(path, libraryFiles.back(), library);
             UseMaterial(nullptr);
+        } else if (is("g", 1)) {
+            hasGroups |= triangles.mesh || quads.mesh;
         } else if (is("p", 0) || is("l", 0)) {
             omissions.try_emplace("points and lines");
         }
@@ -298,6 +316,7 @@ private:
         if (open.indices.empty()) vertices.clear(); // or the mesh would take them for polygons in their order
 
         const auto mesh = std::exchange(open.mesh, nullptr);
+        mesh->name = objectName;
         mesh->SetGeometry(std::move(vertices), std::exchange(open.indices, {}));
         mesh->SetMaterial(material);
         if (!hasNormals && !mesh->indices.empty()) mesh->UpdateNormals();
@@ -311,6 +330,7 @@ private:
     std::vector<Vec2> texCoords;
     MaterialLibrary library;
     std::shared_ptr<Material> material;
+    WString objectName;
     OpenMesh triangles, quads;
     std::vector<uint32_t> face;
 };
@@ -325,7 +345,8 @@ bool OBJModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shar
     model->geometryFiles = reader.libraryFiles;
     ReportOmissions(reader.omissions, *model, flags);
 
-    // Nearly every library has such settings, so only a save speaks of them.
+    // Nearly every file has such things, so only a save speaks of them.
+    if (reader.hasGroups) model->missing.insert("groups of faces");
     if (!reader.isLibraryComplete) model->missing.insert("further material settings");
     return true;
 }

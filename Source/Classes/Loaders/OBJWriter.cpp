@@ -37,16 +37,56 @@ WString WithoutBlanks(WString text) {
     return text;
 }
 
+/// A name that stays on its line. Readers take whatever follows a blank and a "#" for a comment.
+WString MakeObjectName(WString name) {
+    for (char16_t& c : name)
+        if (c < ' ') c = ' ';
+    return name.Replace(" #", " ").Trim();
+}
+
+struct Part {
+    std::shared_ptr<Mesh> mesh;
+    WString object; ///< Empty when the mesh belongs to the object of the one before.
+};
+
+/// Collects the meshes with their places in the space of the topmost entity's parent.
+void GatherParts(const Entity& entity, std::vector<Part>& parts) {
+    // A single model, such as one from an OBJ file, has its objects as meshes; a hierarchy has them as entities.
+    const bool isObject = entity.GetParent() && !entity.name.empty();
+    const auto nameOf = [&](const Mesh& mesh) {
+        return MakeObjectName(isObject || mesh.name.empty() ? entity.name : mesh.name);
+    };
+    const auto* model = dynamic_cast<const Model*>(&entity);
+    const Mesh* last = nullptr;
+    for (const auto& mesh : model ? model->lods[0]->meshes : std::vector<std::shared_ptr<Mesh>>()) {
+        const auto moved = CreateMesh(mesh->polygonPoints);
+        mesh->AddTo(moved, entity.matrix);
+        moved->SetMaterial(mesh->material);
+
+        // An object may have several materials, and for each one a mesh of triangles and then one of quads.
+        WString name = nameOf(*mesh);
+        const bool continues = last && !name.empty() && name == nameOf(*last) &&
+                               (mesh->material != last->material || mesh->polygonPoints > last->polygonPoints);
+        if (name.empty()) name = "Mesh" + WString(parts.size() + 1);
+        parts.push_back({moved, continues ? WString() : name});
+        last = mesh.get();
+    }
+    for (const auto& kid : entity.GetKids()) GatherParts(*kid, parts);
+}
+
 class OBJWriter {
 public:
     explicit OBJWriter(const WString& path) : path(path), companions(path) { usedNames.Take(DEFAULT_MATERIAL); }
 
-    bool Write(const std::vector<std::shared_ptr<Mesh>>& meshes) {
-        for (const auto& mesh : meshes)
+    bool Write(const std::vector<Part>& parts) {
+        for (const auto& [mesh, object] : parts)
             if (mesh->material && !materialNames.contains(mesh->material)) WriteMaterial(mesh->material);
         const WString library = materialNames.empty() ? WString() : companions.ChoosePart("mtl");
         if (!library.empty()) WriteLine(obj, String("mtllib " + library));
-        for (const auto& mesh : meshes) WriteMesh(*mesh);
+        for (const auto& [mesh, object] : parts) {
+            if (!object.empty()) WriteLine(obj, String("o " + object));
+            WriteMesh(*mesh);
+        }
 
         return picturesComplete && (library.empty() || files.Add(companions.GetPath(library), mtl, SAVE_IN_FOLDER)) &&
                files.Add(path, obj) && files.Commit();
@@ -83,7 +123,6 @@ private:
     }
 
     void WriteMesh(const Mesh& mesh) {
-        WriteLine(obj, "o Mesh" + String(++meshCount));
         if (!materialNames.empty())
             WriteLine(obj, "usemtl " + (mesh.material ? materialNames[mesh.material] : String(DEFAULT_MATERIAL)));
         for (const Vertex& v : mesh.vertices) WriteLine(obj, "v", {-v.position.x, v.position.y, v.position.z});
@@ -107,7 +146,6 @@ private:
     std::string mtl = HEADER;
     std::map<std::shared_ptr<Material>, String> materialNames;
     UniqueNames usedNames;
-    int meshCount = 0;
     size_t vertexCount = 0;
 
     /// The pictures and the library first, which the model will need.
@@ -119,10 +157,9 @@ private:
 } // namespace
 
 bool WriteOBJ(Model& model, const WString& path) {
-    const auto merged = CreateModel();
-    model.InstantiateInto(nullptr, true, false)->SetParent(merged, false); // so that its own transform counts as well
-    merged->Collapse();
-    return OBJWriter(path).Write(merged->lods[0]->meshes);
+    std::vector<Part> parts;
+    GatherParts(*model.InstantiateInto(nullptr, true, false), parts); // which leaves out where its parent is
+    return OBJWriter(path).Write(parts);
 }
 
 } // namespace BrelkEngine::Core

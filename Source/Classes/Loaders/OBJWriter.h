@@ -8,8 +8,8 @@ class Model;
 
 namespace BrelkEngine::Core {
 
-/// Writes the finest level of a model and its descendants, merged in the model's own space. Materials go to an MTL
-/// file of the same name, and their base and normal textures are copied beside it.
+/// Writes the finest level of a model and its descendants, each as an object of that name in the model's own space.
+/// Materials go to an MTL file of the same name, and their textures are copied beside it.
 bool WriteOBJ(Model& model, const WString& path);
 
 } // namespace BrelkEngine::Core

@@ -1,9 +1,14 @@
 #include "Classes/Loaders/SaveLosses.h"
 
+#include "Classes/Files/Path.h"
+#include "Classes/Loaders/GLTFMaterials.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Models/ModelBase.h"
+#include "Classes/Physics/Collider.h"
+#include "Classes/Scene/EntitySettings.h"
+#include "Classes/Scene/Pivot.h"
 
 #include <algorithm>
 #include <set>
@@ -20,14 +25,35 @@ public:
     explicit LossFinder(Formats format) : format(format) {}
 
     void Visit(const Entity& entity) {
-        if (const auto* model = dynamic_cast<const Model*>(&entity)) VisitModel(*model);
+        const auto* model = dynamic_cast<const Model*>(&entity);
+        if (model) VisitModel(*model);
+        Note(model || dynamic_cast<const Pivot*>(&entity), "cameras and lights", EXCHANGE);
+        Note(!entity.GetCollider() || !entity.GetCollider()->GetPath().empty(), "colliders", EXCHANGE);
+        if (format == OBJ) NoteSettings(entity, FindOriginal(model));
         Note(entity.GetKids().empty(), "a hierarchy of parts", OBJ);
         for (const auto& kid : entity.GetKids()) Visit(*kid);
     }
 
     std::set<String> losses;
 
+    /// What a file of the same format has given to the instances of that asset need not be in it, as the mass of a body
+    /// whose collider lies beside it.
+    std::shared_ptr<ModelBase> source;
+
 private:
+    const Entity* FindOriginal(const Model* model) const {
+        if (!source || !model || model->partNumber < 0) return nullptr;
+        return size_t(model->partNumber) < source->GetParts().size() ? source->GetParts()[model->partNumber].get()
+                                                                     : nullptr;
+    }
+
+    void NoteSettings(const Entity& entity, const Entity* original) {
+        for (const auto* settings : {&entity.GetSettings().common, &entity.GetSettings().own})
+            for (const auto& setting : *settings)
+                if (setting.get(entity) != (original ? setting.get(*original) : setting.standard))
+                    losses.insert(setting.label);
+    }
+
     void Note(bool isKept, const char* what, int formats) {
         if (!isKept && (formats & format)) losses.insert(what);
     }
@@ -40,7 +66,7 @@ private:
 
     void VisitMesh(const Mesh& mesh, bool hasSkeleton) {
         const auto none = [&](auto test) { return std::ranges::none_of(mesh.vertices, test); };
-        Note(!hasSkeleton || !mesh.GetSkinned(), "bone weights", ALL);
+        Note(!mesh.GetSkinned(), "bone weights", hasSkeleton ? ALL : EXCHANGE);
         Note(mesh.polygonPoints >= MESH_TRIANGLES, "points and lines", EXCHANGE);
         Note(none([](const Vertex& v) { return v.color != Vec4(1); }), "vertex colours", EXCHANGE);
         Note(none([](const Vertex& v) { return Vec2(v.texcoords.z, v.texcoords.w) != Vec2(); }),
@@ -53,15 +79,21 @@ private:
     }
 
     void VisitMaterial(const Material& material) {
-        const auto isPlain = [&](int slot) {
-            return slot == TEXTURE_BASE || slot == TEXTURE_NORMAL || slot == TEXTURE_EMISSION ||
-                   !material.GetTexture(slot);
-        };
-        bool fitsLibrary = material.GetMetalness() == 0 && material.GetRoughness() == 1 && !material.GetTransparent() &&
-                           !material.GetAlphaMask() && material.GetBackfaceCulling() && material.GetShaderFamily() &&
-                           material.GetShaderFamily()->GetPath().EndsWith(DEFAULT_SHADER_FAMILY);
-        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) fitsLibrary &= isPlain(slot);
-        Note(fitsLibrary, "material settings beyond colours", OBJ);
+        constexpr std::string_view KEPT_BY_OBJ[] = {"name", "color", "emission"};
+        if (format == OBJ)
+            for (const String& label : Material::GetSettings().FindLosses(material, KEPT_BY_OBJ)) losses.insert(label);
+        Note(!material.extras || material.extras->empty(), "custom properties of materials", OBJ);
+
+        const auto& family = material.GetShaderFamily();
+        Note(family && family->GetPath().EndsWith(DEFAULT_SHADER_FAMILY), "shader families", OBJ);
+        Note(!family || IsStandardFamily(String(StripAll(family->GetPath()))), "shader families of your own", GLTF);
+
+        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
+            if (!material.GetTexture(slot) && material.GetMissingTexture(slot).empty()) continue;
+            const bool isPlain = slot == TEXTURE_BASE || slot == TEXTURE_NORMAL || slot == TEXTURE_EMISSION;
+            Note(isPlain, "textures beyond colour, normals and emission", OBJ);
+            Note(slot <= TEXTURE_OCCLUSION && slot != TEXTURE_BRDF, "textures for shaders of your own", GLTF);
+        }
     }
 
     const Formats format;
@@ -72,9 +104,10 @@ private:
 std::vector<String> FindSaveLosses(const Model& model, const WString& extension) {
     const WString kind = extension.Lower();
     LossFinder finder(kind == "gltf" || kind == "glb" ? GLTF : kind == "obj" ? OBJ : PLUGIN);
+    const auto& asset = model.GetModelBase();
+    if (asset && ExtractExt(asset->GetPath()).Lower() == kind) finder.source = asset;
     finder.Visit(model);
-    if (model.GetModelBase())
-        finder.losses.insert(model.GetModelBase()->missing.begin(), model.GetModelBase()->missing.end());
+    if (asset) finder.losses.insert(asset->missing.begin(), asset->missing.end());
     return {finder.losses.begin(), finder.losses.end()};
 }
 

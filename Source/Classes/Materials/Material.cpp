@@ -1,5 +1,6 @@
 #include "Classes/Materials/Material.h"
 
+#include "Classes/Core/Settings.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BufferStream.h"
 #include "Classes/Files/FileSystem.h"
@@ -23,6 +24,47 @@ bool IsSlot(int index) {
 }
 
 } // namespace
+
+const Core::SettingTable<Material>& Material::GetSettings() {
+    using namespace Core;
+    static const auto table = [] {
+        // A transparent material casts no shadow, so transparency comes after it.
+        std::vector<Setting<Material>> settings = {
+            {"color", &Material::color, &Material::SetColor, SETTING_ALWAYS_SAVED | SETTING_COPIED},
+            {"emission", &Material::emission, &Material::SetEmission, SETTING_ALWAYS_SAVED | SETTING_COPIED},
+            {"metallic", &Material::metalness, &Material::SetMetalness, SETTING_ALWAYS_SAVED | SETTING_COPIED},
+            {"roughness", &Material::roughness, &Material::SetRoughness, SETTING_ALWAYS_SAVED | SETTING_COPIED},
+            {"shadow", &Material::shadow, &Material::SetShadow, SETTING_ALWAYS_SAVED},
+            {"transparent", &Material::transparent, &Material::SetTransparent, SETTING_ALWAYS_SAVED},
+            {"tessellation", &Material::tessellation, &Material::SetTessellation, SETTING_ALWAYS_SAVED},
+            {"backfaceculling", &Material::backfaceCulling, &Material::SetBackfaceCulling, SETTING_ALWAYS_SAVED,
+             "back-face culling"},
+            {"displacement", &Material::displacement,
+             [](Material& material, const Vec2& value) { material.SetDisplacement(value.x, value.y); },
+             SETTING_ALWAYS_SAVED},
+            {"mappingScale", &Material::mappingScale,
+             [](Material& material, const Vec3& value) { material.SetMappingScale(value.x, value.y, value.z); }},
+            {"alphaMask", &Material::alphaMask, &Material::SetAlphaMask},
+            {"depthTest", &Material::depthTest, &Material::SetDepthTest},
+            {"depthWrite", &Material::depthWrite, &Material::SetDepthWrite},
+            {"pickable", &Material::pickable, &Material::SetSpareFlag},
+            {"refraction", &Material::refractionStrength, &Material::SetRefractionStrength},
+            {"specularColor", &Material::specularColor, &Material::SetSpecularColor},
+            {"spareMode", &Material::spareMode, &Material::SetSpareMode},
+            {"name", &Material::name, [](Material& material, const WString& value) { material.name = value; }},
+        };
+        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) // the scale in x and y, then the offset
+            settings.emplace_back(
+                "texture" + std::to_string(slot) + "mapping",
+                [slot](const Material& material) { return material.GetTextureMapping(slot); },
+                [slot](Material& material, const Vec4& value) {
+                    material.SetTextureMapping(slot, {value.x, value.y}, {value.z, value.w});
+                },
+                SETTING_COPIED);
+        return SettingTable<Material>(std::move(settings), Material());
+    }();
+    return table;
+}
 
 Material::Material() : renderMaterial(std::make_shared<RenderMaterial>()) {
     Post(&RenderMaterial::Initialize, renderMaterial);
@@ -168,32 +210,27 @@ Vec4 Material::GetTextureMapping(int index) const {
 
 void Material::SetTextureMapping(int index, const Vec2& scale, const Vec2& offset) {
     if (!IsSlot(index)) RuntimeError("Texture index out of range");
-    textureMappings[index] = {scale.x, scale.y, offset.x, offset.y};
-    Post(&RenderMaterial::SetTextureMapping, renderMaterial, index, Vec4(scale.x, scale.y, offset.x, offset.y));
+    const Vec4 value(scale.x, scale.y, offset.x, offset.y);
+    if (value == GetTextureMapping(index)) return;
+    textureMappings[index] = value;
+    Post(&RenderMaterial::SetTextureMapping, renderMaterial, index, value);
 }
 
 std::shared_ptr<Asset> Material::Copy() {
     auto copy = std::make_shared<Material>();
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) copy->SetTexture(textures[slot], slot);
+    copy->missingTextures = missingTextures;
     copy->SetShaderFamily(shaderFamily);
-    copy->SetColor(color);
-    copy->SetEmission(emission);
-    copy->SetMetalness(metalness);
-    copy->SetRoughness(roughness);
+    GetSettings().Copy(*this, *copy);
+    copy->emissionChosen = true;
     return copy;
 }
 
 void Material::Unload() {
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) SetTexture(nullptr, slot);
-    SetColor(1, 1, 1, 1);
-    SetTransparent(false);
-    SetAlphaMask(false);
-    SetRoughness(1);
-    SetMetalness(0);
-    SetEmission(0, 0, 0);
-    SetSpareFlag(true);
+    GetSettings().Reset(*this);
     SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY, LOAD_QUIET));
-    SetShadow(true);
+    extras = foreignMembers = nullptr;
 }
 
 bool Material::Reload(int flags) {
@@ -215,7 +252,10 @@ bool Material::Load(const std::shared_ptr<Stream>& stream, int flags) {
 bool Material::LoadDocument(const Json& document, int flags, const WString& filePath) {
     Unload();
     const Json& material = Member(document, "material");
-    return material.is_object() && Load(material, flags, filePath);
+    if (!material.is_object() || !Load(material, flags, filePath)) return false;
+    for (const auto& [key, value] : document.items())
+        if (key != "material") (*foreignMembers)[key] = value;
+    return true;
 }
 
 bool Material::LoadWithPlugins(const std::shared_ptr<Stream>& stream, int flags) {
@@ -228,8 +268,8 @@ bool Material::LoadWithPlugins(const std::shared_ptr<Stream>& stream, int flags)
 }
 
 bool Material::Save(const WString& filePath, int) {
-    Json document;
-    Save(document["material"], AbsolutePath(filePath));
+    Json document = foreignMembers ? *foreignMembers : Json::object();
+    Save(document["material"] = Json::object(), AbsolutePath(filePath));
     return SaveJson(document, filePath);
 }
 

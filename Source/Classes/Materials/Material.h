@@ -11,6 +11,10 @@ namespace BrelkEngine {
 class ShaderFamily;
 class Texture;
 
+namespace Core {
+template <class T>
+class SettingTable;
+}
 namespace Render {
 class RenderMaterial;
 }
@@ -36,18 +40,25 @@ public:
     Material();
     ~Material() override;
 
-    /// Resets textures, colour, emission, metalness, roughness, transparency, shadow and family.
+    /// Everything that users set, but for textures and shader family.
+    static const Core::SettingTable<Material>& GetSettings();
+
+    /// Resets all settings, and leaves no textures.
     void Unload() override;
     bool Reload(int flags = LOAD_DEFAULT) override;
     bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
 
-    /// Copies textures, family, colour, emission, metalness and roughness only.
+    /// Copies textures with their mapping, family, colour, emission, metalness and roughness only.
     std::shared_ptr<Asset> Copy() override;
     bool Save(const WString& path, int flags = SAVE_DEFAULT) override;
 
     /// Read and write the "material" object of a material file. Paths are relative to the file at `path`.
     bool Load(const Json& material, int flags, const WString& path);
     void Save(Json& material, const WString& path) const;
+
+    /// Only the settings of such an object, and the members that the engine does not know.
+    void LoadSettings(const Json& material);
+    void SaveSettings(Json& material) const;
 
     void SetColor(const Vec4& value);
     void SetColor(float r, float g, float b, float a) { SetColor(Vec4(r, g, b, a)); }
@@ -152,15 +163,12 @@ private:
     bool LoadDocument(const Json& document, int flags, const WString& filePath);
     bool LoadWithPlugins(const std::shared_ptr<Stream>& stream, int flags);
 
-    static constexpr float DEFAULT_REFRACTION = 0.1f;
-    static constexpr int DEFAULT_SPARE_MODE = 2;
-
     Vec4 color{1, 1, 1, 1};
     Vec3 specularColor{1, 1, 1};
     Vec3 emission;
     float metalness = 0;
     float roughness = 1;
-    float refractionStrength = DEFAULT_REFRACTION;
+    float refractionStrength = 0.1f;
     Vec2 displacement{0.1f, 0};
     Vec3 mappingScale{1, 1, 1};
     bool emissionChosen = false;
@@ -172,12 +180,13 @@ private:
     bool depthWrite = true;
     bool tessellation = false;
     bool pickable = true;
-    int spareMode = DEFAULT_SPARE_MODE;
+    int spareMode = 2;
     std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT> textures;
     std::map<int, WString> missingTextures;
     std::map<int, Vec4> textureMappings;
     std::shared_ptr<ShaderFamily> shaderFamily;
     std::shared_ptr<Render::RenderMaterial> renderMaterial;
+    std::shared_ptr<Json> foreignMembers; ///< What a file has that the engine does not know, for the next save.
 };
 
 std::shared_ptr<Material> CreateMaterial();

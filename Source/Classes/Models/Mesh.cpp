@@ -256,6 +256,7 @@ bool Mesh::SetGeometry(std::vector<Vertex> newVertices, std::vector<uint32_t> ne
     data.vertices = std::move(newVertices);
     data.indices = std::move(newIndices);
     data.primitives = std::move(newPrimitives);
+    data.primitives.resize(std::min<size_t>(primitives.size(), CountPrimitives()));
     UpdateBounds();
     ClearPickGeometry();
     if (uploaded) Finalize();

@@ -21,6 +21,10 @@ class Model;
 class Scene;
 class Stream;
 struct PickInfo;
+namespace Core {
+template <class T>
+class SettingTable;
+}
 namespace Render {
 class RenderMesh;
 }
@@ -205,6 +209,9 @@ public:
     bool BuildPickGeometry();
     void ClearPickGeometry() { pickGeometry.reset(); }
     const std::shared_ptr<MeshCollider>& GetPickGeometry() const { return pickGeometry; }
+
+    /// What users set besides the material and the geometry.
+    static const Core::SettingTable<Mesh>& GetSettings();
 
     /// Write and read the mesh's record in a scene file. The geometry goes to `side`, or without one into the record.
     /// Load() expects the right polygon size, and changes nothing when the record is damaged.

@@ -1,5 +1,6 @@
 #include "Classes/Models/Mesh.h"
 
+#include "Classes/Core/Settings.h"
 #include "Classes/Files/Stream.h"
 #include "Classes/Scene/Scene.h"
 
@@ -18,6 +19,7 @@ struct ArrayKeys {
 };
 constexpr ArrayKeys VERTEX_KEYS = {"vertices", "vertexCount", "vertexStride"};
 constexpr ArrayKeys INDEX_KEYS = {"indices", "indiceCount", "indiceSize"};
+constexpr ArrayKeys PRIMITIVE_KEYS = {"primitives", "primitiveCount", "primitiveSize"};
 
 constexpr std::pair<const char*, Vec3 Vertex::*> VECTOR_KEYS[] = {{"position", &Vertex::position},
                                                                   {"normal", &Vertex::normal},
@@ -82,6 +84,22 @@ Vertex JsonToVertex(const Json& record) {
     return vertex;
 }
 
+Json PrimitiveToJson(const PrimitiveInfo& primitive) {
+    const auto& [flags, param] = primitive;
+    return {{"flags", flags}, {"param", {param.x, param.y, param.z, param.w}}};
+}
+
+PrimitiveInfo JsonToPrimitive(const Json& record) {
+    PrimitiveInfo primitive = {.flags = ValueOr(Member(record, "flags"), 0)};
+    if (const auto param = JsonToFloats(Member(record, "param")); param.size() == 4)
+        primitive.param = {param[0], param[1], param[2], param[3]};
+    return primitive;
+}
+
+bool IsPlain(const PrimitiveInfo& primitive) {
+    return primitive.flags == 0 && primitive.param == Vec4();
+}
+
 /// What is no number gives an index that no vertex has.
 uint32_t JsonToIndex(const Json& value) {
     return value.is_boolean() ? value.get<bool>() : ValueOr(value, -1);
@@ -93,25 +111,47 @@ bool HasFinitePosition(const Vertex& vertex) {
 
 } // namespace
 
+const Core::SettingTable<Mesh>& Mesh::GetSettings() {
+    static const Core::SettingTable<Mesh> settings(
+        {{"name", &Mesh::name, [](Mesh& mesh, const WString& value) { mesh.name = value; }},
+         {"surfaceValue", &Mesh::GetSurfaceValue, &Mesh::SetSurfaceValue},
+         {"skinned", &Mesh::GetSkinned, &Mesh::SetSkinned}},
+        *CreateMesh());
+    return settings;
+}
+
 bool Mesh::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene) const {
     record["material"] = scene.ReferTo(material);
     record["polygonVertices"] = polygonPoints;
-    if (side) return WriteArray(vertices, VERTEX_KEYS, record, *side) && WriteArray(indices, INDEX_KEYS, record, *side);
+    GetSettings().Write(*this, record);
+    const bool isPlain = std::ranges::all_of(primitives, IsPlain);
+    if (isPlain && !primitives.empty()) record[PRIMITIVE_KEYS.count] = primitives.size();
+    if (side)
+        return WriteArray(vertices, VERTEX_KEYS, record, *side) && WriteArray(indices, INDEX_KEYS, record, *side) &&
+               (isPlain || WriteArray(primitives, PRIMITIVE_KEYS, record, *side));
 
     Json& list = record["vertices"] = Json::array();
     for (const Vertex& vertex : vertices) list.push_back(VertexToJson(vertex));
     record["indices"] = indices;
+    if (!isPlain)
+        for (const PrimitiveInfo& primitive : primitives) record["primitives"].push_back(PrimitiveToJson(primitive));
     return true;
 }
 
 bool Mesh::Load(const Json& record, const std::shared_ptr<Stream>& side, const Scene& scene) {
     std::vector<Vertex> newVertices;
     std::vector<uint32_t> newIndices;
+    std::vector<PrimitiveInfo> newPrimitives;
     if (!ReadArray(newIndices, INDEX_KEYS, record, side.get(), JsonToIndex) ||
         !ReadArray(newVertices, VERTEX_KEYS, record, side.get(), JsonToVertex) ||
-        !std::ranges::all_of(newVertices, HasFinitePosition) ||
-        !SetGeometry(std::move(newVertices), std::move(newIndices)))
+        !ReadArray(newPrimitives, PRIMITIVE_KEYS, record, side.get(), JsonToPrimitive) ||
+        !std::ranges::all_of(newVertices, HasFinitePosition))
         return false;
+    if (newPrimitives.empty()) // the file may only have their number
+        newPrimitives.resize(std::clamp<int64_t>(ValueOr(Member(record, PRIMITIVE_KEYS.count), 0), 0,
+                                                 std::max(newIndices.size(), newVertices.size())));
+    if (!SetGeometry(std::move(newVertices), std::move(newIndices), std::move(newPrimitives))) return false;
+    GetSettings().Read(*this, record);
 
     if (auto found = scene.ResolveMaterial(Member(record, "material"))) SetMaterial(std::move(found));
     UpdateBounds();

@@ -11,6 +11,7 @@
 #include "Classes/Models/ModelBase.h"
 #include "Classes/Models/PickMeshes.h"
 #include "Classes/Rendering/RenderModel.h"
+#include "Classes/Scene/EntitySettings.h"
 #include "Classes/Scene/World.h"
 
 #include <algorithm>
@@ -81,9 +82,13 @@ int Model::AddLod(const std::shared_ptr<Model>& lodModel) {
 
 void Model::SetLodDistance(float distance) {
     if (distance == lodDistance) return;
+    SetOwnLodDistance(distance);
+    ForEachChildModel([&](Model& kid) { kid.SetLodDistance(distance); });
+}
+
+void Model::SetOwnLodDistance(float distance) {
     lodDistance = distance;
     Post(&Render::RenderModel::SetLodDistance, GetRenderModel(), 0, distance);
-    ForEachChildModel([&](Model& kid) { kid.SetLodDistance(distance); });
 }
 
 void Model::AddMesh(std::shared_ptr<Mesh> mesh, int lod) {
@@ -317,13 +322,20 @@ bool Model::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radiu
     return PickChildren(start, hit ? info.position : end, info, radius, closest, filter, extra) || hit;
 }
 
+const EntitySettings& Model::GetSettings() const {
+    static const EntitySettings settings(
+        *CreateModel(), "model",
+        std::vector<Core::Setting<Model>>{
+            {"lodDistance", &Model::GetLodDistance, &Model::SetOwnLodDistance, Core::SETTING_COPIED}});
+    return settings;
+}
+
 void Model::CopyModelState(Model& target, CopyMode mode) const {
     target.partNumber = partNumber;
     target.copiedFrom = copiedFrom;
     if (mode == CopyMode::Instance) target.modelBase = modelBase;
     for (int lod = 0; lod < std::ssize(lods); ++lod)
         for (const auto& mesh : lods[lod]->meshes) target.AddMesh(mode == CopyMode::Copy ? mesh->Copy() : mesh, lod);
-    target.SetLodDistance(lodDistance);
     target.drawnReach = drawnReach;
     if (skeleton) target.SetSkeleton(skeleton->Copy());
 }

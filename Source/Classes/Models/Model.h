@@ -113,6 +113,7 @@ public:
     using Entity::Save;
     bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
     bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
+    const EntitySettings& GetSettings() const override;
 
     std::shared_ptr<Entity> CopyInto(std::shared_ptr<World> world, bool recursive = true, bool start = true) override;
     std::shared_ptr<Entity> InstantiateInto(std::shared_ptr<World> world, bool recursive = true,
@@ -139,6 +140,7 @@ private:
     /// The mesh of a level that `source` can be merged into; made if there is none.
     std::shared_ptr<Mesh> GetMergeTarget(const Mesh& source, int lod);
     void DetachFromBones();
+    void SetOwnLodDistance(float distance);
 
     std::shared_ptr<ModelBase> modelBase;
     float lodDistance = 10;

@@ -46,16 +46,6 @@ void AdoptTree(const std::shared_ptr<Model>& model, std::vector<std::shared_ptr<
     model->UpdateBounds();
 }
 
-/// Hands on what a file says of its nodes and instancing leaves out.
-void CopyFileSettings(const Entity& source, Entity& instance) {
-    instance.extras = source.extras ? std::make_shared<Json>(*source.extras) : nullptr;
-    instance.SetGravityMode(source.GetGravityMode());
-    instance.SetDamping(source.GetDamping().x, source.GetDamping().y);
-    instance.SetPhysicsMode(source.GetPhysicsMode());
-    const auto &sourceKids = source.GetKids(), &kids = instance.GetKids();
-    for (size_t i = 0; i < std::min(sourceKids.size(), kids.size()); ++i) CopyFileSettings(*sourceKids[i], *kids[i]);
-}
-
 /// Runs `load` on a new asset; null when it fails.
 template <class Load>
 std::shared_ptr<ModelBase> LoadAsset(const WString& path, int flags, Load load) {
@@ -153,10 +143,10 @@ std::shared_ptr<Collider> ModelBase::GetCollider(bool convex) {
 
 std::shared_ptr<Model> ModelBase::Instantiate(std::shared_ptr<World> world) {
     if (!root) return nullptr;
+    if (occlusionCulling) root->SetOcclusionCulling(true);
     auto instance = root->InstantiateInto(std::move(world))->Self<Model>();
     instance->modelBase = Self<ModelBase>();
-    instance->SetOcclusionCulling(occlusionCulling);
-    CopyFileSettings(*root, *instance);
+    instance->TakeSettings(*root);
     return instance;
 }
 

@@ -5,6 +5,7 @@
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/ModelBase.h"
+#include "Classes/Scene/EntitySettings.h"
 #include "Classes/Scene/Scene.h"
 
 #include <nlohmann/json.hpp>
@@ -118,13 +119,16 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
                 return false;
         }
     }
-    return Entity::Save(record, side, scene, flags);
+    if (!Entity::Save(record, side, scene, flags)) return false;
+    if (!source) return true;
+    const Model& part = *source->GetParts().at(partNumber);
+    GetSettings().WriteChanges(*this, part, record);
+    if (extras && part.extras && *extras == *part.extras) record.erase("extras");
+    return true;
 }
 
 bool Model::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
     const Json& settings = Member(record, "model");
-    if (!settings.is_object()) return false;
-
     const Json& list = Member(settings, "lods");
     for (size_t lod = 0; list.is_array() && !(flags & LOAD_REUSE_ENTITIES) && lod < list.size(); ++lod) {
         if (lod == lods.size()) AddLod();

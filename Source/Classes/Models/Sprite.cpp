@@ -119,8 +119,8 @@ bool Sprite::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float pick
                   const PickFilter& filter, const std::shared_ptr<Object>& extra) {
     if (filter && !filter(Self<Entity>(), extra)) return false;
     const auto world = GetWorld();
-    const bool solid = collisionType <= COLLISION_NONE || !world ||
-                       world->GetCollisionResponse(collisionType, collisionType) == RESPONSE_COLLIDE;
+    const int type = GetCollisionType();
+    const bool solid = type <= COLLISION_NONE || !world || world->GetCollisionResponse(type, type) == RESPONSE_COLLIDE;
     if (pickMode != PICK_MESH || !solid || !PickMeshes(*this, {&mesh, 1}, start, end, info, pickRadius, closest))
         return Entity::Pick(start, end, info, pickRadius, closest, recursive, filter, extra);
     if (closest && recursive) PickChildren(start, info.position, info, pickRadius, closest, filter, extra);

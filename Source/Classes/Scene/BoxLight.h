@@ -10,6 +10,8 @@ public:
     /// Use CreateBoxLight().
     BoxLight();
 
+    const EntitySettings& GetSettings() const override;
+
     void SetArea(float width, float height) { SetShape({width, height}); }
     Vec2 GetArea() const { return GetDescriptor().shape; }
 };

@@ -5,6 +5,7 @@
 #include "Classes/Materials/PostEffect.h"
 #include "Classes/Materials/TextureBuffer.h"
 #include "Classes/Rendering/RenderCamera.h"
+#include "Classes/Scene/EntitySettings.h"
 #include "Classes/Scene/World.h"
 
 namespace BrelkEngine {
@@ -12,7 +13,7 @@ namespace BrelkEngine {
 using Render::RenderCamera;
 
 Camera::Camera() {
-    collisionType = COLLISION_NONE;
+    bodySettings.collisionType = COLLISION_NONE;
     staysInOctreeRoot = true;
     SetOcclusionCulling(true);
 }
@@ -84,6 +85,7 @@ void Camera::SetRefraction(bool value) {
 }
 
 void Camera::SetDepthPrepass(bool value) {
+    depthPrepass = value;
     Post(&RenderCamera::SetDepthPrepass, GetRenderCamera(), value);
 }
 
@@ -92,6 +94,7 @@ void Camera::SetTessellation(float value) {
 }
 
 void Camera::SetBackfaceCulling(int mode) {
+    backfaceCulling = mode;
     Post(&RenderCamera::SetBackfaceCulling, GetRenderCamera(), mode);
 }
 
@@ -133,21 +136,48 @@ std::shared_ptr<Entity> Camera::InstantiateInto(std::shared_ptr<World> world, bo
     return Duplicate(world, CopyMode::Instance, recursive, start);
 }
 
-void Camera::CopySettings(Camera& target) const {
-    target.SetProjectionMode(projectionMode);
-    target.SetRange(range.x, range.y);
-    target.SetZoom(zoom);
-    target.SetClearMode(clearMode);
-    target.SetClearColor(clearColor);
-    target.SetRefraction(refraction);
-    for (const auto& effect : postEffects) target.AddPostEffect(effect);
-    target.SetRenderTarget(renderTarget);
+/// An older file has only the field of view, from which the zoom does not come back exactly.
+const EntitySettings& Camera::GetSettings() const {
+    using namespace Core;
+    constexpr int SAVED = SETTING_ALWAYS_SAVED, COPIED = SETTING_COPIED;
+    static const EntitySettings settings(
+        *CreateCamera(nullptr), "camera",
+        std::vector<Setting<Camera>>{
+            {"projectionMode", &Camera::GetProjectionMode,
+             [](Camera& camera, int mode) {
+                 if (mode >= PROJECTION_NONE && mode <= PROJECTION_PERSPECTIVE)
+                     camera.SetProjectionMode(CameraProjectionMode(mode));
+             },
+             SAVED | COPIED},
+            {"range", &Camera::GetRange, [](Camera& camera, const Vec2& value) { camera.SetRange(value.x, value.y); },
+             SAVED | COPIED},
+            {"fov", &Camera::GetFOV, &Camera::SetFOV, SAVED},
+            {"zoom", &Camera::GetZoom, &Camera::SetZoom, SAVED | COPIED},
+            {"clearMode", &Camera::GetClearMode,
+             [](Camera& camera, int mode) {
+                 if (mode >= 0) camera.SetClearMode(mode & CLEAR_ALL);
+             },
+             SAVED | COPIED},
+            {"clearColor", &Camera::GetClearColor,
+             [](Camera& camera, const Vec4& value) { camera.SetClearColor(value); }, SAVED | COPIED},
+            {"gamma", &Camera::GetGamma, &Camera::SetGamma, SAVED},
+            {"order", &Camera::GetOrder, &Camera::SetOrder, SAVED},
+            {"refraction", &Camera::GetRefraction, &Camera::SetRefraction, SAVED | COPIED},
+            {"tessellation", &Camera::GetTessellation, &Camera::SetTessellation, SAVED},
+            {"wireframe", &Camera::GetWireframe, &Camera::SetWireframe, SAVED},
+            {"viewport", &Camera::GetViewport, [](Camera& camera, const iVec4& value) { camera.SetViewport(value); }},
+            {"depthPrepass", &Camera::GetDepthPrepass, &Camera::SetDepthPrepass},
+            {"backfaceCulling", &Camera::GetBackfaceCulling, &Camera::SetBackfaceCulling},
+            {"realtime", &Camera::GetRealtime, &Camera::SetRealtime},
+        });
+    return settings;
 }
 
 std::shared_ptr<Entity> Camera::Duplicate(const std::shared_ptr<World>& world, CopyMode mode, bool recursive,
                                           bool start) {
     const auto copy = CreateCamera(world);
-    CopySettings(*copy);
+    for (const auto& effect : postEffects) copy->AddPostEffect(effect);
+    copy->SetRenderTarget(renderTarget);
     FinishCopy(copy, mode, recursive, start);
     return copy;
 }

@@ -59,7 +59,9 @@ public:
     void SetWireframe(bool value);
     bool GetWireframe() const { return wireframe; }
     void SetRefraction(bool value);
+    bool GetRefraction() const { return refraction; }
     void SetDepthPrepass(bool value);
+    bool GetDepthPrepass() const { return depthPrepass; }
 
     /// 0 turns tessellation off.
     void SetTessellation(float value);
@@ -67,6 +69,7 @@ public:
 
     /// -1 leaves it to each material; 0 draws back faces and any other value culls them.
     void SetBackfaceCulling(int mode);
+    int GetBackfaceCulling() const { return backfaceCulling; }
 
     /// Cameras draw by ascending order.
     void SetOrder(int value);
@@ -97,10 +100,7 @@ public:
     /// Whether the entity is outside a square view of this camera, or beyond its own view distance.
     bool IsCulled(const std::shared_ptr<Entity>& entity);
 
-    using Entity::Load;
-    using Entity::Save;
-    bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
-    bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
+    const EntitySettings& GetSettings() const override;
 
     std::shared_ptr<Entity> CopyInto(std::shared_ptr<World> world, bool recursive = true, bool start = true) override;
     std::shared_ptr<Entity> InstantiateInto(std::shared_ptr<World> world, bool recursive = true,
@@ -120,7 +120,6 @@ private:
     std::array<Vec3, 8> GetFrustumCorners() const;
     const Core::ConvexHull& UpdateFrustum();
     void SendPostEffects();
-    void CopySettings(Camera& target) const;
     std::shared_ptr<Entity> Duplicate(const std::shared_ptr<World>& world, CopyMode mode, bool recursive, bool start);
 
     CameraProjectionMode projectionMode = PROJECTION_PERSPECTIVE;
@@ -134,6 +133,8 @@ private:
     int order = 0;
     bool wireframe = false;
     bool refraction = false;
+    bool depthPrepass = true;
+    int backfaceCulling = -1;
     bool realtime = true;
     std::shared_ptr<TextureBuffer> renderTarget;
     std::vector<std::shared_ptr<PostEffect>> postEffects;

@@ -5,6 +5,7 @@
 #include "Classes/Rendering/RenderLight.h"
 #include "Classes/Scene/BoxLight.h"
 #include "Classes/Scene/Camera.h"
+#include "Classes/Scene/EntitySettings.h"
 #include "Classes/Scene/World.h"
 
 namespace BrelkEngine {
@@ -58,9 +59,24 @@ void DirectionalLight::SetShadowBias(float constant, float slope) {
     SetCascadeShadowBias(constant, slope, 0);
 }
 
-void DirectionalLight::CopyLightState(Light& target) const {
-    Light::CopyLightState(target);
-    static_cast<DirectionalLight&>(target).cascadeSettings = cascadeSettings;
+/// The nearest cascade follows SetShadowBias(), so the cascades come last.
+const EntitySettings& DirectionalLight::GetSettings() const {
+    using namespace Core;
+    static const EntitySettings settings = [] {
+        std::vector<Setting<DirectionalLight>> cascades;
+        for (int i = 0; i < CASCADE_COUNT; ++i) {
+            const std::string name = "cascade" + std::to_string(i);
+            cascades.emplace_back(
+                name + "Bias", [i](const DirectionalLight& sun) { return sun.cascadeSettings[i].bias; },
+                [i](DirectionalLight& sun, const Vec2& bias) { sun.SetCascadeShadowBias(bias.x, bias.y, i); },
+                SETTING_COPIED);
+            cascades.emplace_back(
+                name + "Quality", [i](const DirectionalLight& sun) { return sun.cascadeSettings[i].quality; },
+                [i](DirectionalLight& sun, int quality) { sun.SetCascadeShadowQuality(quality, i); }, SETTING_COPIED);
+        }
+        return EntitySettings(*CreateDirectionalLight(nullptr), "directionalLight", ListSettings(), cascades);
+    }();
+    return settings;
 }
 
 std::vector<std::shared_ptr<BoxLight>> DirectionalLight::GetCascades(const std::shared_ptr<Camera>& camera) const {

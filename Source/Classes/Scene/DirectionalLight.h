@@ -21,6 +21,8 @@ public:
     /// Use CreateDirectionalLight().
     DirectionalLight();
 
+    const EntitySettings& GetSettings() const override;
+
     /// Cascades other than 0 to 3 are ignored.
     void SetCascadeShadowBias(float constant, float slope, int cascade);
     void SetCascadeShadowQuality(int level, int cascade);
@@ -35,9 +37,6 @@ public:
 
     /// The cascades that follow a camera, nearest first; none before the first frame with that camera.
     std::vector<std::shared_ptr<BoxLight>> GetCascades(const std::shared_ptr<Camera>& camera) const;
-
-protected:
-    void CopyLightState(Light& target) const override;
 
 private:
     struct CascadeSettings {

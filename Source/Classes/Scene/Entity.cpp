@@ -25,11 +25,8 @@ Entity::~Entity() {
     for (const auto& kid : ownKids) kid->parent = nullptr;
 
     // Children that have other owners live on as roots.
-    for (const auto& kid : ownKids) {
-        if (kid.use_count() == 1) continue;
-        Post(&RenderNode::SetParent, kid->renderNode, nullptr);
-        kid->UpdateOctree();
-    }
+    for (const auto& kid : ownKids)
+        if (kid.use_count() > 1) kid->EnterSpace(true);
 
     RenderNode::GetThreadManager()->Post(&RenderNode::Release, std::move(renderNode));
 }

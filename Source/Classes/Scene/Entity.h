@@ -10,6 +10,7 @@
 #include "Classes/Math/Quat.h"
 #include "Classes/Math/Vector.h"
 #include "Classes/Models/PickInfo.h"
+#include "Classes/Physics/BodySettings.h"
 #include "Classes/Physics/CollisionResponses.h"
 #include "Classes/Scene/Connection.h"
 #include "Classes/Scene/EntityTypes.h"
@@ -17,9 +18,11 @@
 
 #include <concepts>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <set>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 namespace BrelkEngine {
@@ -27,6 +30,7 @@ namespace BrelkEngine {
 class ActorBase;
 class Bone;
 class Collider;
+class EntitySettings;
 class Joint;
 class Material;
 class Mesh;
@@ -44,7 +48,6 @@ class OctreeNode;
 }
 namespace Physics {
 class PhysicsNode;
-struct BodySettings;
 struct PhysicsBodyDescription;
 } // namespace Physics
 namespace Navigation {
@@ -94,6 +97,7 @@ public:
     /// Made on first use, then kept.
     virtual String GetUuid();
     void SetUuid(const String& value) { uuid = value; }
+    bool HasUuid(const std::string& value) const { return uuid == value; }
 
     /// Only for handing to commands: the mirror belongs to the rendering thread.
     const std::shared_ptr<Render::RenderNode>& GetRenderNode() const { return renderNode; }
@@ -256,6 +260,7 @@ public:
 
     /// With 0, probes leave the entity out of the surroundings that they capture.
     virtual void SetCullingValue(int value);
+    int GetCullingValue() const { return cullingValue; }
 
     virtual void SetOcclusionCulling(bool value, bool recursive = false);
     virtual bool GetOcclusionCulling() const { return occlusionCulling; }
@@ -276,6 +281,9 @@ public:
 
     /// Shifts and scales the texture coordinates that the entity is drawn with.
     virtual void SetTextureMapping(float offsetU, float offsetV, float scaleU, float scaleV);
+
+    /// The offset, then the scale.
+    Vec4 GetTextureMapping() const { return textureMapping; }
 
     // Picking (EntityPick.cpp)
 
@@ -299,7 +307,7 @@ public:
 
     /// Kilograms. An entity with mass does not follow its parent.
     virtual void SetMass(float value);
-    virtual float GetMass() const { return mass; }
+    virtual float GetMass() const { return bodySettings.mass; }
 
     /// The other six numbers mean nothing.
     void SetMass(float value, float, float, float, float, float, float) { SetMass(value); }
@@ -322,11 +330,11 @@ public:
     virtual void ClearCollider(int kind = 0);
 
     virtual void SetCollisionType(int type, bool recursive = false);
-    virtual int GetCollisionType() const { return collisionType; }
+    virtual int GetCollisionType() const { return bodySettings.collisionType; }
 
     /// Whether the body's contacts reach Collide().
     virtual void SetCollisionReporting(bool value);
-    bool GetCollisionReporting() const { return collisionReporting; }
+    bool GetCollisionReporting() const { return bodySettings.reportsCollisions; }
 
     /// Can switch collision reporting on, never off.
     virtual void SetCollisionCallback(bool value);
@@ -334,20 +342,20 @@ public:
     virtual void SetFriction(float kineticFriction, float staticFriction);
 
     /// Static, then kinetic friction.
-    virtual Vec2 GetFriction() const { return friction; }
+    virtual Vec2 GetFriction() const { return {bodySettings.staticFriction, bodySettings.kineticFriction}; }
 
     virtual void SetElasticity(float value);
-    virtual float GetElasticity() const { return elasticity; }
+    virtual float GetElasticity() const { return bodySettings.elasticity; }
 
     virtual void SetContinuousCollision(bool value);
-    virtual bool GetContinuousCollision() const { return continuousCollision; }
+    virtual bool GetContinuousCollision() const { return bodySettings.continuousCollision; }
 
     /// How quickly motion and spin die down, per second.
     virtual void SetDamping(float linear, float angular);
-    virtual Vec2 GetDamping() const { return damping; }
+    virtual Vec2 GetDamping() const { return bodySettings.damping; }
 
     virtual void SetGravityMode(bool value);
-    virtual bool GetGravityMode() const { return gravityMode; }
+    virtual bool GetGravityMode() const { return bodySettings.gravityMode; }
 
     /// Newtons and newton metres. They add up, and act during the next step. Here `global` false means along the
     /// entity's own axes.
@@ -458,6 +466,10 @@ public:
 
     // Files (EntityRecord.cpp, EntityGLTFExtras.cpp). The flags are SaveFlags and LoadFlags.
 
+    /// Everything that users can set on an entity of this class, as files and copies know it. A class with settings of
+    /// its own overrides it.
+    virtual const EntitySettings& GetSettings() const;
+
     /// Write and read the entity's record in a scene file, with those of its descendants. `side` may be null. Load()
     /// leaves alone what the record lacks, and expects the entity to have its parent already.
     virtual bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
@@ -481,10 +493,14 @@ public:
     /// and images beside it. A failure leaves an earlier file whole.
     virtual bool SaveGLTF(const WString& path, int flags = 0);
 
-    /// Applies the engine settings of a glTF node: the member "brelk" of its extras. Skips what is of the wrong type.
+    /// Write and apply the engine settings of a glTF node: the member "brelk" of its extras. Skips what is of the wrong
+    /// type.
+    void SaveGLTFExtras(Json& settings) const;
     virtual void LoadGLTFExtras(const Json& settings);
 
-    // Copies (EntityCopy.cpp). Scripts, actor, tags, connections and attachments are not copied.
+    // Copies (EntityCopy.cpp). They have the transform, the look and the collider. They lack scripts, actor, tags,
+    // connections, attachments and motion, and start with the usual gravity and damping. What has a mass or a collider
+    // becomes a rigid body, whatever its physics mode was. TakeSettings() hands on the rest.
 
     virtual std::shared_ptr<Entity> Copy() { return CopyInto(GetWorld(), true, true); }
     virtual std::shared_ptr<Entity> Instantiate() { return InstantiateInto(GetWorld(), true, true); }
@@ -494,6 +510,10 @@ public:
                                              bool start = true) = 0;
     virtual std::shared_ptr<Entity> InstantiateInto(std::shared_ptr<World> world, bool recursive = true,
                                                     bool start = true) = 0;
+
+    /// For a copy: takes over all settings and the motion of its source, and so do its descendants. Scripts and actors
+    /// stay where they are.
+    void TakeSettings(const Entity& source);
 
     /// Merges the geometry of this subtree into `target`.
     virtual void CollapseInto(std::shared_ptr<Model> target);
@@ -594,7 +614,7 @@ protected:
     std::shared_ptr<Render::RenderNode> renderNode;
     int renderableCount = 0;
     int lightCount = 0;
-    int collisionType = COLLISION_PROP;
+    Physics::BodySettings bodySettings{.collisionType = COLLISION_PROP};
     int viewDistanceClass = VIEWDISTANCE_MAX;
     PickMode pickMode = PICK_NONE;
     bool rendersItself = false;
@@ -622,6 +642,9 @@ private:
     void LeaveParent(Entity& oldParent);
     void LeaveSimulation();
     void JoinParent(const std::shared_ptr<Entity>& newParent);
+
+    /// Brings everything in line with a change of parent: the local values, or without `keepGlobal` the global ones.
+    void EnterSpace(bool keepGlobal);
     void UpdateGlobalBounds();
     void UpdateRecursiveBounds();
 
@@ -645,7 +668,7 @@ private:
     void SetSoundVelocity(const Vec3& value);
     void StopSounds(bool loopingOnly);
 
-    void LoadPhysics(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
+    void LoadSettings(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
     void LoadKids(const Json& records, const std::shared_ptr<Stream>& side, Scene& scene, int flags);
     void LoadTransform(const Json& record);
     bool LoadActor(const Json& record, Scene& scene);
@@ -656,9 +679,10 @@ private:
     void ResetBody();
     void BuildPhysicsBody();
     void DestroyPhysicsBody();
-    Physics::BodySettings GetBodySettings() const;
+    /// Runs `change`, and builds a body that it calls for only afterwards, with all settings at once.
+    void ChangePhysics(const std::function<void()>& change);
     template <class T>
-    void ChangeBodySetting(T& setting, const T& value);
+    void ChangeBodySetting(T Physics::BodySettings::*setting, const std::type_identity_t<T>& value);
     template <class Method, class... Arguments>
     void PostToBody(Method method, Arguments... arguments);
 
@@ -690,28 +714,23 @@ private:
     unsigned renderMask = 1;
     Vec2 textureOffset;
     Vec2 textureScale;
+    Vec4 textureMapping = Vec4(0, 0, 1, 1);
 
     float pickRadius = 0.5f;
     Aabb pickBox;
 
     PhysicsMode physicsMode = PHYSICS_DISABLED;
     std::shared_ptr<Collider> ownCollider;
-    float mass = 0;
     bool physicsFlag = true;
     int physicsValue = 1;
-    Vec2 friction = Vec2(0.9f, 0.5f);
-    float elasticity = 0.4f;
-    bool continuousCollision = false;
-    bool collisionReporting = false;
     bool collisionCallback = false;
-    bool gravityMode = true;
     bool airborne = false;
     bool crouched = false;
-    Vec2 damping = Vec2(0.1f, 0.1f);
     Vec3 ownVelocity;
     Vec3 ownOmega;
     WeakList<Joint> joints;
 
+    bool awaitsBody = false;    ///< Its body is built once all settings are known.
     bool followsBody = false;   ///< The matrix that it is getting comes from the body.
     Vec3 bodyPosition;          ///< Where the entity and its body last agreed to be.
     uint64_t physicsStamp = 0;  ///< Earlier steps no longer move the entity.

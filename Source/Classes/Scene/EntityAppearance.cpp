@@ -79,6 +79,7 @@ void Entity::SetTextureScale(const Vec2& value) {
 }
 
 void Entity::SetTextureMapping(float offsetU, float offsetV, float scaleU, float scaleV) {
+    textureMapping = {offsetU, offsetV, scaleU, scaleV};
     Post(&RenderNode::SetTextureMapping, renderNode, offsetU, offsetV, scaleU, scaleV);
 }
 

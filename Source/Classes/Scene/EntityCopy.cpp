@@ -3,6 +3,9 @@
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Mesh.h"
 #include "Classes/Scene/Actors/ActorBase.h"
+#include "Classes/Scene/EntitySettings.h"
+
+#include <nlohmann/json.hpp>
 
 namespace BrelkEngine {
 
@@ -26,35 +29,32 @@ void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
     copy.isPartOfAsset = isPartOfAsset;
     copy.hasLegacyFaces = hasLegacyFaces;
     copy.fromPrefab = fromPrefab;
-    copy.floatValue = floatValue;
 
     copy.ownPosition = ownPosition;
     copy.ownRotation = ownRotation;
     copy.ownQuaternion = ownQuaternion;
     copy.ownScale = ownScale;
-    copy.ownColor = ownColor;
-    copy.pickMode = pickMode;
-    copy.pickRadius = pickRadius;
-    copy.pickBox = pickBox;
-    copy.navigationMode = navigationMode;
     copy.UpdateMatrix(false);
-    copy.UpdateBounds(BOUNDS_ALL);
-
-    copy.SetRenderMask(renderMask);
-    copy.SetShadows(shadows);
-    copy.SetViewDistanceClass(viewDistanceClass);
-    copy.SetHidden(hidden);
-
-    copy.elasticity = elasticity;
-    copy.friction = friction;
-    copy.continuousCollision = continuousCollision;
-    copy.SetCollisionType(collisionType);
-    if (ownCollider) copy.SetCollider(ownCollider);
+    copy.ChangePhysics([&] {
+        if (ownCollider) copy.SetCollider(ownCollider);
+        GetSettings().Copy(*this, copy, Core::SETTING_COPIED);
+    });
     if (body) copy.BuildPhysicsBody();
-    if (mass != 0) copy.SetMass(mass);
 
+    copy.UpdateBounds(BOUNDS_ALL);
     copy.UpdateOctree();
     copy.Sync();
+}
+
+void Entity::TakeSettings(const Entity& source) {
+    ChangePhysics([&] { GetSettings().Copy(source, *this, 0); });
+    if (source.ownVelocity != ownVelocity) SetVelocity(source.ownVelocity);
+    if (source.ownOmega != ownOmega) SetOmega(source.ownOmega);
+    if (source.extras) extras = std::make_shared<Json>(*source.extras);
+
+    size_t next = 0; // what could not be copied is missing here
+    for (const auto& kid : source.ownKids)
+        if (next < ownKids.size() && ownKids[next]->name == kid->name) ownKids[next++]->TakeSettings(*kid);
 }
 
 void Entity::CopyChildren(const std::shared_ptr<Entity>& target, CopyMode mode, bool start) {

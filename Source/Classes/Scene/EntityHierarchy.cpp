@@ -30,8 +30,11 @@ void Entity::SetParent(const std::shared_ptr<Entity>& requested, bool keepGlobal
 
     if (oldParent) LeaveParent(*oldParent);
     if (newParent) JoinParent(newParent);
-    Post(&Render::RenderNode::SetParent, renderNode, newParent ? newParent->renderNode : nullptr);
+    EnterSpace(keepGlobal);
+}
 
+void Entity::EnterSpace(bool keepGlobal) {
+    Post(&Render::RenderNode::SetParent, renderNode, parent ? parent->renderNode : nullptr);
     if (keepGlobal)
         UpdateGlobals();
     else

@@ -14,8 +14,14 @@
 namespace BrelkEngine {
 namespace {
 
+using Physics::BodySettings;
 using Physics::PhysicsNode;
 using Physics::PhysicsPlayer;
+
+/// Whether the mode alone calls for a body.
+bool NeedsBody(PhysicsMode mode) {
+    return mode == PHYSICS_RIGIDBODY || mode == PHYSICS_PLAYER || mode == PHYSICS_2D;
+}
 
 Vec3 ToGlobal(const Entity& entity, const Vec3& vector, bool isGlobal) {
     return isGlobal ? vector : entity.GetQuaternion(true) * vector;
@@ -36,34 +42,22 @@ void Entity::PostToBody(Method method, Arguments... arguments) {
 }
 
 template <class T>
-void Entity::ChangeBodySetting(T& setting, const T& value) {
-    if (value == setting) return;
-    setting = value;
-    PostToBody(&PhysicsNode::SetSettings, GetBodySettings());
-}
-
-Physics::BodySettings Entity::GetBodySettings() const {
-    return {.mass = mass,
-            .damping = damping,
-            .staticFriction = friction.x,
-            .kineticFriction = friction.y,
-            .elasticity = elasticity,
-            .collisionType = collisionType,
-            .gravityMode = gravityMode,
-            .continuousCollision = continuousCollision,
-            .reportsCollisions = collisionReporting};
+void Entity::ChangeBodySetting(T BodySettings::*setting, const std::type_identity_t<T>& value) {
+    if (value == bodySettings.*setting) return;
+    bodySettings.*setting = value;
+    PostToBody(&PhysicsNode::SetSettings, bodySettings);
 }
 
 void Entity::BuildPhysicsBody() {
     if (physicsMode == PHYSICS_DISABLED) physicsMode = PHYSICS_RIGIDBODY;
     const auto home = GetWorld();
-    if (body || !home) return;
+    if (body || awaitsBody || !home) return;
 
     const auto& mirror = home->physicsThread->GetWorld();
     if (physicsMode == PHYSICS_PLAYER)
-        body = std::make_shared<PhysicsPlayer>(mirror, Self<Entity>(), GetBodySettings(), ownMatrix);
+        body = std::make_shared<PhysicsPlayer>(mirror, Self<Entity>(), bodySettings, ownMatrix);
     else if (physicsMode == PHYSICS_RIGIDBODY || physicsMode == PHYSICS_KINEMATICBODY || physicsMode == PHYSICS_2D)
-        body = Core::MakePooled<PhysicsNode>(mirror, Self<Entity>(), GetBodySettings(), ownMatrix);
+        body = Core::MakePooled<PhysicsNode>(mirror, Self<Entity>(), bodySettings, ownMatrix);
 
     bodyPosition = ownMatrix.GetPosition();
     physicsStamp = home->physicsThread->GetNextStep();
@@ -72,7 +66,17 @@ void Entity::BuildPhysicsBody() {
     for (const auto& joint : joints.Lock()) joint->Reconnect();
 }
 
+void Entity::ChangePhysics(const std::function<void()>& change) {
+    {
+        const ScopedFlag guard(awaitsBody);
+        change();
+    }
+    if (NeedsBody(physicsMode) || (physicsMode == PHYSICS_KINEMATICBODY && (ownCollider || bodySettings.mass > 0)))
+        BuildPhysicsBody();
+}
+
 void Entity::DestroyPhysicsBody() {
+    if (!body) return;
     // The command takes the last reference along, so that the body ends on the physics thread.
     if (const auto home = GetWorld()) {
         home->movedBodies.Remove(*this);
@@ -105,7 +109,7 @@ void Entity::SendPhysicsMatrix(World& home) {
 
 void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step) {
     FlushPhysicsMatrix(); // a collision handler may just have moved the entity
-    if (!body || mass == 0 || step < physicsStamp) return;
+    if (!body || bodySettings.mass == 0 || step < physicsStamp) return;
 
     Mat4 placed = ownMatrix;
     if (step >= rotationStamp) {
@@ -134,17 +138,17 @@ void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64
 void Entity::SetPhysicsMode(PhysicsMode mode) {
     if (mode == physicsMode) return;
     physicsMode = mode;
-    const bool needsNewBody = mode == PHYSICS_RIGIDBODY || mode == PHYSICS_PLAYER || mode == PHYSICS_2D;
+    const bool needsNewBody = NeedsBody(mode);
     if (needsNewBody || mode == PHYSICS_DISABLED) DestroyPhysicsBody();
     if (needsNewBody) BuildPhysicsBody();
 }
 
 void Entity::SetMass(float value) {
-    if (value == mass) return;
+    if (value == bodySettings.mass) return;
     if (!Physics::IsUsableMass(value)) return Print("Error: A mass of " + String(value) + " cannot be simulated.");
-    const bool wasMoving = mass > 0;
-    ChangeBodySetting(mass, Max(value, 0.0f));
-    if (wasMoving && mass == 0) {
+    const bool wasMoving = bodySettings.mass > 0;
+    ChangeBodySetting(&BodySettings::mass, Max(value, 0.0f));
+    if (wasMoving && bodySettings.mass == 0) {
         PostToBody(&PhysicsNode::SetMatrix, matrix); // the body is a step ahead
         ownVelocity = ownOmega = {};
         SetSoundVelocity({});
@@ -157,7 +161,7 @@ void Entity::SetCollider(std::shared_ptr<Collider> value) {
     ownCollider = std::move(value);
     UpdateNavigation();
     if (!ownCollider) {
-        if (mass == 0) DestroyPhysicsBody();
+        if (bodySettings.mass == 0) DestroyPhysicsBody();
     } else if (body) {
         PostToBody(&PhysicsNode::SetShape, ownCollider->GetShape());
     } else {
@@ -172,11 +176,11 @@ void Entity::DropCollider() {
     ownCollider.reset();
     UpdateNavigation();
     DestroyPhysicsBody();
-    if (mass > 0) BuildPhysicsBody();
+    if (bodySettings.mass > 0) BuildPhysicsBody();
 }
 
 void Entity::ResetBody() {
-    if (mass == 0) return;
+    if (bodySettings.mass == 0) return;
     PostToBody(&PhysicsNode::SetMatrix, ownMatrix);
     PostToBody(&PhysicsNode::SetVelocity, ownVelocity);
     PostToBody(&PhysicsNode::SetOmega, ownOmega);
@@ -200,13 +204,13 @@ void Entity::ClearCollider(int) {
 }
 
 void Entity::SetCollisionType(int type, bool recursive) {
-    ChangeBodySetting(collisionType, type);
+    ChangeBodySetting(&BodySettings::collisionType, type);
     if (recursive)
         for (const auto& kid : ownKids) kid->SetCollisionType(type, true);
 }
 
 void Entity::SetCollisionReporting(bool value) {
-    ChangeBodySetting(collisionReporting, value);
+    ChangeBodySetting(&BodySettings::reportsCollisions, value);
 }
 
 void Entity::SetCollisionCallback(bool value) {
@@ -216,23 +220,24 @@ void Entity::SetCollisionCallback(bool value) {
 }
 
 void Entity::SetFriction(float kineticFriction, float staticFriction) {
-    ChangeBodySetting(friction, Vec2(staticFriction, kineticFriction));
+    ChangeBodySetting(&BodySettings::staticFriction, staticFriction);
+    ChangeBodySetting(&BodySettings::kineticFriction, kineticFriction);
 }
 
 void Entity::SetElasticity(float value) {
-    ChangeBodySetting(elasticity, value);
+    ChangeBodySetting(&BodySettings::elasticity, value);
 }
 
 void Entity::SetContinuousCollision(bool value) {
-    ChangeBodySetting(continuousCollision, value);
+    ChangeBodySetting(&BodySettings::continuousCollision, value);
 }
 
 void Entity::SetDamping(float linear, float angular) {
-    ChangeBodySetting(damping, Vec2(linear, angular));
+    ChangeBodySetting(&BodySettings::damping, Vec2(linear, angular));
 }
 
 void Entity::SetGravityMode(bool value) {
-    ChangeBodySetting(gravityMode, value);
+    ChangeBodySetting(&BodySettings::gravityMode, value);
 }
 
 void Entity::AddForce(const Vec3& force, bool global) {

@@ -3,6 +3,7 @@
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Actors/ActorBase.h"
 #include "Classes/Scene/Actors/ActorFactory.h"
+#include "Classes/Scene/EntitySettings.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scripting/LuaJson.h"
 
@@ -41,29 +42,15 @@ std::optional<T> FromExactJson(const Json& list) {
 
 std::shared_ptr<Collider> ResolveCollider(const Json& reference, const std::shared_ptr<Stream>& side,
                                           const Scene& scene, int flags) {
-    if (const WString path = Core::JsonToScenePath(reference); !path.empty()) return LoadCollider(path);
+    if (const WString path = Core::JsonToScenePath(reference); !path.empty()) {
+        if (auto collider = LoadCollider(path)) return collider;
+        auto standIn = std::make_shared<Collider>(); // so that the next save still names the file
+        standIn->SetPath(path);
+        return standIn;
+    }
     if (!reference.is_object()) return scene.GetColliders().Get(ValueOr(reference, 0));
     const auto collider = std::make_shared<Collider>();
     return collider->ReadJson(reference, side, flags) ? collider : nullptr;
-}
-
-void LoadSettings(Entity& entity, const Json& record) {
-    if (const auto c = JsonToFloats(Member(record, "color")); c.size() == 4) entity.SetColor(c[0], c[1], c[2], c[3]);
-    entity.SetPickMode(PickMode(ValueOr(Member(record, "pickMode"), int{entity.GetPickMode()})));
-    entity.SetNavigationMode(ValueOr(Member(record, "navigationMode"), entity.GetNavigationMode()));
-    entity.SetRenderMask(ValueOr(Member(record, "renderMask"), int(entity.GetRenderMask())));
-    entity.SetViewDistanceClass(ValueOr(Member(record, "viewDistance"), entity.GetViewDistanceClass()));
-
-    entity.SetGravityMode(ValueOr(Member(record, "gravityMode"), entity.GetGravityMode()));
-    if (const auto d = JsonToFloats(Member(record, "damping")); d.size() == 2) entity.SetDamping(d[0], d[1]);
-    if (const auto f = JsonToFloats(Member(record, "friction")); f.size() == 2) entity.SetFriction(f[1], f[0]);
-    entity.SetElasticity(ValueOr(Member(record, "elasticity"), entity.GetElasticity()));
-    entity.SetContinuousCollision(ValueOr(Member(record, "continuousCollision"), entity.GetContinuousCollision()));
-
-    if (const Json& tags = Member(record, "tags"); tags.is_array()) {
-        entity.ClearTags();
-        for (const Json& tag : tags) entity.AddTag(JsonToWString(tag));
-    }
 }
 
 } // namespace
@@ -78,24 +65,9 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
     record["matrix"] = ToExactJson(ownMatrix);
     record["velocity"] = ToExactJson(GetVelocity());
     record["omega"] = ToExactJson(GetOmega());
-    record["color"] = {ownColor.x, ownColor.y, ownColor.z, ownColor.w};
-    record["pickMode"] = pickMode;
-    record["hidden"] = hidden;
-    record["castShadows"] = shadows;
     record["static"] = isStatic;
-    record["mass"] = mass;
-    record["collisionType"] = collisionType;
-    record["physicsMode"] = physicsMode;
-    record["gravityMode"] = gravityMode;
-    record["damping"] = {damping.x, damping.y};
-    record["friction"] = {friction.x, friction.y};
-    record["elasticity"] = elasticity;
-    record["continuousCollision"] = continuousCollision;
-    record["navigationMode"] = navigationMode;
-    record["renderMask"] = int(renderMask);
-    record["viewDistance"] = viewDistanceClass;
-    record["tags"] = Json::array();
-    for (const WString& tag : ownTags) record["tags"].push_back(WStringToJson(tag));
+    if (extras && extras->is_object() && !extras->empty()) record["extras"] = *extras;
+    GetSettings().Write(*this, record);
 
     if (ownCollider && !ownCollider->GetPath().empty()) {
         record["collider"] = Core::ScenePathToJson(ownCollider->GetPath());
@@ -109,6 +81,7 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
     Json fields = Json::object(), types = Json::object();
     LuaFieldsToJson(
         fields, Lua::GetFields(*this), [&](const auto& entity) { return scene.uuids.Identify(entity); }, &types);
+    scene.WriteMissingReferences(Self<Entity>(), fields, types);
     if (!fields.empty() || !scriptPaths.empty()) record["luaState"] = std::move(fields);
     if (!types.empty()) record["luaTypes"] = std::move(types);
     if (const auto driver = GetActor()) {
@@ -138,25 +111,26 @@ void Entity::LoadTransform(const Json& record) {
     if (angles || turn) RestoreRotation(turn ? *turn : Quat(*angles), angles ? *angles : turn->ToEuler());
     SetScale(FromExactJson<Vec3>(Member(record, "scale")).value_or(ownScale));
     EndUpdate();
+    if (parent || !record.contains("parent")) return;
+    if (const auto placed = FromExactJson<Mat4>(Member(record, "matrix"))) SetMatrix(*placed);
 }
 
-void Entity::LoadPhysics(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
-    const Json& mode = Member(record, "physicsMode");
-    const bool isOff = mode.is_number() && mode == int{PHYSICS_DISABLED};
-    SetPhysicsMode(PhysicsMode(ValueOr(mode, int{PHYSICS_DISABLED})));
-    SetCollisionType(ValueOr(Member(record, "collisionType"), collisionType));
-    SetMass(ValueOr(Member(record, "mass"), mass));
-    if (auto shape = ResolveCollider(Member(record, "collider"), side, scene, flags))
-        SetCollider(std::move(shape));
-    else if ((flags & LOAD_REUSE_ENTITIES) && ownCollider && ownCollider->GetKind() != ShapeKind::Heightfield)
-        DropCollider();
-    if (physicsMode == PHYSICS_KINEMATICBODY && ownCollider) BuildPhysicsBody();
-    if (isOff) SetPhysicsMode(PHYSICS_DISABLED); // a mass or a collider has switched it on
+void Entity::LoadSettings(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
+    const bool reuses = flags & LOAD_REUSE_ENTITIES;
+    ChangePhysics([&] {
+        if (!record.contains("physicsMode")) SetPhysicsMode(PHYSICS_DISABLED);
+        if (auto shape = ResolveCollider(Member(record, "collider"), side, scene, flags))
+            SetCollider(std::move(shape));
+        else if (reuses && ownCollider && ownCollider->GetKind() != ShapeKind::Heightfield)
+            DropCollider();
+        GetSettings().Read(*this, record, reuses);
+    });
 
     // Only now is there a body to take the motion.
     if (const auto v = FromExactJson<Vec3>(Member(record, "velocity")); v && *v != GetVelocity()) SetVelocity(*v);
     if (const auto w = FromExactJson<Vec3>(Member(record, "omega")); w && *w != GetOmega()) SetOmega(*w);
-    if (flags & LOAD_REUSE_ENTITIES) ResetBody();
+    if (reuses) ResetBody();
+    if (const Json& custom = Member(record, "extras"); custom.is_object()) extras = std::make_shared<Json>(custom);
 }
 
 void Entity::LoadKids(const Json& records, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
@@ -189,13 +163,11 @@ bool Entity::LoadActor(const Json& record, Scene& scene) {
 }
 
 bool Entity::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
+    if (!GetSettings().Fit(record)) return false;
     // Every saved record has a UUID, and then the lack of a name is one too.
     if (record.contains("name") || record.contains("uuid")) name = JsonToWString(Member(record, "name"));
     LoadTransform(record);
-    LoadSettings(*this, record);
-    LoadPhysics(record, side, scene, flags);
-    SetHidden(ValueOr(Member(record, "hidden"), hidden));
-    SetShadows(ValueOr(Member(record, "castShadows"), shadows));
+    LoadSettings(record, side, scene, flags);
     LoadKids(Member(record, "kids"), side, scene, flags);
 
     if (const Json& scripts = Member(record, "scripts"); scripts.is_array() && !(flags & LOAD_REUSE_ENTITIES)) {

@@ -238,7 +238,6 @@ void Entity::UpdateMatrix(bool recursive) {
 }
 
 void Entity::UpdateGlobals() {
-    if (isStatic) return;
     const auto space = GetParent();
     if (!space) return SplitLocalMatrix(ownMatrix);
     if (space->ownMatrix.GetDeterminant() != 0) return SplitLocalMatrix(space->ownMatrix.Inverse() * ownMatrix);
@@ -257,8 +256,8 @@ void Entity::SplitLocalMatrix(const Mat4& local) {
 
 void Entity::UpdateChildren() {
     for (const auto& kid : ownKids) {
-        if (kid->body && kid->mass != 0)
-            kid->UpdateGlobals(); // its body keeps it where it is
+        if (kid->isStatic || (kid->body && kid->bodySettings.mass != 0))
+            kid->UpdateGlobals(); // it stays where it is, with its body if it has one
         else
             kid->UpdateTransform();
     }

@@ -6,11 +6,10 @@
 #include "Classes/Rendering/RenderLight.h"
 #include "Classes/Scene/BoxLight.h"
 #include "Classes/Scene/DirectionalLight.h"
+#include "Classes/Scene/EntitySettings.h"
 #include "Classes/Scene/PointLight.h"
 #include "Classes/Scene/Probe.h"
 #include "Classes/Scene/SpotLight.h"
-
-#include <nlohmann/json.hpp>
 
 namespace BrelkEngine {
 
@@ -22,24 +21,8 @@ constexpr int MAX_SHADOW_MAP_SIZE = 16384;
 constexpr int MIN_SHADOW_QUALITY = 1, MAX_SHADOW_QUALITY = 4;
 constexpr float NEAR_RANGE_FRACTION = 0.01f;
 
-const char* GetRecordKey(LightKind kind) {
-    switch (kind) {
-    case LIGHT_SPOT: return "spotLight";
-    case LIGHT_BOX: return "boxLight";
-    case LIGHT_DIRECTIONAL: return "directionalLight";
-    default: return "pointLight";
-    }
-}
-
 bool IsShadowMapSize(int size) {
     return size >= 1 && size <= MAX_SHADOW_MAP_SIZE && std::has_single_bit(unsigned(size));
-}
-
-std::optional<Vec2> ReadPair(const Json& record, const char* key) {
-    const auto pair = record.find(key);
-    if (pair == record.end() || !pair->is_array() || pair->size() != 2) return std::nullopt;
-    if (!(*pair)[0].is_number() || !(*pair)[1].is_number()) return std::nullopt;
-    return Vec2((*pair)[0].get<float>(), (*pair)[1].get<float>());
 }
 
 } // namespace
@@ -48,7 +31,7 @@ Light::Light(const Core::LightDescriptor& descriptor, int shadowMapSize)
     : descriptor(descriptor), shadowMapSize(shadowMapSize) {
     renderNode = std::make_shared<RenderLight>(descriptor, shadowMapSize);
     shadows = true;
-    collisionType = COLLISION_NONE;
+    bodySettings.collisionType = COLLISION_NONE;
     rendersItself = true;
     renderableCount = 1;
     lightCount = 1;
@@ -144,45 +127,25 @@ bool Light::IntersectsPoint(const Vec3& point, float margin) const {
     return box.IntersectsPoint(matrix.Normalize().Inverse() * point, margin);
 }
 
-void Light::SaveRecord(Json& entity) const {
-    Json& record = entity[GetRecordKey(GetKind())];
-    record["range"] = {descriptor.range.x, descriptor.range.y};
-    if (GetKind() == LIGHT_SPOT) record["coneAngles"] = {descriptor.shape.x, descriptor.shape.y};
-    if (GetKind() == LIGHT_BOX) record["area"] = {descriptor.shape.x, descriptor.shape.y};
-    if (GetKind() == LIGHT_PROBE) record["probe"] = descriptor.faceValues;
-    record["shadowMapSize"] = shadowMapSize;
-    record["shadowQuality"] = descriptor.shadowQuality;
-    record["shadowBias"] = {descriptor.depthBias.x, descriptor.depthBias.y};
-}
-
-bool Light::LoadRecord(const Json& entity) {
-    const auto record = entity.find(GetRecordKey(GetKind()));
-    if (record == entity.end() || !record->is_object()) return false;
-    if (const auto range = ReadPair(*record, "range")) SetRange(range->x, range->y);
-    if (const auto angles = ReadPair(*record, "coneAngles"); angles && GetKind() == LIGHT_SPOT)
-        As<SpotLight>()->SetConeAngles(angles->x, angles->y);
-    if (const auto area = ReadPair(*record, "area"); area && GetKind() == LIGHT_BOX) SetShape(*area);
-    if (const auto fades = JsonToFloats(Member(*record, "probe")); GetKind() == LIGHT_PROBE)
-        for (int face = 0; face < std::ssize(fades); ++face) As<Probe>()->SetFaceValue(fades[face], face);
-
-    if (const int size = ValueOr(Member(*record, "shadowMapSize"), 0); IsShadowMapSize(size)) SetShadowMapSize(size);
-    SetShadowQuality(ValueOr(Member(*record, "shadowQuality"), descriptor.shadowQuality));
-    if (const auto bias = ReadPair(*record, "shadowBias")) SetShadowBias(bias->x, bias->y);
-    return true;
-}
-
-bool Light::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
-    SaveRecord(record);
-    return Entity::Save(record, side, scene, flags);
-}
-
-bool Light::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
-    return LoadRecord(record) && Entity::Load(record, side, scene, flags);
-}
-
-void Light::CopyLightState(Light& target) const {
-    target.SetDescriptor(descriptor);
-    target.SetShadowMapSize(shadowMapSize);
+std::vector<Core::Setting<Light>> Light::ListSettings() {
+    using namespace Core;
+    constexpr int SAVED = SETTING_ALWAYS_SAVED, COPIED = SETTING_COPIED;
+    return {
+        {"range", &Light::GetRange, [](Light& light, const Vec2& value) { light.SetRange(value.x, value.y); },
+         SAVED | COPIED},
+        {"shadowMapSize", &Light::GetShadowMapSize,
+         [](Light& light, int size) {
+             if (IsShadowMapSize(size)) light.SetShadowMapSize(size);
+         },
+         SAVED | COPIED},
+        {"shadowQuality", &Light::GetShadowQuality, &Light::SetShadowQuality, SAVED | COPIED},
+        {"shadowBias", &Light::GetShadowBias,
+         [](Light& light, const Vec2& value) { light.SetShadowBias(value.x, value.y); }, SAVED | COPIED},
+        {"renderMode", &Light::GetRenderMode, &Light::SetRenderMode, COPIED},
+        {"projectionMode", [](const Light& light) { return light.descriptor.projectionMode; },
+         &Light::SetProjectionMode, COPIED},
+        {"extraValue", &Light::GetExtraValue, &Light::SetExtraValue},
+    };
 }
 
 std::shared_ptr<Entity> Light::Duplicate(const std::shared_ptr<World>& world, CopyMode mode, bool recursive,

@@ -5,6 +5,10 @@
 
 namespace BrelkEngine {
 
+namespace Core {
+template <class T>
+struct Setting;
+}
 namespace Render {
 class RenderLight;
 }
@@ -50,21 +54,10 @@ public:
     /// Whether the light reaches a sphere of radius `margin` around a point in world space.
     virtual bool IntersectsPoint(const Vec3& point, float margin = 0) const;
 
-    /// Adds the light's own members to an entity's record in a scene file, under a key that names the kind.
-    void SaveRecord(Json& entity) const;
-
-    /// False when the record has no object under the key of this kind.
-    bool LoadRecord(const Json& entity);
-
     void InvalidateShadows() override;
     void SetShadows(bool value) override;
     void SetRenderMask(unsigned mask) override;
     void UpdateBounds(int flags = BOUNDS_ALL) override;
-
-    using Entity::Load;
-    using Entity::Save;
-    bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
-    bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
 
     std::shared_ptr<Entity> CopyInto(std::shared_ptr<World> world, bool recursive = true, bool start = true) override;
     std::shared_ptr<Entity> InstantiateInto(std::shared_ptr<World> world, bool recursive = true,
@@ -84,8 +77,11 @@ protected:
     /// The cone angles of a spot light or the area of a box light.
     void SetShape(const Vec2& shape);
 
-    /// Gives a light of the same kind this one's settings.
-    virtual void CopyLightState(Light& target) const;
+    /// Gives a copy what is no setting.
+    virtual void CopyLightState(Light&) const {}
+
+    /// Those of every kind, for GetSettings().
+    static std::vector<Core::Setting<Light>> ListSettings();
 
     Aabb ComputeLocalBounds() override { return descriptor.GetLocalBounds(); }
 

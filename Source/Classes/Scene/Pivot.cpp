@@ -5,7 +5,7 @@
 namespace BrelkEngine {
 
 Pivot::Pivot() {
-    collisionType = COLLISION_NONE;
+    bodySettings.collisionType = COLLISION_NONE;
     CreateRenderNode();
 }
 

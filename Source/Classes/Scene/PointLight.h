@@ -10,6 +10,8 @@ public:
     /// Use CreatePointLight().
     PointLight();
 
+    const EntitySettings& GetSettings() const override;
+
     bool IntersectsPoint(const Vec3& point, float margin = 0) const override;
 };
 

@@ -57,7 +57,9 @@ bool Prefab::Reload(int flags) {
 
 std::shared_ptr<Entity> Prefab::Instantiate(std::shared_ptr<World> world) {
     auto instance = root ? root->InstantiateInto(std::move(world)) : nullptr;
-    if (instance) instance->prefab = Self<Prefab>();
+    if (!instance) return nullptr;
+    instance->TakeSettings(*root);
+    instance->prefab = Self<Prefab>();
     return instance;
 }
 

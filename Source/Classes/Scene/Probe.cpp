@@ -4,6 +4,7 @@
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Rendering/RenderLight.h"
+#include "Classes/Scene/EntitySettings.h"
 
 namespace BrelkEngine {
 
@@ -24,8 +25,20 @@ void Probe::SetFaceValue(float value, int face) {
 }
 
 void Probe::CopyLightState(Light& target) const {
-    Light::CopyLightState(target);
     static_cast<Probe&>(target).SetTexture(texture);
+}
+
+const EntitySettings& Probe::GetSettings() const {
+    using namespace Core;
+    static const EntitySettings settings(
+        *CreateProbe(nullptr), "pointLight", ListSettings(),
+        std::vector<Setting<Probe>>{{"probe", [](const Probe& probe) { return probe.GetDescriptor().faceValues; },
+                                     [](Probe& probe, const std::array<float, 6>& values) {
+                                         for (int face = 0; face < CUBE_FACE_COUNT; ++face)
+                                             probe.SetFaceValue(values[face], face);
+                                     },
+                                     SETTING_ALWAYS_SAVED | SETTING_COPIED}});
+    return settings;
 }
 
 std::shared_ptr<Probe> CreateProbe(const std::shared_ptr<World>& world) {

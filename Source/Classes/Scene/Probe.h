@@ -13,6 +13,8 @@ public:
     /// Use CreateProbe().
     Probe();
 
+    const EntitySettings& GetSettings() const override;
+
     /// Has the probe use a cube texture instead of capturing the scene; null returns to that. The number means nothing.
     void SetTexture(std::shared_ptr<Texture> cube, int index = 0);
     const std::shared_ptr<Texture>& GetTexture() const { return texture; }

@@ -128,6 +128,19 @@ bool IsInside(std::shared_ptr<Entity> entity, const std::shared_ptr<Entity>& tre
     return entity != nullptr;
 }
 
+/// What a top-level entity hangs on that the scene does not hold, such as the player who carries it. Null when that is
+/// not there.
+std::shared_ptr<Entity> FindOuterParent(const Json& record, const Entity& entity, const Scene& scene) {
+    const std::string uuid = Text(record, "parent");
+    if (uuid.empty()) return nullptr;
+    if (auto known = scene.uuids.Find(uuid)) return known;
+    const auto home = entity.GetWorld();
+    const EntityList others = home ? home->GetEntities() : EntityList();
+    const auto newest =
+        std::find_if(others.rbegin(), others.rend(), [&](const auto& other) { return other->HasUuid(uuid); });
+    return newest == others.rend() ? nullptr : *newest;
+}
+
 /// Runs an action at the end of a scope, however that is left.
 template <class Action>
 struct AtExit {
@@ -266,10 +279,20 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
 }
 
 void Scene::RestoreLuaState(const std::shared_ptr<Entity>& entity) {
-    if (const auto record = luaStates.find(entity); record != luaStates.end())
-        JsonToLuaTable(
-            Member(*record->second, "luaState"), entity, [this](const std::string& uuid) { return uuids.Find(uuid); },
-            Member(*record->second, "luaTypes"));
+    const auto record = luaStates.find(entity);
+    if (record == luaStates.end()) return;
+    Json missing;
+    JsonToLuaTable(
+        Member(*record->second, "luaState"), entity, [this](const std::string& uuid) { return uuids.Find(uuid); },
+        Member(*record->second, "luaTypes"), &missing);
+    missingReferences.erase(entity);
+    if (!missing.empty()) missingReferences.emplace(entity, std::make_shared<Json>(std::move(missing)));
+}
+
+void Scene::WriteMissingReferences(const std::shared_ptr<Entity>& entity, Json& fields, Json& types) const {
+    if (missingReferences.empty()) return;
+    if (const auto found = missingReferences.find(entity); found != missingReferences.end())
+        AddMissingReferences(fields, types, *found->second);
 }
 
 void Scene::CallLoad(const std::shared_ptr<Entity>& entity) {
@@ -304,8 +327,7 @@ bool Scene::Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<
     LoadColliders(Member(contents, "colliders"), side, flags);
     for (const Json& record : records) {
         if (!uuids.Find(uuids.GetUuid(record))) continue;
-        const auto parent = uuids.Find(Text(record, "parent"));
-        const auto entity = LoadEntity(nullptr, record, side, *this, flags | LOAD_REUSE_ENTITIES, parent);
+        const auto entity = LoadEntity(nullptr, record, side, *this, flags | LOAD_REUSE_ENTITIES);
         if (!entity) return false;
         AddEntity(entity);
     }
@@ -467,10 +489,12 @@ std::shared_ptr<Entity> LoadEntity(const std::shared_ptr<World>& world, const Js
     const auto known = reuse ? scene.uuids.Find(uuid) : scene.modelParts.Take(record, parent);
     const auto entity = known || reuse ? known : CreateEntity(world, record, flags);
     if (!entity && !reuse) scene.KeepRecord(record, parent);
-    if (!entity || IsInside(parent, entity) || (parent && parent->GetWorld() != entity->GetWorld())) return nullptr;
+    if (!entity) return nullptr;
+    const auto owner = parent ? parent : FindOuterParent(record, *entity, scene);
+    if (IsInside(owner, entity) || (owner && owner->GetWorld() != entity->GetWorld())) return nullptr;
 
     if (!uuid.empty()) scene.uuids.Add(entity, uuid);
-    entity->SetParent(parent, false);
+    entity->SetParent(owner, false);
     if (entity->Load(record, side, scene, flags)) return entity;
     if (!known) entity->Remove();
     return nullptr;

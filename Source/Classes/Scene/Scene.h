@@ -119,6 +119,9 @@ public:
     /// Has the entity's script fields set from its record once the load has made every entity.
     void DeferLuaState(const std::shared_ptr<Entity>& entity, const Json& record);
 
+    /// Adds what the entity's saved fields referred to and the load did not find, as when its model file is away.
+    void WriteMissingReferences(const std::shared_ptr<Entity>& entity, Json& fields, Json& types) const;
+
 private:
     struct KeptRecords;
 
@@ -141,6 +144,7 @@ private:
     std::vector<std::shared_ptr<ActorBase>> actors;
     std::unordered_map<const Entity*, std::weak_ptr<ActorBase>> knownActors;
     std::map<std::shared_ptr<Entity>, const Json*> luaStates; // records of the document being loaded
+    std::map<std::weak_ptr<Entity>, std::shared_ptr<const Json>, std::owner_less<>> missingReferences;
     SceneTable<Collider> colliders;
     SceneTable<Material> materials;
     SceneTable<Mesh> meshes;

@@ -10,6 +10,8 @@ public:
     /// Use CreateSpotLight().
     SpotLight();
 
+    const EntitySettings& GetSettings() const override;
+
     /// Degrees from the axis: the light fades out from `inner` to `outer`. An inner angle above the outer is lowered.
     void SetConeAngles(float outer, float inner) { SetShape({outer, Min(inner, outer)}); }
 

@@ -283,8 +283,8 @@ const EntityNamer BY_UUID = UuidOf;
 /// functions and whoever refers to it.
 class ValueReader {
 public:
-    ValueReader(lua_State* L, const EntityFinder& findEntity, const Json& types)
-        : L(L), findEntity(findEntity), types(types) {}
+    ValueReader(lua_State* L, const EntityFinder& findEntity, const Json& types, Json* missing)
+        : L(L), findEntity(findEntity), types(types), missing(missing) {}
 
     /// Puts the saved value in the place of the one on top of the stack. False, with that untouched, when there is
     /// none.
@@ -295,7 +295,22 @@ public:
         return true;
     }
 
+    /// After Replace() has failed: notes the value if it refers to an entity. `key` is its name or place in its table.
+    void NoteMissing(const Json& saved, const Json& key, const JsonPlace& place) const {
+        const bool isText = Member(types, place.to_string()).is_string();
+        if (saved.is_string() && !isText && IsEntityReference(saved.get<std::string>())) Keep(saved, key, place);
+    }
+
 private:
+    void Keep(const Json& saved, const Json& key, const JsonPlace& place) const {
+        if (!missing) return;
+        Json itsTypes = Json::object();
+        for (const auto& [typed, tag] : types.items())
+            if (typed.starts_with(place.to_string() + "/")) itsTypes[typed] = tag;
+        missing->push_back(
+            {{"table", place.parent_pointer().to_string()}, {"key", key}, {"value", saved}, {"types", itsTypes}});
+    }
+
     bool Push(const Json& saved, int live, int depth, const JsonPlace& place) const {
         if (const Json& type = Member(types, place.to_string()); type.is_string()) {
             if (type == TEXT_TAG && saved.is_string()) return Lua::Push(saved), true;
@@ -336,16 +351,22 @@ private:
         RemoveOthers(table, saved, depth);
         size_t position = 0;
         for (auto entry = saved.begin(); entry != saved.end(); ++entry, ++position) {
-            if (saved.is_array())
+            const Json key = saved.is_array() ? Json(position + 1) : Json(entry.key());
+            const JsonPlace entryPlace = saved.is_array() ? place / position : place / entry.key();
+            if (saved.is_array()) {
                 lua_pushnumber(L, position + 1);
-            else if (!PushKey(entry.key(), place / entry.key()))
+            } else if (!PushKey(entry.key(), entryPlace)) {
+                if (IsEntityReference(entry.key())) Keep(*entry, key, entryPlace);
                 continue;
+            }
             lua_pushvalue(L, -1);
             lua_rawget(L, table);
-            if (Replace(*entry, depth, saved.is_array() ? place / position : place / entry.key()))
+            if (Replace(*entry, depth, entryPlace)) {
                 lua_rawset(L, table);
-            else
+            } else {
+                NoteMissing(*entry, key, entryPlace);
                 lua_pop(L, 2);
+            }
         }
     }
 
@@ -390,6 +411,7 @@ private:
     lua_State* const L;
     const EntityFinder& findEntity;
     const Json& types;
+    Json* const missing;
 };
 
 /// Runs protected, with an object, a name and a value, since a property of that name may refuse the value.
@@ -424,7 +446,7 @@ void Lua::Detail::WriteJson(lua_State* L, const Json& value) {
 }
 
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity,
-                    const Json& types) {
+                    const Json& types, Json* missing) {
     if (!data.is_object() || !entity) return false;
     for (const auto& [name, value] : data.items()) {
         const Lua::StackGuard guard;
@@ -434,13 +456,35 @@ bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, con
         const std::string field = FromMemberName(name);
         Lua::PushString(field);
         PushField(L, *entity, field);
-        if (ValueReader(L, findEntity, types).Replace(value, TABLE_DEPTH, JsonPlace() / name)) lua_pcall(L, 3, 0, 0);
+        const ValueReader reader(L, findEntity, types, missing);
+        if (reader.Replace(value, TABLE_DEPTH, JsonPlace() / name))
+            lua_pcall(L, 3, 0, 0);
+        else
+            reader.NoteMissing(value, name, JsonPlace() / name);
     }
     return true;
 }
 
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity) {
     return JsonToLuaTable(data, entity, findEntity, Json());
+}
+
+void AddMissingReferences(Json& fields, Json& types, const Json& missing) {
+    for (const Json& entry : missing) {
+        const JsonPlace place(entry["table"].get<std::string>());
+        if (!fields.contains(place)) continue;
+        Json& table = fields[place];
+        const Json& key = entry["key"];
+        if (table.is_array()) {
+            if (key.is_number() && key > table.size()) table.push_back(entry["value"]);
+            continue;
+        }
+        // A list with a gap is written by its keys.
+        const std::string name = key.is_number() ? std::to_string(key.get<int>()) : key.get<std::string>();
+        if (!table.is_object() || table.contains(name)) continue;
+        table[name] = entry["value"];
+        types.update(entry["types"]);
+    }
 }
 
 bool LuaTableToJson(Json& out, const Lua::Reference& table, int depth) {

@@ -18,10 +18,14 @@ using EntityNamer = std::function<std::string(const std::shared_ptr<Entity>& ent
 /// Sets an entity's script fields from a JSON object, as LuaFieldsToJson writes it. A table that the field holds
 /// already is given the saved contents, and keeps its functions and whatever else is not saved. Skipped are references
 /// that `findEntity` (which may be empty) cannot resolve, and values that a property of the same name refuses. False
-/// when `data` is no object.
+/// when `data` is no object. The former are added to `missing`, for AddMissingReferences().
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity,
-                    const Json& types);
+                    const Json& types, Json* missing = nullptr);
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity);
+
+/// Puts the references that a load skipped back into what LuaFieldsToJson has written since, unless something else has
+/// taken their place.
+void AddMissingReferences(Json& fields, Json& types, const Json& missing);
 
 /// Replaces `out` by the table as an array or object, `depth` levels deep. Keys that begin with "_" are left out.
 bool LuaTableToJson(Json& out, const Lua::Reference& table, int depth);

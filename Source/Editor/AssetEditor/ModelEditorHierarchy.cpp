@@ -1,5 +1,6 @@
 #include "Editor/AssetEditor/ModelEditor.h"
 
+#include "Classes/Core/ThreadManager.h"
 #include "Classes/GUI/Widgets/PropertyGrid.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Widgets/TreeView.h"
@@ -8,11 +9,22 @@
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Mesh.h"
 #include "Classes/Models/Model.h"
+#include "Classes/Rendering/RenderMesh.h"
+#include "Classes/Rendering/RenderNode.h"
 #include "Editor/AssetEditor/DisplayNames.h"
 #include "Editor/AssetEditor/RenderMasks.h"
 
 namespace BrelkEngine::Editor {
 namespace {
+
+/// The masks of the objects themselves are settings, which a save would keep.
+void ShowIn(const Model& model, unsigned cameras) {
+    Post(&Render::RenderNode::SetRenderMask, model.GetRenderNode(), cameras);
+}
+
+void ShowIn(const Mesh& mesh, unsigned cameras) {
+    Post(&Render::RenderMesh::SetRenderMask, mesh.renderMesh, cameras);
+}
 
 std::shared_ptr<TreeViewNode> AddObjectNode(Widget& parent, const WString& text, std::shared_ptr<Object> object) {
     auto node = parent.AddNode(text);
@@ -143,8 +155,8 @@ void ModelEditor::ShowSelection(const std::shared_ptr<TreeViewNode>& node) {
 void ModelEditor::HighlightSelection(const std::shared_ptr<Object>& selection) {
     // Two passes, since models may share a mesh.
     ForEachModel(modelInstance, [](Model& model) {
-        model.SetRenderMask(MASK_SCENE);
-        for (const auto& mesh : model.lods[0]->meshes) mesh->SetSurfaceValue(MASK_SCENE);
+        ShowIn(model, MASK_SCENE);
+        for (const auto& mesh : model.lods[0]->meshes) ShowIn(*mesh, MASK_SCENE);
     });
     if (!selection) return;
     const auto owner = Cast<Mesh>(selection) && hierarchyTree->GetSelectedNode()
@@ -154,8 +166,8 @@ void ModelEditor::HighlightSelection(const std::shared_ptr<Object>& selection) {
         for (const auto& mesh : model.lods[0]->meshes) {
             const bool isSelectedMesh = mesh == selection && (!owner || &model == owner.get());
             if (&model != selection.get() && !isSelectedMesh && mesh->material != selection) continue;
-            model.SetRenderMask(MASK_SCENE | MASK_OUTLINE);
-            mesh->SetSurfaceValue(MASK_SCENE | MASK_OUTLINE);
+            ShowIn(model, MASK_SCENE | MASK_OUTLINE);
+            ShowIn(*mesh, MASK_SCENE | MASK_OUTLINE);
         }
     });
 }

@@ -2,6 +2,7 @@
 #include "Classes/Scene/DirectionalLight.h"
 #include "Classes/Scene/PointLight.h"
 #include "Classes/Scene/Probe.h"
+#include "Classes/Scene/Scene.h"
 #include "Classes/Scene/SpotLight.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Support/PrintCapture.h"
@@ -90,14 +91,16 @@ TEST(Light, SettingsSurviveCopiesAndSceneRecords) {
     EXPECT_EQ(copy->GetShadowMapSize(), 64);
 
     Json record;
-    copy->SaveRecord(record);
-    EXPECT_EQ(record, Json::parse(R"({"spotLight": {"range": [0.5, 20], "coneAngles": [30, 10],
-        "shadowMapSize": 64, "shadowBias": [400, 3], "shadowQuality": 3}})"));
+    Scene scene;
+    EXPECT_TRUE(copy->Save(record, nullptr, scene, SAVE_DEFAULT));
+    EXPECT_EQ(record["spotLight"], Json::parse(R"({"range": [0.5, 20], "coneAngles": [30, 10],
+        "shadowMapSize": 64, "shadowBias": [400, 3], "shadowQuality": 3})"));
 
     const auto box = CreateBoxLight(nullptr);
-    EXPECT_FALSE(box->LoadRecord(record));
-    EXPECT_FALSE(box->LoadRecord(Json::parse(R"({"boxLight": 1})")));
-    EXPECT_TRUE(box->LoadRecord(Json::parse(R"({"boxLight": {"range": [1, "x"], "area": [3, 4]}})")));
+    const auto load = [&](const Json& source) { return box->Load(source, nullptr, scene, LOAD_DEFAULT); };
+    EXPECT_FALSE(load(record));
+    EXPECT_FALSE(load(Json::parse(R"({"boxLight": 1})")));
+    EXPECT_TRUE(load(Json::parse(R"({"boxLight": {"range": [1, "x"], "area": [3, 4]}})")));
     EXPECT_EQ(box->GetRange(), Vec2(0, 10));
     EXPECT_EQ(box->GetArea(), Vec2(3, 4));
 }

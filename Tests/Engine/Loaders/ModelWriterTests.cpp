@@ -243,6 +243,46 @@ TEST_F(ModelWriter, OBJMirrorsAndKeepsMaterialsApart) {
     EXPECT_EQ(FileType(folder / "bare.mtl"), FILE_NONE);
 }
 
+TEST_F(ModelWriter, OBJKeepsObjectsAndNamesTheRestAsLost) {
+    folder.Write("car.mtl", "newmtl red#1\nKd 1 0 0\nnewmtl blue\nKd 0 0 1");
+    const std::string faces = "f 1 2 3\nf 1 2 3 4\n";
+    const String path = folder.Write("car.obj", "mtllib car.mtl\nv 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\n"
+                                                "o Body\nusemtl red#1\n" +
+                                                    faces + "usemtl blue\n" + faces + "o Left Wheel#2 # a comment\n" +
+                                                    faces + "o Left Wheel#2\n" + faces);
+    const auto describe = [&] {
+        std::vector<std::string> meshes;
+        model = LoadModel(nullptr, path, LOAD_UNMANAGED);
+        for (const auto& mesh : model->lods[0]->meshes)
+            meshes.push_back(String(mesh->name + " " + mesh->material->name + " " + WString(mesh->polygonPoints)));
+        return meshes;
+    };
+    const auto before = describe();
+    EXPECT_THAT(before, testing::ElementsAre("Body red#1 3", "Body red#1 4", "Body blue 3", "Body blue 4",
+                                             "Left Wheel#2 blue 3", "Left Wheel#2 blue 4", "Left Wheel#2 blue 3",
+                                             "Left Wheel#2 blue 4"));
+    EXPECT_THAT(Core::FindSaveLosses(*model, "obj"), testing::IsEmpty());
+    ASSERT_TRUE(model->Save(path));
+    EXPECT_EQ(describe(), before);
+
+    model->SetMass(5);
+    model->lods[0]->meshes[0]->material->SetRoughness(0.5f);
+    EXPECT_THAT(Core::FindSaveLosses(*model, "obj"), testing::IsSupersetOf({"mass", "roughness"}));
+
+    const auto truck = CreateModel();
+    for (const char* name : {"Cab", "Trailer"}) {
+        const auto part = CreateBox(nullptr);
+        part->name = name;
+        part->SetParent(truck, false);
+    }
+    ASSERT_TRUE(truck->Save(path));
+    model = LoadModel(nullptr, path, LOAD_UNMANAGED);
+    const auto& meshes = model->lods[0]->meshes;
+    ASSERT_EQ(meshes.size(), 2u);
+    EXPECT_EQ(meshes[0]->name, "Cab");
+    EXPECT_EQ(meshes[1]->name, "Trailer");
+}
+
 TEST_F(ModelWriter, EveryFormatKeepsTheSizeAndPlaceOfTheRoot) {
     model = CreateBox(nullptr, 1, 2, 3);
     model->SetPosition(5, 0, 0);

@@ -586,10 +586,18 @@ TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
         CreatePivot(world)->SetParent(frame);
         box->SetMaterial(LoadMaterial(folder.Write("Files/paint.json", R"({"material": {"color": [1, 0, 0, 1]}})")));
         ASSERT_TRUE(box->AttachScript(folder.Write("Files/Spin.lua", "entity.speed = 1")));
+        ASSERT_TRUE(CreateBoxCollider(1, 1, 1)->Save(folder / "Files/box.json"));
+        box->SetCollider(LoadCollider(folder / "Files/box.json"));
+        Lua::Global("box", box);
+        Lua::Global("man", man);
+        Lua::Global("frame", frame);
+        EXPECT_TRUE(RunLua("box.target = man box.squad = {man, frame, man} box.threats = {[man] = {at = Vec3(1, 2, 3)}}"
+                           " box, man, frame = nil"));
         original.entities = {frame, man->Instantiate(), box};
         ASSERT_TRUE(original.Save(path));
         original.entities.clear();
     }
+    Lua::CollectGarbage();
     const Json first = LoadJson(path);
     const std::string firstSide = ReadBytes(sidePath);
     const std::string files(folder / "Files"), elsewhere(folder / "Elsewhere");
@@ -604,6 +612,33 @@ TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
     ASSERT_TRUE(LoadScene(world, path)->Save(path));
     EXPECT_EQ(Json::diff(first, LoadJson(path)), Json::array());
     EXPECT_TRUE(ReadBytes(sidePath) == firstSide);
+}
+
+TEST_F(SceneFile, WhatThePlayerCarriedReturnsToHimOrToItsPlace) {
+    const std::shared_ptr<Entity> crate = CreatePivot(world);
+    {
+        const auto player = CreatePivot(world), hand = CreatePivot(world);
+        player->SetPosition(100, 0, 0);
+        hand->SetParent(player, false);
+        hand->SetScale(2);
+        crate->SetParent(hand, false);
+        crate->SetPosition(1, 2, 3);
+        crate->SetRotation(0, 90, 0);
+        original.entities = {crate};
+        ASSERT_TRUE(original.Save(path));
+        const auto carried = LoadScene(world, path)->entities.at(0);
+        EXPECT_EQ(carried->GetParent(), hand);
+        EXPECT_EQ(carried->GetMatrix(), crate->GetMatrix());
+        crate->SetParent(nullptr);
+    }
+    const auto scene = LoadScene(CreateWorld(), path);
+    for (const auto& entity : {scene->entities.at(0), crate}) {
+        EXPECT_EQ(entity->GetParent(), nullptr);
+        EXPECT_THAT(entity->GetMatrix(), IsNear(Mat4(Vec3(102, 4, 6), Quat(Vec3(0, 90, 0)), Vec3(2)), 1e-4));
+        entity->SetPosition(0, 0, 0);
+        ASSERT_TRUE((entity == crate ? original : *scene).Reload(path));
+        EXPECT_THAT(entity->GetPosition(true), IsNear(Vec3(102, 4, 6)));
+    }
 }
 
 TEST_F(SceneFile, DamageNeverCrashes) {

@@ -69,7 +69,8 @@ TEST_F(Hierarchy, OrphansBecomeRootsThatQueriesFind) {
     const auto child = At({1, 0, 0}, parent);
     EXPECT_THAT(Near({51, 0, 0}), ElementsAre(parent));
     parent.reset();
-    EXPECT_EQ(child->GetPosition(), Vec3(1, 0, 0));
+    EXPECT_EQ(child->GetPosition(), Vec3(51, 0, 0));
+    child->Turn(0, 90, 0);
     EXPECT_THAT(Near({51, 0, 0}), ElementsAre(child));
 }
 

@@ -104,6 +104,9 @@ TEST_F(Transform, StaticAndHeavyEntitiesStayPut) {
     light->Move(1, 0, 0);
     light->AlignToVector(1, 0, 0);
     EXPECT_EQ(light->GetMatrix(), Mat4(Vec3(5, 0, 0), Quat()));
+
+    light->SetParent(nullptr);
+    EXPECT_EQ(light->GetPosition(), Vec3(5, 0, 0)) << "what a file would save";
 }
 
 TEST_F(Transform, ReparentingKeepsTheGlobalTransformMirroredOrNot) {

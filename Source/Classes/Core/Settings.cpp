@@ -1,0 +1,96 @@
+#include "Classes/Core/Settings.h"
+
+#include <nlohmann/json.hpp>
+
+#include <cctype>
+#include <cmath>
+
+namespace BrelkEngine::Core {
+namespace {
+
+template <class T>
+Json ToJson(const T& value) {
+    return value;
+}
+
+template <class T, int N>
+Json ToJson(const Vector<T, N>& value) {
+    Json list = Json::array();
+    for (int i = 0; i < N; ++i) list.push_back(value[i]);
+    return list;
+}
+
+Json ToJson(const WString& value) {
+    return WStringToJson(value);
+}
+
+Json ToJson(const std::set<WString>& value) {
+    Json list = Json::array();
+    for (const WString& text : value) list.push_back(WStringToJson(text));
+    return list;
+}
+
+std::optional<SettingValue> FromJson(const Json& json, bool) {
+    return json.is_boolean() ? std::optional<SettingValue>(json.get<bool>()) : std::nullopt;
+}
+
+std::optional<SettingValue> FromJson(const Json& json, int) {
+    return json.is_number() ? std::optional<SettingValue>(ValueOr(json, 0)) : std::nullopt;
+}
+
+std::optional<SettingValue> FromJson(const Json& json, float) {
+    const float value = ValueOr(json, NAN);
+    return std::isnan(value) ? std::nullopt : std::optional<SettingValue>(value);
+}
+
+/// For all that is a list of numbers.
+template <class List>
+requires requires(List list) {
+    list[0] = 0;
+}
+std::optional<SettingValue> FromJson(const Json& json, List list) {
+    using Number = std::remove_cvref_t<decltype(list[0])>;
+    constexpr size_t SIZE = sizeof(List) / sizeof(Number);
+    if (!json.is_array() || json.size() != SIZE) return std::nullopt;
+    for (size_t i = 0; i < SIZE; ++i) {
+        const auto element = FromJson(json[i], Number());
+        if (!element) return std::nullopt;
+        list[i] = std::get<Number>(*element);
+    }
+    return list;
+}
+
+std::optional<SettingValue> FromJson(const Json& json, const WString&) {
+    return json.is_string() || json.is_array() ? std::optional<SettingValue>(JsonToWString(json)) : std::nullopt;
+}
+
+std::optional<SettingValue> FromJson(const Json& json, const std::set<WString>&) {
+    if (!json.is_array()) return std::nullopt;
+    std::set<WString> texts;
+    for (const Json& text : json) texts.insert(JsonToWString(text));
+    return texts;
+}
+
+} // namespace
+
+void WriteSetting(Json& record, const std::string& key, const SettingValue& value) {
+    record[key] = std::visit([](const auto& held) { return ToJson(held); }, value);
+}
+
+std::optional<SettingValue> ReadSetting(const Json& record, const std::string& key, const SettingValue& like) {
+    const Json& json = Member(record, key);
+    if (json.is_null()) return std::nullopt;
+    return std::visit([&](const auto& held) { return FromJson(json, held); }, like);
+}
+
+String SplitIntoWords(const std::string& key) {
+    std::string words;
+    for (const unsigned char c : key) {
+        const unsigned char last = words.empty() ? c : words.back();
+        if (std::isupper(c) || (std::isdigit(c) != 0) != (std::isdigit(last) != 0)) words += ' ';
+        words += static_cast<char>(std::tolower(c));
+    }
+    return words;
+}
+
+} // namespace BrelkEngine::Core
