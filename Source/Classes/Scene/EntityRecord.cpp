@@ -20,9 +20,10 @@ namespace {
 /// Floats are stored as the hexadecimal text of their bits, so that they come back exactly.
 template <class T>
 Json ToExactJson(const T& value) {
-    Json list = Json::array();
-    for (const uint32_t bits : std::bit_cast<std::array<uint32_t, sizeof(T) / sizeof(float)>>(value))
-        list.push_back(std::string(Hex(bits).Lower()));
+    const auto floats = std::bit_cast<std::array<uint32_t, sizeof(T) / sizeof(float)>>(value);
+    Json::array_t list;
+    list.reserve(floats.size());
+    for (const uint32_t bits : floats) list.emplace_back(std::string(Hex(bits)));
     return list;
 }
 
