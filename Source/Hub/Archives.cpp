@@ -11,9 +11,10 @@ namespace BrelkEngine::Hub {
 
 namespace {
 
-/// With the user's locale, names outside ASCII may fail to convert, and listings may be translated.
+/// With the user's locale, names outside ASCII may fail to convert, and listings may be translated. Given a password,
+/// bsdtar does not ask for one on the terminal.
 std::vector<String> TarCommand(std::initializer_list<String> options) {
-    std::vector<String> command = {"env", "LC_ALL=C.UTF-8", "bsdtar"};
+    std::vector<String> command = {"env", "LC_ALL=C.UTF-8", "bsdtar", "--passphrase", "none"};
     command.insert(command.end(), options);
     return command;
 }

@@ -35,13 +35,15 @@ std::vector<Desktop::ForeignWindow> FindWindows(const WString& title, const WStr
 
 bool RevealFile(const WString& path) {
     const WString absolute = AbsolutePath(path);
-    switch (IsUrl(absolute) ? FILE_NONE : FileType(absolute, false)) {
-    case FILE_FOLDER: return Desktop::OpenWithDefaultApplication(absolute.ToUtf8());
-    case FILE_FILE:
-        return Desktop::SelectInFileManager(absolute.ToUtf8()) ||
-               Desktop::OpenWithDefaultApplication((ExtractDir(absolute) + "/").ToUtf8());
-    default: return false;
-    }
+    if (IsUrl(absolute) || FileType(absolute, false) != FILE_FOLDER) return RevealInFolder(absolute);
+    return Desktop::OpenWithDefaultApplication(absolute.ToUtf8());
+}
+
+bool RevealInFolder(const WString& path) {
+    const WString absolute = AbsolutePath(path);
+    if (IsUrl(absolute) || FileType(absolute, false) == FILE_NONE) return false;
+    return Desktop::SelectInFileManager(absolute.ToUtf8()) ||
+           Desktop::OpenWithDefaultApplication((ExtractDir(absolute) + "/").ToUtf8());
 }
 
 bool OpenDocument(const WString& path) {

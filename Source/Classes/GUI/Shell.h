@@ -15,6 +15,9 @@ class Stream;
 /// Opens a folder in the file manager, or the folder of a file with that file selected.
 bool RevealFile(const WString& path);
 
+/// Opens the folder that holds a file or folder, with that one selected.
+bool RevealInFolder(const WString& path);
+
 /// Opens a file, folder or URL with the application that the user has for it. Unlike RunFile(), this never starts the
 /// file itself, whatever it holds, so it suits files that others made.
 bool OpenDocument(const WString& path);

@@ -12,6 +12,7 @@
 #include "Hub/Projects/ProjectsPanel.h"
 #include "Hub/Style.h"
 #include "Hub/UserData.h"
+#include "Platform/Desktop/WindowSystem.h"
 
 #include <nlohmann/json.hpp>
 
@@ -94,11 +95,18 @@ bool InstallPanel::IsInstalled() const {
     return FileType(GetInstallRecordPath(), false) == FILE_FILE;
 }
 
+bool InstallPanel::RequireInstallation() const {
+    if (IsInstalled()) return true;
+    ShowError("Application is not installed.");
+    return false;
+}
+
 bool InstallPanel::ProcessEvent(const Event& event) {
     if (event.id == EVENT_QUIT) StopWorker();
     if (event.id == EVENT_WINDOWSIZE) UpdateLayout();
     if (event.id != EVENT_TIMERTICK && event.id != EVENT_WIDGETACTION) return true;
-    if (finishing) return false;
+    if (event.id == EVENT_TIMERTICK && event.source == holdTimer) HoldButtons(false);
+    if (finishing || (event.id == EVENT_WIDGETACTION && holdTimer)) return false;
 
     if (job) {
         if (event.source == progressTimer)
@@ -179,7 +187,15 @@ void InstallPanel::SetUpdateAvailable(bool available) {
     SideColumn->UpdateIndicators();
 }
 
+void InstallPanel::HoldButtons(bool hold) {
+    for (const auto& button : {installButton, updateButton, uninstallButton, cancelButton})
+        SetButtonEnabled(*button, !hold);
+    holdTimer = hold ? CreateTimer(int(Desktop::GetWindowSystem()->GetDoubleClickTime())) : nullptr;
+    if (holdTimer) Listen(EVENT_TIMERTICK, holdTimer);
+}
+
 void InstallPanel::SetPageState(PageState value) {
+    if (value != pageState) HoldButtons(true);
     pageState = value;
     const bool updating = pageState == PageState::Updating;
     const char* status = updateAvailable ? "An update is available" : "Application is up to date";

@@ -26,6 +26,9 @@ public:
     void UpdateLayout() override;
 
     bool IsInstalled() const;
+
+    /// The same, and tells the user when it is not.
+    bool RequireInstallation() const;
     bool IsUpdating() const { return job != nullptr; }
 
     /// Asks for the channels and shows whether there is an update. Blocks. False when signed out or unanswered.
@@ -60,6 +63,10 @@ private:
     void SetUpdateAvailable(bool available);
     void SetPageState(PageState value);
 
+    /// Disables the buttons for the length of a double click, or the other way round. They take turns in one place, and
+    /// the second click is meant for the button that was there before.
+    void HoldButtons(bool hold);
+
     /// Shows whether the editor is installed.
     void ReturnToRest();
 
@@ -73,6 +80,7 @@ private:
     void Uninstall();
 
     PageState pageState = PageState::NotInstalled;
+    std::shared_ptr<Timer> holdTimer;
     std::vector<ChannelRecord> channels;
     std::shared_ptr<Thread> channelThread;
 

@@ -22,6 +22,7 @@ namespace BrelkEngine::Hub {
 namespace {
 
 constexpr int PROGRESS_MILLISECONDS = 100;
+constexpr const char* INSTALL_FAILURE = "Installation failed.";
 
 constexpr const char* PATCH_README =
     "Run \"patch.sh\" as administrator to complete the installation. You should leave the contents of this folder "
@@ -30,20 +31,35 @@ constexpr const char* REMOVE_README =
     "Run \"remove.sh\" as administrator to uninstall the installation. It's safe to delete this folder when you are "
     "done uninstalling the program.";
 
-/// Runs the job's script, or hands it to a user who has asked for that, and records what it installs.
-bool ApplyPatch(const UpdateJob& job) {
-    const WString path = GetUpdateFolder() + "/patch.sh";
-    const bool manual = SettingsPage->RunsScriptsManually();
-    if (!job.script.Save(path, PATCH_README, manual) || !NotePendingFiles(job.installedFiles)) return false;
-
-    if (manual)
-        RevealFile(path);
-    else if (InstallScript::Run(path, job.installPath) != InstallScript::Outcome::Succeeded)
-        return false;
-    return CommitInstalledFiles();
+/// `complaint` is what the script said last.
+WString ExplainFailure(InstallScript::Outcome outcome, const WString& installFolder, const WString& failure,
+                       const String& complaint) {
+    if (outcome == InstallScript::Outcome::Failed && !complaint.empty()) return failure + "\n\n" + complaint;
+    if (outcome != InstallScript::Outcome::NoRights) return failure;
+    return "Administrator rights are needed to change \"" + installFolder +
+           "\", and \"pkexec\" could not get them. Switch on \"Run install scripts manually\" in the settings to "
+           "run the script yourself.";
 }
 
-/// The same for a removal. Tells the user why not, unless they refused it themselves.
+/// Runs the job's script, or hands it to a user who has asked for that, and records what it installs. Gives the reason
+/// when that fails.
+WString ApplyPatch(const UpdateJob& job) {
+    const WString path = GetUpdateFolder() + "/patch.sh";
+    const bool manual = SettingsPage->RunsScriptsManually();
+    if (!job.script.Save(path, PATCH_README, manual) || !NotePendingFiles(job.installedFiles)) return INSTALL_FAILURE;
+
+    if (manual) {
+        RevealFile(path);
+    } else {
+        String complaint;
+        const auto outcome = InstallScript::Run(path, job.installPath, &complaint);
+        if (outcome != InstallScript::Outcome::Succeeded)
+            return ExplainFailure(outcome, job.installPath, INSTALL_FAILURE, complaint);
+    }
+    return CommitInstalledFiles() ? "" : INSTALL_FAILURE;
+}
+
+/// The same for a removal. Tells the user why it failed, unless they refused it themselves.
 bool RemoveInstalledFiles(const WString& installFolder, const Json& recorded) {
     const WString folder = GetClientFolder() + "/Temp/Remove", path = folder + "/remove.sh";
     const bool manual = SettingsPage->RunsScriptsManually();
@@ -61,8 +77,10 @@ bool RemoveInstalledFiles(const WString& installFolder, const Json& recorded) {
         RevealFile(path);
         return true;
     }
-    const auto outcome = InstallScript::Run(path, installFolder);
-    if (outcome == InstallScript::Outcome::Failed) ShowError("Uninstall failed.");
+    String complaint;
+    const auto outcome = InstallScript::Run(path, installFolder, &complaint);
+    if (outcome == InstallScript::Outcome::Failed || outcome == InstallScript::Outcome::NoRights)
+        ShowError(ExplainFailure(outcome, installFolder, "Uninstall failed.", complaint));
     return outcome == InstallScript::Outcome::Succeeded;
 }
 
@@ -96,7 +114,7 @@ void InstallPanel::FollowUpdate() {
 }
 
 void InstallPanel::CompleteUpdate(const UpdateJob& finished) {
-    if (!ApplyPatch(finished)) return ShowError("Installation failed.");
+    if (const WString failure = ApplyPatch(finished); !failure.empty()) return ShowError(failure);
 
     ClientSettings["installChannel"] = WStringToJson(finished.channel.name);
     ClientSettings["lastUpdateTime"] = finished.channel.time;

@@ -14,10 +14,21 @@ constexpr int OWNER_ONLY = 0700;
 constexpr int MAX_BATCH_SIZE = 100;
 constexpr const char* SHELL = "/bin/sh";
 
-/// What pkexec gives when the user dismisses its question, or is not authorised.
-constexpr int ELEVATION_DISMISSED = 126, ELEVATION_REFUSED = 127;
+/// What pkexec gives when the user dismisses its question, and when it cannot ask or the user is not authorised.
+constexpr int ELEVATION_DISMISSED = 126, ELEVATION_IMPOSSIBLE = 127;
 
 } // namespace
+
+InstallScript::InstallScript(const WString& installFolder) {
+    AddSection("Directory where program is installed");
+    SetVariable(INSTALL, installFolder);
+    SetVariable(STAGE, installFolder + "/.incoming");
+
+    AddSection("Wait for any other script that works there, and clear away what it left unfinished");
+    AddLine("if [ -d \"$INSTALLPATH\" ]; then exec 9<\"$INSTALLPATH\"; flock 9 || true; fi");
+    AddLine("rm -rf \"$STAGEPATH\"");
+    AddLine("trap 'rm -rf \"$STAGEPATH\"' EXIT");
+}
 
 void InstallScript::AddSection(const String& comment) {
     AddLine("\n# " + comment);
@@ -50,7 +61,8 @@ String InstallScript::Below(const char* variable, const WString& path) {
 bool InstallScript::Save(const WString& path, const String& readme, bool pause) const {
     InstallScript script = *this;
     if (pause) {
-        script.AddSection("Wait for user");
+        script.AddSection("Let other scripts go on, and wait for user");
+        script.AddLine("rm -rf \"$STAGEPATH\"; trap - EXIT; exec 9<&-");
         script.AddLine("printf 'Press Enter to continue...'");
         script.AddLine("read -r _ || true");
     }
@@ -58,18 +70,20 @@ bool InstallScript::Save(const WString& path, const String& readme, bool pause) 
     return SaveFile(path, script.text) && SetFileMode(path, OWNER_ONLY);
 }
 
-InstallScript::Outcome InstallScript::Run(const WString& path, const WString& installFolder) {
+InstallScript::Outcome InstallScript::Run(const WString& path, const WString& installFolder, String* complaint) {
     const bool elevate = !FolderIsWritable(installFolder);
     const auto child = elevate ? Platform::ChildProcess::Start(String(FindExecutable("pkexec")), {SHELL, String(path)})
                                : Platform::ChildProcess::Start(SHELL, {String(path)});
-    if (!child) return Outcome::NotStarted;
+    if (!child) return elevate ? Outcome::NoRights : Outcome::Failed;
 
     child->input->Close();
     const int code = child->Wait();
     if (code == 0) return Outcome::Succeeded;
-    Print("Error: \"" + path + "\" ended with code " + String(code) + ". " + String(child->error->Take()).Trim());
-    const bool refused = elevate && (code == ELEVATION_DISMISSED || code == ELEVATION_REFUSED);
-    return refused ? Outcome::NotStarted : Outcome::Failed;
+    const String said = String(child->error->Take()).Trim();
+    if (complaint) *complaint = said.substr(said.rfind('\n') + 1);
+    Print("Error: \"" + path + "\" ended with code " + String(code) + ". " + said);
+    if (elevate && code == ELEVATION_DISMISSED) return Outcome::Refused;
+    return elevate && code == ELEVATION_IMPOSSIBLE ? Outcome::NoRights : Outcome::Failed;
 }
 
 bool CreatePrivateDir(const WString& path) {

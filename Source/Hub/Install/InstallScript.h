@@ -5,10 +5,22 @@
 namespace BrelkEngine::Hub {
 
 /// A POSIX shell script that changes the install folder and stops at its first failure. The launcher leaves all such
-/// changes to scripts, so that only they need administrator rights and a wary user can read them first.
+/// changes to scripts, so that only they need administrator rights and a wary user can read them first. Scripts for one
+/// folder wait for each other, even when the launcher of the first has been killed.
 class InstallScript {
 public:
-    enum class Outcome { Succeeded, Failed, NotStarted };
+    enum class Outcome {
+        Succeeded,
+        Failed,
+        Refused,  ///< by the user, when asked for administrator rights
+        NoRights, ///< administrator rights are needed, and there is no way to get them
+    };
+
+    /// The variables for the install folder, and for a folder inside it where new files wait for their final names.
+    /// That one is deleted when the script ends, or by the next one.
+    static constexpr const char *INSTALL = "INSTALLPATH", *STAGE = "STAGEPATH";
+
+    explicit InstallScript(const WString& installFolder);
 
     void AddSection(const String& comment);
 
@@ -27,7 +39,8 @@ public:
     bool Save(const WString& path, const String& readme, bool pause) const;
 
     /// Runs a saved script to its end, asking for administrator rights only when `installFolder` needs them.
-    static Outcome Run(const WString& path, const WString& installFolder);
+    /// `complaint` receives the last line of its error output.
+    static Outcome Run(const WString& path, const WString& installFolder, String* complaint = nullptr);
 
 private:
     String text = "#!/bin/sh\nset -e\n";

@@ -3,6 +3,7 @@
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/GUI/Shell.h"
+#include "Hub/Archives.h"
 #include "Hub/Client.h"
 #include "Hub/Style.h"
 
@@ -14,8 +15,6 @@ namespace BrelkEngine::Hub {
 
 namespace {
 
-constexpr std::u16string_view ALLOWED_CHARACTERS =
-    u"abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789./_-+#()$ ";
 constexpr const char* SHORTCUT_NAME = "/Brelk Engine.desktop";
 
 WString GetPendingListPath() {
@@ -50,7 +49,7 @@ bool IsRealFolder(const WString& path) {
 }
 
 bool MayRemove(const WString& path) {
-    if (path.empty() || path.Contains("..")) return false;
+    if (path.empty() || LeavesFolder(path)) return false;
     const auto illegal = FindIllegalCharacter(path);
     if (illegal) ShowError("Illegal character \"" + ChrW(*illegal) + "\" detected in uninstall file(" + path + ")");
     return !illegal;
@@ -76,8 +75,14 @@ void ClearUpdateCache() {
 }
 
 std::optional<char16_t> FindIllegalCharacter(const WString& path) {
-    const size_t position = path.find_first_not_of(ALLOWED_CHARACTERS);
-    return position == WString::npos ? std::nullopt : std::optional(path[position]);
+    const auto illegal = std::ranges::find_if(path, [](char16_t unit) { return unit < u' ' || unit == u'\\'; });
+    return illegal == path.end() ? std::nullopt : std::optional(*illegal);
+}
+
+std::set<String> LoadInstalledFiles() {
+    std::set<String> files = LoadPendingFiles();
+    files.merge(FileSet(Member(LoadJson(GetInstallRecordPath()), "files")));
+    return files;
 }
 
 bool NotePendingFiles(const std::set<String>& files) {
@@ -111,10 +116,7 @@ void CreateEditorShortcuts(bool onDesktop) {
 }
 
 InstallScript ComposeRemovalScript(const WString& installFolder, const Json& recorded) {
-    InstallScript script;
-    script.AddSection("Directory where program is installed");
-    script.SetVariable("INSTALLPATH", installFolder);
-
+    InstallScript script(installFolder);
     script.AddSection("Delete shortcuts");
     for (const WString& folder : {GetPath(PATH_DESKTOP), GetProgramsFolder()})
         if (FileType(folder + SHORTCUT_NAME, false) == FILE_FILE)
@@ -128,7 +130,7 @@ InstallScript ComposeRemovalScript(const WString& installFolder, const Json& rec
         if (IsRealFolder(installFolder + "/" + path))
             folders.insert(path);
         else
-            script.AddBatched("rm -f", InstallScript::Below("INSTALLPATH", path));
+            script.AddBatched("rm -f", InstallScript::Below(InstallScript::INSTALL, path));
         for (size_t end = path.find('/', 1); end != String::npos; end = path.find('/', end + 1))
             folders.insert(path.substr(0, end));
     }
@@ -136,7 +138,7 @@ InstallScript ComposeRemovalScript(const WString& installFolder, const Json& rec
     script.AddSection("Remove the folders that this left empty");
     for (const String& folder : folders | std::views::reverse)
         if (folder.find_first_not_of('/') != String::npos)
-            script.AddBatched("rmdir", InstallScript::Below("INSTALLPATH", folder), " 2>/dev/null || true");
+            script.AddBatched("rmdir", InstallScript::Below(InstallScript::INSTALL, folder), " 2>/dev/null || true");
     return script;
 }
 

@@ -18,8 +18,12 @@ WString GetUpdateFolder();
 WString GetUpdateCacheFolder();
 void ClearUpdateCache();
 
-/// The first character that an installed file's path must not hold, if there is one.
+/// The first character that keeps a path out of the record, if there is one. These are control characters, and the
+/// backslashes with which bsdtar lists them.
 std::optional<char16_t> FindIllegalCharacter(const WString& path);
+
+/// The recorded and the pending files.
+std::set<String> LoadInstalledFiles();
 
 /// Notes the files that a patch script is about to install. A script that fails half-way leaves files that the next
 /// update finds up to date, so they stay noted until CommitInstalledFiles() adds them to the record.

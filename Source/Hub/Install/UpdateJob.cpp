@@ -7,17 +7,26 @@
 #include "Hub/Client.h"
 #include "Hub/Install/Installation.h"
 #include "Hub/WebClient.h"
+#include "Platform/System/Disk.h"
 #include "Platform/System/Http.h"
 
+#include <filesystem>
 #include <nlohmann/json.hpp>
 
 namespace BrelkEngine::Hub {
+
+namespace fs = std::filesystem;
 
 namespace {
 
 constexpr int DOWNLOAD_ATTEMPTS = 4;
 constexpr int HTTP_OK = 200;
-constexpr const char *INSTALL = "INSTALLPATH", *TEMP = "TEMPPATH";
+constexpr const char *INSTALL = InstallScript::INSTALL, *STAGE = InstallScript::STAGE, *TEMP = "TEMPPATH";
+constexpr std::chrono::milliseconds SCRIPT_CHECK_DELAY{100};
+
+/// What the service may name a file with. Archives are free to use any name.
+constexpr std::u16string_view ALLOWED_CHARACTERS =
+    u"abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789./_-+#()$ ";
 
 /// Ends the job with a text for the user.
 struct UpdateError {
@@ -33,10 +42,6 @@ Platform::HttpRequest MakeRequest(const String& url, const std::atomic<bool>& ca
     return request;
 }
 
-bool IsAtLeastAsNew(const WString& file, uint64_t time) {
-    return FileType(file, false) == FILE_FILE && std::cmp_greater_equal(FileTime(file, false), time);
-}
-
 /// The file list has no permissions, so programs are known by their first bytes.
 bool IsProgram(const WString& path) {
     char start[4] = {};
@@ -44,6 +49,14 @@ bool IsProgram(const WString& path) {
     if (file && file->GetSize() >= sizeof start) file->Read(start, sizeof start);
     const std::string_view magic(start, sizeof start);
     return magic == "\177ELF" || magic.starts_with("#!");
+}
+
+/// Deletes what an older release has left in the cache: a file where a folder is needed now, or the reverse.
+void ClearCachePath(const WString& path) {
+    WString place = GetUpdateCacheFolder();
+    for (const WString& folder : SplitPath(ExtractDir(path)))
+        if (place += "/" + folder; FileType(place, false) == FILE_FILE) DeleteFile(place);
+    if (place = GetUpdateCacheFolder() + "/" + path; FileType(place, false) == FILE_FOLDER) DeleteDir(place, true);
 }
 
 } // namespace
@@ -56,9 +69,14 @@ WString UpdateJob::Entry::CachePath() const {
     return GetUpdateCacheFolder() + "/" + path;
 }
 
+bool UpdateJob::Entry::IsAt(const WString& file) const {
+    return FileType(file, false) == FILE_FILE && std::cmp_equal(FileSize(file, false), size) &&
+           std::cmp_greater_equal(FileTime(file, false), time);
+}
+
 UpdateJob::UpdateJob(WString installPath, ChannelRecord channel, String token, uint64_t lastUpdateTime)
-    : installPath(std::move(installPath)), channel(std::move(channel)), token(std::move(token)),
-      lastUpdateTime(lastUpdateTime) {}
+    : installPath(std::move(installPath)), channel(std::move(channel)), script(this->installPath),
+      token(std::move(token)), lastUpdateTime(lastUpdateTime) {}
 
 void UpdateJob::Cancel() {
     std::scoped_lock lock(mutex);
@@ -78,19 +96,22 @@ bool UpdateJob::DownloadUpdate() try {
     if (!CreatePrivateDir(GetUpdateFolder()) || !CreateDir(GetUpdateCacheFolder()))
         throw UpdateError{"Failed create directory \"" + GetUpdateCacheFolder() + "\"."};
 
+    // A launcher that was killed may have left its script at work.
+    while (Platform::IsLocked(DiskPath(installPath))) StopIfCancelled(SCRIPT_CHECK_DELAY);
+
     const std::vector<Entry> entries = SelectEntries(FetchFileList());
     double total = 0, done = 0;
     for (const Entry& entry : entries) total += entry.size;
 
-    BeginScript(entries);
     for (const Entry& entry : entries) {
         StopIfCancelled();
         Fetch(entry);
-        entry.IsArchive() ? AddArchive(entry) : AddFile(entry);
+        ListContents(entry);
         done += entry.size;
         if (total > 0) progress = static_cast<float>(done / total);
     }
     StopIfCancelled();
+    ComposeScript(entries);
     return succeeded = true;
 } catch (const UpdateError& error) {
     errorText = error.text;
@@ -119,37 +140,27 @@ std::vector<UpdateJob::Entry> UpdateJob::SelectEntries(const Json& list) const {
 
         const WString platform = name.substr(0, name.find(u'/'));
         if (platform != "common" && platform != "linux") continue;
-        if (entry.path.empty() || entry.path.Contains("..") || FindIllegalCharacter(entry.path)) continue;
+        if (entry.path.empty() || entry.path.Contains("..")) continue;
+        if (entry.path.find_first_not_of(ALLOWED_CHARACTERS) != WString::npos) continue;
         if (entry.IsArchive() && entry.time <= lastUpdateTime) continue;
-        if (IsAtLeastAsNew(installPath + "/" + entry.path, entry.time)) continue;
+        if (entry.IsAt(installPath + "/" + entry.path)) continue;
         if (paths.insert(entry.path).second) entries.push_back(entry);
     }
     return entries;
 }
 
-void UpdateJob::BeginScript(const std::vector<Entry>& entries) {
-    script.AddSection("Directory where program will be installed");
-    script.SetVariable(INSTALL, installPath);
-    script.AddSection("Directory where temporary files are stored");
-    script.SetVariable(TEMP, GetUpdateCacheFolder());
-
-    script.AddSection("Create directory structure");
-    std::set<WString> folders;
-    for (const Entry& entry : entries) folders.insert(ExtractDir(entry.path));
-    for (const WString& folder : folders) script.AddBatched("mkdir -p", InstallScript::Below(INSTALL, folder));
-    script.AddSection("Move and extract files");
-}
-
 void UpdateJob::Fetch(const Entry& entry) {
     const WString file = entry.CachePath();
+    ClearCachePath(entry.path);
     CreateDir(ExtractDir(file), true);
     if (entry.size == 0) {
         if (!CreateFile(file)) throw UpdateError{"Failed to create file \"" + file + "\""};
-    } else if (!IsAtLeastAsNew(file, entry.time) || std::cmp_not_equal(FileSize(file, false), entry.size)) {
+    } else if (!entry.IsAt(file)) {
         auto delay = firstRetryDelay;
         for (int attempt = 1; !Transfer(entry); ++attempt, delay *= 2) {
-            if (attempt == DOWNLOAD_ATTEMPTS)
-                throw UpdateError{"Failed to download file \"" + StripDir(entry.path) + "\""};
+            const WString failure = "Failed to download file \"" + StripDir(entry.path) + "\"";
+            if (const WString reason = TakeSaveError(); !reason.empty()) throw UpdateError{failure + ": " + reason};
+            if (attempt == DOWNLOAD_ATTEMPTS) throw UpdateError{failure};
             StopIfCancelled(delay);
         }
     }
@@ -170,27 +181,100 @@ bool UpdateJob::Transfer(const Entry& entry) const {
     });
 }
 
-void UpdateJob::AddFile(const Entry& entry) {
-    const String source = InstallScript::Below(TEMP, entry.path);
-    if (IsProgram(entry.CachePath())) script.AddLine("chmod +x " + source);
-    script.AddBatched("mv -f -t " + InstallScript::Below(INSTALL, ExtractDir(entry.path)), source);
-    installedFiles.insert(entry.path);
-}
+void UpdateJob::ListContents(const Entry& entry) {
+    if (!entry.IsArchive()) return AddPath(entry.path, false);
 
-void UpdateJob::AddArchive(const Entry& entry) {
     const auto members = ScreenArchive(entry.CachePath(), ArchiveLinks::AllowDownward);
-    if (!members) {
+    const auto isUnlisted = [](const String& name) { return FindIllegalCharacter(name).has_value(); };
+    if (!members || std::ranges::any_of(*members, isUnlisted)) {
         DeleteFile(entry.CachePath());
         throw UpdateError{"The archive \"" + StripDir(entry.path) + "\" is damaged or unsafe."};
     }
-    const WString folder = ExtractDir(entry.path);
-    for (const String& member : *members)
-        if (!member.EndsWith("/")) installedFiles.insert(JoinPath(folder, member));
+    for (const String& member : *members) {
+        WString path = ExtractDir(entry.path);
+        for (const WString& name : SplitPath(member))
+            if (name != ".") path = JoinPath(path, name);
+        AddPath(path, member.EndsWith("/"));
+    }
+}
+
+void UpdateJob::AddPath(const WString& path, bool isFolder) {
+    if (!path.empty()) (isFolder ? folders : installedFiles).insert(path);
+    for (WString folder = ExtractDir(path); !folder.empty(); folder = ExtractDir(folder)) folders.insert(folder);
+}
+
+void UpdateJob::ComposeScript(const std::vector<Entry>& entries) {
+    script.AddSection("Directory where temporary files are stored");
+    script.SetVariable(TEMP, GetUpdateCacheFolder());
+
+    script.AddSection("Put the new files together, for everybody to read");
+    script.AddLine("umask 022");
+    std::set<WString> stageFolders = {""};
+    for (const Entry& entry : entries) stageFolders.insert(ExtractDir(entry.path));
+    for (const WString& folder : stageFolders) script.AddBatched("mkdir -p", InstallScript::Below(STAGE, folder));
+    for (const Entry& entry : entries) Stage(entry);
+    script.AddLine("chmod -R u+rwX,go+rX,go-w \"$STAGEPATH\"");
+    script.AddLine("sync -f \"$STAGEPATH\"");
+
+    MakeWay();
+    script.AddSection("Move them to their places");
+    for (const String& folder : folders) script.AddBatched("mkdir -p", InstallScript::Below(INSTALL, folder));
+    for (const String& file : installedFiles)
+        script.AddBatched("mv -f -t " + InstallScript::Below(INSTALL, ExtractDir(file)),
+                          InstallScript::Below(STAGE, file));
+
+    script.AddSection("Delete the downloads that are installed now");
+    for (const Entry& entry : entries)
+        if (!entry.IsArchive()) script.AddBatched("rm -f", InstallScript::Below(TEMP, entry.path));
+
+    // An empty folder is recorded like a file, so that it goes again.
+    const auto isBelow = [](const String& folder, const std::set<String>& paths) {
+        const auto next = paths.lower_bound(folder + "/");
+        return next != paths.end() && next->StartsWith(folder + "/");
+    };
+    for (const String& folder : folders)
+        if (!isBelow(folder, folders) && !isBelow(folder, installedFiles)) installedFiles.insert(folder);
+}
+
+void UpdateJob::Stage(const Entry& entry) {
+    const String source = InstallScript::Below(TEMP, entry.path),
+                 folder = InstallScript::Below(STAGE, ExtractDir(entry.path));
+    if (!entry.IsArchive())
+        return script.AddBatched(
+            (IsProgram(entry.CachePath()) ? "install -p -m 755 -t " : "install -p -m 644 -t ") + folder, source);
 
     // Projects are compared with their templates by time, so these must not look changed after every update.
     String line;
     for (const String& word : UnpackCommand(entry.path.StartsWith("Templates/"))) line += word + " ";
-    script.AddLine(line + InstallScript::Below(TEMP, entry.path) + " -C " + InstallScript::Below(INSTALL, folder));
+    script.AddLine(line + source + " -C " + folder);
+}
+
+void UpdateJob::MakeWay() {
+    script.AddSection("Delete old files in the place of new folders, and the reverse");
+    const std::set<String> installedEarlier = LoadInstalledFiles();
+    const fs::path root = DiskPath(installPath);
+    std::error_code missing;
+    for (const String& folder : folders) {
+        const fs::path place = root / folder.c_str();
+        const bool usersLink = !installedEarlier.contains(folder) && fs::is_directory(place, missing);
+        const fs::file_status status = fs::symlink_status(place, missing);
+        if (fs::exists(status) && !fs::is_directory(status) && !usersLink) DeleteObstacle(folder, installedEarlier);
+    }
+    for (const String& file : installedFiles) {
+        const fs::path place = root / file.c_str();
+        if (!fs::is_directory(fs::symlink_status(place, missing))) continue;
+        for (const auto& entry : fs::recursive_directory_iterator(place, missing))
+            if (entry.is_symlink() || !entry.is_directory())
+                DeleteObstacle(entry.path().lexically_relative(root).string(), installedEarlier);
+        script.AddLine("find " + InstallScript::Below(INSTALL, file) + " -depth -type d -exec rmdir {} +");
+    }
+}
+
+void UpdateJob::DeleteObstacle(const String& path, const std::set<String>& installedEarlier) {
+    if (!installedEarlier.contains(path))
+        throw UpdateError{"\"" + installPath + "/" + path +
+                          "\" is in the way of a new file. Please move it elsewhere."};
+    script.AddBatched("rm -f", InstallScript::Below(INSTALL, path));
 }
 
 } // namespace BrelkEngine::Hub

@@ -48,16 +48,29 @@ private:
 
         bool IsArchive() const;
         WString CachePath() const;
+
+        /// Whether a file is there in full, and no older than the service's.
+        bool IsAt(const WString& file) const;
     };
 
     Json FetchFileList() const;
     std::vector<Entry> SelectEntries(const Json& list) const;
-    void BeginScript(const std::vector<Entry>& entries);
     void Fetch(const Entry& entry);
     bool Transfer(const Entry& entry) const;
-    void AddFile(const Entry& entry);
-    void AddArchive(const Entry& entry);
+    void ListContents(const Entry& entry);
+    void AddPath(const WString& path, bool isFolder);
+
+    /// The script copies and unpacks everything first, and gives the files their final names once all are whole.
+    void ComposeScript(const std::vector<Entry>& entries);
+    void Stage(const Entry& entry);
+
+    /// Lets files become folders, and the reverse. Only what was installed earlier is deleted for that.
+    void MakeWay();
+    void DeleteObstacle(const String& path, const std::set<String>& installedEarlier);
     void StopIfCancelled(std::chrono::milliseconds patience = {});
+
+    /// All that the new files need, relative to the install folder.
+    std::set<String> folders;
 
     const String token;
     const uint64_t lastUpdateTime;

@@ -103,7 +103,7 @@ void DownloadsPanel::UpdateActions() {
     actionButton->SetText(job ? "Downloading..." : action);
     job ? actionButton->Disable() : actionButton->Enable();
     progressBar->SetHidden(!job);
-    uninstallButton->SetHidden(!installed);
+    uninstallButton->SetHidden(!manager.HasModFiles(selectedId));
 
     mapList->ClearItems();
     if (installed) {

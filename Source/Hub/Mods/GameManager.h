@@ -18,6 +18,10 @@ public:
 
     bool IsModInstalled(int id) const;
 
+    /// Also true when its install was interrupted. UninstallMod() and the next InstallMod() then take back what it
+    /// left.
+    bool HasModFiles(int id) const;
+
     /// Installs the downloaded archive, whole or not at all.
     bool InstallMod(int id);
 

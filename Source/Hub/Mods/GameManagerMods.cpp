@@ -7,6 +7,7 @@
 #include "Hub/Archives.h"
 #include "Hub/Mods/ModFiles.h"
 
+#include <map>
 #include <nlohmann/json.hpp>
 #include <set>
 
@@ -20,23 +21,43 @@ struct ModItem {
     WString source; // empty for a folder
 };
 
-void ListTree(const WString& source, const WString& destination, std::vector<ModItem>& items) {
-    for (const WString& name : LoadDir(source, false)) {
-        const WString from = source + "/" + name, to = JoinPath(destination, name);
-        const bool isFolder = FileType(from, false) == FILE_FOLDER;
-        items.push_back({to, isFolder ? WString() : from});
-        if (isFolder) ListTree(from, to, items);
+/// Lists what a mod needs, every folder before its content. Mods come from systems where letter case does not count, so
+/// each name is spelled as the game's files have it, or else as the mod does first.
+class ModListing {
+public:
+    ModListing(const WString& unpacked, const WString& modFolder, const WString& game) : game(game) {
+        for (const WString& name : SplitPath(modFolder)) items.push_back({folder = Spell(folder, name), {}});
+        Add(unpacked, folder);
     }
-}
 
-/// Every folder comes before its content.
-std::vector<ModItem> ListModItems(const WString& unpacked, const WString& modFolder) {
     std::vector<ModItem> items;
+
+    /// The mod's folder, relative to the game's.
     WString folder;
-    for (const WString& name : SplitPath(modFolder)) items.push_back({folder = JoinPath(folder, name), {}});
-    ListTree(unpacked, folder, items);
-    return items;
-}
+
+private:
+    void Add(const WString& source, const WString& destination) {
+        for (const WString& name : LoadDir(source, false)) {
+            const WString from = source + "/" + name, to = Spell(destination, name);
+            const bool isFolder = FileType(from, false) == FILE_FOLDER;
+            items.push_back({to, isFolder ? WString() : from});
+            if (isFolder) Add(from, to);
+        }
+    }
+
+    WString Spell(const WString& parent, const WString& name) {
+        if (FileType(game + "/" + JoinPath(parent, name), false) != FILE_NONE) return JoinPath(parent, name);
+        const auto [known, isNew] = spellings.try_emplace(parent);
+        if (isNew)
+            for (const WString& present : LoadDir(game + "/" + parent, false)) known->second[present.Lower()] = present;
+        return JoinPath(parent, known->second.try_emplace(name.Lower(), name).first->second);
+    }
+
+    const WString game;
+
+    /// For each folder, the names in it by their lower-case form.
+    std::map<WString, std::map<WString, WString>> spellings;
+};
 
 /// Only two folders may share a name.
 std::vector<WString> FindConflictingFiles(const std::vector<ModItem>& items, const WString& game) {
@@ -48,15 +69,20 @@ std::vector<WString> FindConflictingFiles(const std::vector<ModItem>& items, con
     return conflicts;
 }
 
-/// Appends what it makes to `created`, and stops at the first failure.
-bool CopyModFiles(const std::vector<ModItem>& items, const WString& game, Json& created) {
-    for (const auto& [path, source] : items) {
-        const WString target = game + "/" + path;
-        if (source.empty() && FileType(target, false) == FILE_FOLDER) continue;
-        if (!(source.empty() ? CreateDir(target) : CopyFile(source, target))) return false;
-        created.push_back(WStringToJson(path));
-    }
-    return true;
+/// What CopyModFiles() is going to make.
+Json ListNewPaths(const std::vector<ModItem>& items, const WString& game) {
+    Json paths = Json::array();
+    for (const ModItem& item : items)
+        if (FileType(game + "/" + item.path, false) == FILE_NONE) paths.push_back(WStringToJson(item.path));
+    return paths;
+}
+
+/// Stops at the first failure.
+bool CopyModFiles(const std::vector<ModItem>& items, const WString& game) {
+    return std::ranges::all_of(items, [&](const ModItem& item) {
+        const WString target = game + "/" + item.path;
+        return item.source.empty() ? CreateDir(target) : CopyFile(item.source, target);
+    });
 }
 
 /// True when there is no file at any depth.
@@ -74,6 +100,7 @@ void DeleteIfEmpty(const WString& folder) {
 bool RemoveModFiles(const Json& created, const WString& game) {
     bool removedAll = true;
     std::vector<WString> folders;
+    std::set<WString> parents;
     for (const Json& entry : created) {
         const WString relative = JsonToWString(entry), path = game + "/" + relative;
         if (relative.empty() || LeavesFolder(relative)) continue;
@@ -81,19 +108,27 @@ bool RemoveModFiles(const Json& created, const WString& game) {
             removedAll &= DeleteFile(path);
         else
             folders.push_back(path);
+        parents.insert(ExtractDir(path));
     }
+
+    // A launcher that was killed may have left a file half-copied.
+    for (const WString& parent : parents)
+        for (const WString& name : LoadDir(parent, false))
+            if (IsTemporarySaveFile(name)) DeleteFile(parent + "/" + name);
     std::ranges::for_each(folders, DeleteIfEmpty);
     return removedAll;
 }
 
 Json ListMaps(const WString& unpacked) {
     std::set<std::string> maps;
+    const WString mapFolder = FindDiskFolder(unpacked + "/maps").value_or("");
     const auto add = [&](const WString& file) {
         // Files named "b_..." are the models of items.
         if (!file.StartsWith("b_") && IsAllowedModName(file)) maps.insert(String(StripExt(file)));
     };
-    for (const WString& file : LoadDir(unpacked + "/maps", false))
-        if (ExtractExt(file) == "bsp") add(file);
+    if (!mapFolder.empty())
+        for (const WString& file : LoadDir(mapFolder, false))
+            if (ExtractExt(file) == "bsp") add(file);
 
     const auto packageReader = LoadPlugin(AppDir() + "/Plugins/VPK", LOAD_QUIET);
     for (const WString& name : LoadDir(unpacked, false)) {
@@ -113,6 +148,19 @@ Json LoadRecord(const WString& path) {
     if (!record.is_object()) record = Json::object();
     if (!record["mod"].is_object()) record["mod"] = Json::object();
     return record;
+}
+
+bool IsInterrupted(const Json& record) {
+    return Member(Member(record, "mod"), "installing") == true;
+}
+
+/// Takes back what killed launchers have left half-installed. Their files would be in the way of every other install.
+void RemoveInterruptedInstalls(const WString& records, const WString& game) {
+    for (const WString& name : LoadDir(records, false)) {
+        const WString path = records + "/" + name;
+        Json record = ExtractExt(name) == "json" ? LoadRecord(path) : Json();
+        if (IsInterrupted(record) && RemoveModFiles(record["mod"]["files"], game)) DeleteFile(path);
+    }
 }
 
 /// An empty folder that is gone again when the install ends.
@@ -141,30 +189,44 @@ std::optional<WString> GameManager::ChooseModFolder(const Json& mod) const {
     return IsAllowedModName(folder) ? std::optional(folder) : std::nullopt;
 }
 
+bool GameManager::HasModFiles(int id) const {
+    return IsModInstalled(id) || IsInterrupted(LoadJson(ModFiles(id).record));
+}
+
 bool GameManager::InstallMod(int id) {
     conflicts.clear();
     const ModFiles files(id);
     const WString game = FindGameFolder();
     if (game.empty() || FileType(game, false) != FILE_FOLDER) return false;
+    RemoveInterruptedInstalls(ExtractDir(files.record), game);
 
     const WorkFolder work(files.workFolder);
     if (!UnpackArchive(files.archive, work.path)) return false;
-    const WString description = work.path + "/mod.json";
+    const WString description = FromDiskPath(FindDiskFile(work.path + "/mod.json").value_or(""));
     Json record = LoadRecord(description);
-    if (FileType(description, false) == FILE_FILE) DeleteFile(description);
+    if (!description.empty()) DeleteFile(description);
 
     Json& mod = record["mod"];
     const auto folder = ChooseModFolder(mod);
     if (!folder) return false;
-    const std::vector<ModItem> items = ListModItems(work.path, *folder);
-    conflicts = FindConflictingFiles(items, game);
+    const ModListing listing(work.path, *folder, game);
+    conflicts = FindConflictingFiles(listing.items, game);
     if (!conflicts.empty()) return false;
 
+    // The game is started with the folder's name.
+    if (GetModFolder(mod) == *folder) mod["subFolder"] = WStringToJson(listing.folder);
     mod["maps"] = ListMaps(work.path);
+    mod["files"] = ListNewPaths(listing.items, game);
+
+    // The record comes first, so that a launcher that is killed now can still take the files back.
+    mod["installed"] = false;
+    mod["installing"] = true;
+    if (!SaveJson(record, files.record)) return false;
+    const bool copied = CopyModFiles(listing.items, game);
     mod["installed"] = true;
-    Json& created = mod["files"] = Json::array();
-    if (CopyModFiles(items, game, created) && SaveJson(record, files.record)) return true;
-    RemoveModFiles(created, game);
+    mod.erase("installing");
+    if (copied && SaveJson(record, files.record)) return true;
+    if (RemoveModFiles(mod["files"], game)) DeleteFile(files.record);
     return false;
 }
 
@@ -177,6 +239,7 @@ bool GameManager::UninstallMod(int id) {
     if (const Json& created = Member(mod, "files"); created.is_array() && !RemoveModFiles(created, game)) return false;
     if (const WString folder = GetModFolder(mod); !folder.empty()) DeleteIfEmpty(game + "/" + folder);
     mod["installed"] = false;
+    mod.erase("installing");
     return SaveJson(record, recordPath);
 }
 

@@ -7,6 +7,7 @@
 #include "Hub/ClientSettings.h"
 
 #include <algorithm>
+#include <array>
 #include <nlohmann/json.hpp>
 #include <set>
 
@@ -87,9 +88,11 @@ bool IsProjectTitle(const WString& title) {
     return !title.empty() && title != "." && title != ".." && !title.Contains("/") && !title.Contains("\\");
 }
 
-WString GetProjectFolderName(const WString& title) {
-    constexpr std::u16string_view UNBUILDABLE = u"\"$:;?|";
-    WString name = title;
+WString MakeBuildable(const WString& folder) {
+    // CMake's makefiles quote a path either for "#" or for the likes of "&" and "'", and any folder above may hold
+    // those.
+    constexpr std::u16string_view UNBUILDABLE = u"\"#$:;?|";
+    WString name = folder;
     std::ranges::replace_if(
         name, [&](char16_t character) { return UNBUILDABLE.find(character) != UNBUILDABLE.npos; }, u'_');
     return name;
@@ -123,10 +126,20 @@ bool CreateProject(const Project& project, const WString& templateName) {
         Print("Error: \"" + project.title + "\" cannot be the name of a project.");
         return false;
     }
+    const std::array templates = {GetTemplateFolder(COMMON_TEMPLATE), GetTemplateFolder(templateName)};
+    for (const WString& folder : templates) {
+        if (FileType(folder, false) == FILE_FOLDER) continue;
+        Print("Error: The template \"" + folder + "\" is missing.");
+        return false;
+    }
+
+    const bool isNew = FileType(project.path, false) == FILE_NONE;
     std::set<WString> written;
-    return CopyTemplateFiles(GetTemplateFolder(COMMON_TEMPLATE), project.path, project, written) &&
-           CopyTemplateFiles(GetTemplateFolder(templateName), project.path, project, written) &&
-           SaveProjectFile(project, templateName);
+    const bool filled = std::ranges::all_of(
+        templates, [&](const WString& folder) { return CopyTemplateFiles(folder, project.path, project, written); });
+    if (filled && SaveProjectFile(project, templateName)) return true;
+    if (isNew) DeleteDir(project.path, true);
+    return false;
 }
 
 bool BackUpProjectFile(const Project& project, const WString& name) {

@@ -21,8 +21,8 @@ inline constexpr const char* PROJECT_FILE = "Brelk.json";
 /// Titles become the names of files and folders, so they cannot hold a path.
 bool IsProjectTitle(const WString& title);
 
-/// The title without the characters that CMake and Make cannot take in the name of a project's folder.
-WString GetProjectFolderName(const WString& title);
+/// The name or path of a folder without the characters that keep CMake and Make from building in it.
+WString MakeBuildable(const WString& folder);
 
 WString GetTemplateFolder(const WString& templateName);
 
@@ -37,8 +37,8 @@ bool IsTextExtension(const WString& extension);
 std::optional<std::vector<WString>> ReadProjectTemplates(const WString& folder);
 
 /// Fills the folder from "Common" and the named template, and writes the project file. Every file gets its template's
-/// time; one that was there before is backed up. What was written before a failure stays. Refuses a bad
-/// title.
+/// time; one that was there before is backed up. A failure leaves no new folder behind. Refuses a bad title, and to go
+/// on without a template.
 bool CreateProject(const Project& project, const WString& templateName);
 
 /// Keeps a copy of a project's file, if there is one, as "backup/<name>.bak<N>". `name` is relative to the project's

@@ -1,9 +1,12 @@
 #include "Hub/Projects/ProjectWizard.h"
 
+#include "Classes/Core/Report.h"
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/GUI/Dialogs.h"
 #include "Hub/ClientSettings.h"
+#include "Hub/Install/InstallPanel.h"
+#include "Hub/Launcher.h"
 #include "Hub/Style.h"
 
 #include <nlohmann/json.hpp>
@@ -80,14 +83,20 @@ void ProjectWizard::ChooseLocation() {
 }
 
 void ProjectWizard::Finish() {
+    if (!InstallPage->RequireInstallation()) return;
     Project project{nameField->GetText(), locationField->GetText()};
     if (!IsProjectTitle(project.title)) return ShowError("A project's name cannot be or contain a path.");
     const bool inSubfolder = subfolderCheckbox->GetState() != STATE_OFF;
-    if (inSubfolder) project.path = JoinPath(project.path, GetProjectFolderName(project.title));
+    if (inSubfolder) project.path = JoinPath(project.path, MakeBuildable(project.title));
 
     const bool taken = inSubfolder ? FileType(project.path, false) == FILE_FOLDER
                                    : FileType(JoinPath(project.path, PROJECT_FILE), false) == FILE_FILE;
     if (taken) return ShowError("A project already exists in this location.");
+    if (const WString location = locationField->GetText(); location != MakeBuildable(location)) {
+        const WString question = "CMake may fail to build in \"" + location +
+                                 "\", because of a special character in that path. Create the project there anyway?";
+        if (!Confirm(question, "Create new project")) return;
+    }
 
     if (CreateProject(project, TEMPLATE_NAME))
         onCreated(project);

@@ -61,12 +61,6 @@ void ShowProjectPicture(Widget& panel, const WString& folder) {
         panel.SetIcon(LoadUIIcon("projectdefault"), PIXMAP_FIT);
 }
 
-bool RequireInstallation() {
-    if (InstallPage->IsInstalled()) return true;
-    ShowError("Application is not installed.");
-    return false;
-}
-
 } // namespace
 
 void ProjectsPanel::BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent) {
@@ -232,7 +226,7 @@ void ProjectsPanel::HandleTileEvent(const Event& event) {
         if (event.source == record.tileButton) return OpenTile(record);
         if (event.source == record.removeIcon) return RemoveProject(index);
         if (event.source == record.statusIcon) return syncPage->Open(record);
-        if (event.source == record.folderIcon) RevealFile(record.path);
+        if (event.source == record.folderIcon) RevealInFolder(record.path);
     }
 }
 
@@ -245,9 +239,9 @@ bool ProjectsPanel::ProcessEvent(const Event& event) {
     if (event.id == EVENT_MOUSEWHEEL) {
         if (!scrollSlider->GetHidden()) scrollSlider->Scroll(event.data);
     } else if (event.source == createButton) {
-        if (RequireInstallation()) wizard->Open();
+        if (InstallPage->RequireInstallation()) wizard->Open();
     } else if (event.source == importButton) {
-        if (RequireInstallation()) ImportProject();
+        if (InstallPage->RequireInstallation()) ImportProject();
     } else {
         HandleTileEvent(event);
     }

@@ -1,18 +1,17 @@
 #include "Platform/Desktop/DesktopShell.h"
 
 #include "Platform/Desktop/Handle.h"
+#include "Platform/System/ChildProcess.h"
 
 #include <cstdio>
 #include <fstream>
 #include <gio/gio.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 namespace BrelkEngine::Desktop {
 namespace {
 
 constexpr int FILE_MANAGER_TIMEOUT_MILLISECONDS = 5000;
-constexpr int SIGNAL_EXIT_BASE = 128;
 
 using Text = Handle<char, g_free>;
 
@@ -31,11 +30,6 @@ std::string QuoteForExec(const std::string& argument) {
         quoted += character;
     }
     return quoted + '"';
-}
-
-int ToExitCode(int status) {
-    if (status == -1) return -1;
-    return WIFEXITED(status) ? WEXITSTATUS(status) : SIGNAL_EXIT_BASE + WTERMSIG(status);
 }
 
 } // namespace
@@ -93,13 +87,7 @@ std::string FormatDesktopEntry(const std::string& name, const std::string& progr
 
 int RunShell(const std::string& commandLine, std::string* output) {
     std::fflush(stdout);
-    if (!output) return ToExitCode(std::system(commandLine.c_str()));
-
-    Handle<FILE, pclose> pipe(popen(commandLine.c_str(), "re"));
-    if (!pipe) return -1;
-    char chunk[4096];
-    while (const size_t count = std::fread(chunk, 1, sizeof chunk, pipe.get())) output->append(chunk, count);
-    return ToExitCode(pclose(pipe.release()));
+    return Platform::ChildProcess::Run("/bin/sh", {"-c", commandLine}, output).value_or(-1);
 }
 
 } // namespace BrelkEngine::Desktop

@@ -26,7 +26,8 @@ struct PipeEnds {
     Descriptor read, write;
 };
 
-/// The child gets the three streams, no other descriptor, and default signal handling.
+/// The child gets the three streams, no other descriptor, and default signal handling. In a session of its own it has
+/// no terminal to ask for a password on, where nobody may see the question.
 class SpawnOptions {
 public:
     SpawnOptions(int input, int output, int error) {
@@ -42,7 +43,7 @@ public:
         posix_spawnattr_setsigmask(&attributes, &signals);
         sigaddset(&signals, SIGPIPE);
         posix_spawnattr_setsigdefault(&attributes, &signals);
-        posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+        posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSID);
     }
 
     ~SpawnOptions() {
@@ -66,8 +67,18 @@ std::optional<pid_t> Spawn(const std::string& path, std::vector<std::string> arg
     return id;
 }
 
-void Reap(pid_t id) {
-    while (waitpid(id, nullptr, 0) < 0 && errno == EINTR) continue;
+Descriptor OpenEmptyInput() {
+    return Descriptor(open("/dev/null", O_RDONLY | O_CLOEXEC));
+}
+
+int ToExitCode(int status) {
+    return WIFSIGNALED(status) ? SIGNAL_EXIT_BASE + WTERMSIG(status) : WEXITSTATUS(status);
+}
+
+int Reap(pid_t id) {
+    int status = 0;
+    while (waitpid(id, &status, 0) < 0 && errno == EINTR) continue;
+    return ToExitCode(status);
 }
 
 } // namespace
@@ -87,9 +98,23 @@ std::unique_ptr<ChildProcess> ChildProcess::Start(const std::string& path, std::
 }
 
 bool ChildProcess::StartDetached(const std::string& path, std::vector<std::string> arguments) {
-    const auto id = Spawn(path, std::move(arguments), {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO});
+    const auto id = Spawn(path, std::move(arguments), {OpenEmptyInput().Get(), STDOUT_FILENO, STDERR_FILENO});
     if (id) std::thread(Reap, *id).detach();
     return id.has_value();
+}
+
+std::optional<int> ChildProcess::Run(const std::string& path, std::vector<std::string> arguments, std::string* output) {
+    PipeEnds pipe;
+    if (output && !pipe.Open()) return std::nullopt;
+    const int target = output ? pipe.write.Get() : STDOUT_FILENO;
+    const auto id = Spawn(path, std::move(arguments), {OpenEmptyInput().Get(), target, STDERR_FILENO});
+    if (!id || !output) return id ? std::optional(Reap(*id)) : std::nullopt;
+
+    ChildProcess child(*id);
+    const auto reader = std::make_shared<Pipe>(std::move(pipe.read));
+    while (!child.GetExitCode()) Pipe::Drain({&reader, 1});
+    *output += reader->Take();
+    return child.exitCode;
 }
 
 ChildProcess::~ChildProcess() {
@@ -100,8 +125,7 @@ ChildProcess::~ChildProcess() {
 
 std::optional<int> ChildProcess::GetExitCode() {
     int status = 0;
-    if (!exitCode && waitpid(id, &status, WNOHANG) != 0)
-        exitCode = WIFSIGNALED(status) ? SIGNAL_EXIT_BASE + WTERMSIG(status) : WEXITSTATUS(status);
+    if (!exitCode && waitpid(id, &status, WNOHANG) != 0) exitCode = ToExitCode(status);
     return exitCode;
 }
 

@@ -6,14 +6,19 @@
 
 namespace BrelkEngine::Platform {
 
-/// A program started with piped standard streams. Destruction kills it if it still runs.
+/// A program started with piped standard streams. Destruction kills it if it still runs. No program that is started
+/// here can read the terminal.
 class ChildProcess {
 public:
     /// Null when it cannot be started. `arguments` does not include the program's name.
     static std::unique_ptr<ChildProcess> Start(const std::string& path, std::vector<std::string> arguments);
 
-    /// Starts a program that shares this process's standard streams and may outlive it.
+    /// Starts a program that shares this process's standard outputs, has an empty input, and may outlive it.
     static bool StartDetached(const std::string& path, std::vector<std::string> arguments);
+
+    /// Runs such a program to its end and gives its exit code; nothing when it cannot be started. `output`, if given,
+    /// receives what it prints.
+    static std::optional<int> Run(const std::string& path, std::vector<std::string> arguments, std::string* output);
 
     ChildProcess(const ChildProcess&) = delete;
     ChildProcess& operator=(const ChildProcess&) = delete;

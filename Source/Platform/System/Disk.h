@@ -27,6 +27,9 @@ bool SetModificationTime(const std::string& path, int64_t seconds);
 /// Whether any process has the file open for writing. False where the system does not tell, as for other users' files.
 bool IsBeingWritten(const std::string& path);
 
+/// Whether another process holds a flock on the file or folder that shuts others out.
+bool IsLocked(const std::string& path);
+
 struct FileCloser {
     void operator()(std::FILE* file) const { std::fclose(file); }
 };

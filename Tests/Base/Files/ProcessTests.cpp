@@ -3,6 +3,7 @@
 #include "Tests/Support/WaitUntil.h"
 
 #include <csignal>
+#include <unistd.h>
 
 using namespace BrelkEngine;
 using namespace BrelkEngine::Testing;
@@ -50,6 +51,7 @@ TEST(Processes, EndCleanlyFromEitherSide) {
     const auto running = CreateProcess("/bin/sleep", "1000");
     const int id = running->GetHandle();
     EXPECT_FALSE(running->Finished());
+    EXPECT_EQ(getsid(id), id) << "it could ask for a password on our terminal";
     EXPECT_EQ(running->Close(), 0);
     EXPECT_NE(kill(id, 0), 0);
 }

@@ -91,6 +91,7 @@ TEST(Shell, CommandsGiveTheirOutputAndExitCode) {
     EXPECT_EQ(Command("true", output), 0);
     EXPECT_EQ(output->GetSize(), hostile.size() + 1);
     EXPECT_EQ(Command("kill -9 $$"), 137);
+    EXPECT_EQ(Command("set -- $(cat /proc/$$/stat); test $6 = $$ && ! read answer"), 0) << "it could read our terminal";
 }
 
 TEST(Shell, RunsProgramsWithoutAShell) {
@@ -118,6 +119,8 @@ TEST(Shell, ShortcutsServeTheDesktopToOpenFolders) {
                          "[Default Applications]\ninode/directory=Viewer.desktop\nimage/png=Viewer.desktop\n"));
     ASSERT_TRUE(RevealFile(folder.Write("shown/file.txt", "")));
     EXPECT_THAT(TakeRecord(folder), HasSubstr(folder / "shown"));
+    ASSERT_TRUE(RevealInFolder(folder / "shown"));
+    EXPECT_THAT(TakeRecord(folder), Not(HasSubstr("shown")));
 
     // A document goes to its application even if it could run.
     const TempFolder downloads;

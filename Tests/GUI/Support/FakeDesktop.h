@@ -61,7 +61,7 @@ public:
     std::shared_ptr<Desktop::NativeWindow> CreateNativeWindow(const Desktop::WindowSettings& settings) override;
     Desktop::Point GetPointer() override { return pointer; }
     void SetPointer(Desktop::Point point) override { pointer = point; }
-    uint32_t GetDoubleClickTime() override { return 400; }
+    uint32_t GetDoubleClickTime() override { return 50; }
     std::string GetClipboardText() override { return clipboard; }
     void SetClipboardText(const std::string& text) override { clipboard = text; }
     std::vector<Desktop::ForeignWindow> FindWindows(const std::string&) override { return {}; }

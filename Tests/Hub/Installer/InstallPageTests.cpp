@@ -7,17 +7,22 @@
 #include "Hub/Install/Installation.h"
 #include "Hub/Pages/SettingsPanel.h"
 #include "Hub/Pages/SidePanel.h"
+#include "Platform/System/Descriptor.h"
 #include "Tests/Hub/Support/LauncherTest.h"
 #include "Tests/Hub/Support/RunningService.h"
 
+#include <fcntl.h>
 #include <nlohmann/json.hpp>
+#include <sys/file.h>
 
 namespace BrelkEngine::Testing {
 namespace {
 
 using namespace Hub;
+using testing::_;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Pair;
 
 /// The updates page of a launcher that is signed in to the real local service.
 class InstallPageTest : public LauncherTest {
@@ -35,16 +40,23 @@ protected:
         SetFileTime(served.Write("Channels/Stable/" + name, content), time);
     }
 
-    /// The buttons take turns in one place, and one that appears under a resting pointer takes no click.
+    /// The buttons take turns in one place, and rest for the length of a double click after that.
     void Push(const std::shared_ptr<Button>& button) {
         ASSERT_FALSE(button->GetHidden(true));
-        Move(1, 1);
+        ASSERT_TRUE(RunUntil([&] { return !button->GetDisabled(); }));
         Click(button);
     }
 
     void Run(const std::shared_ptr<Button>& button) {
         Push(button);
         ASSERT_TRUE(RunUntil([] { return !InstallPage->IsUpdating(); }));
+    }
+
+    /// Keeps updates waiting, as they do for another script, for as long as the result lives.
+    Platform::Descriptor HoldUpdates() const {
+        Platform::Descriptor folder(open(installFolder.Path().c_str(), O_RDONLY));
+        EXPECT_EQ(flock(folder.Get(), LOCK_EX), 0);
+        return folder;
     }
 
     static Json Recorded() { return Member(LoadJson(GetInstallRecordPath()), "files"); }
@@ -96,16 +108,19 @@ TEST_F(InstallPageTest, InstallsUpdatesAndRemovesOnlyWhatItInstalled) {
 }
 
 TEST_F(InstallPageTest, AFailedScriptIsNoInstallationAndLosesNoFile) {
-    // The script gets as far as the shader; then a folder is in the editor's way.
-    installFolder.Write("Editor/mine.txt", "mine");
-    Run(InstallPage->installButton);
+    // The script gets as far as the editor. What it then deletes is all in place.
+    SetFileMode(dataFolder.Write("bin/mv", "#!/bin/sh\n/bin/mv \"$@\"\nexit 1\n"), 0755);
+    {
+        const ScopedVariable path("PATH", dataFolder / "bin:" + getenv("PATH"));
+        Run(InstallPage->installButton);
+    }
     EXPECT_THAT(TakeMessages(), ElementsAre("Installation failed."));
-    ASSERT_EQ(ReadBytes(installFolder / "Shaders/Sky/a.spv"), "first");
+    EXPECT_THAT(ReadTree(installFolder.Path()),
+                ElementsAre(Pair("Editor", _), Pair("Shaders/", _), Pair("Shaders/Sky/", _)));
     EXPECT_FALSE(InstallPage->IsInstalled() || HasShortcut());
     EXPECT_EQ(ClientSettings["lastUpdateTime"], 0);
     EXPECT_TRUE(InstallPage->installedPanel->GetHidden());
 
-    DeleteDir(installFolder / "Editor", true);
     Run(InstallPage->installButton);
     Run(InstallPage->uninstallButton);
     EXPECT_THAT(ReadTree(installFolder.Path()), IsEmpty());
@@ -113,6 +128,7 @@ TEST_F(InstallPageTest, AFailedScriptIsNoInstallationAndLosesNoFile) {
 
 TEST_F(InstallPageTest, AnUpdateThatIsRefusedOrCancelledInstallsNothing) {
     for (const auto& stop : std::vector<std::function<void()>>{[&] { Push(InstallPage->cancelButton); }, SignOut}) {
+        const auto hold = HoldUpdates();
         Push(InstallPage->installButton);
         EXPECT_EQ(InstallPage->statusLabel->GetText(), "Downloading...");
         stop();
@@ -126,6 +142,32 @@ TEST_F(InstallPageTest, AnUpdateThatIsRefusedOrCancelledInstallsNothing) {
     EXPECT_THAT(TakeMessages(), ElementsAre("No such channel."));
     EXPECT_THAT(ReadTree(installFolder.Path()), IsEmpty());
     EXPECT_FALSE(InstallPage->IsInstalled());
+}
+
+TEST_F(InstallPageTest, TheSecondHalfOfADoubleClickPressesNoOtherButton) {
+    const auto hold = HoldUpdates();
+    const auto doubleClick = [&](const std::shared_ptr<Button>& button, bool starts) {
+        Push(button);
+        ASSERT_TRUE(RunUntil([&] { return InstallPage->IsUpdating() == starts; }));
+        Click(button);
+        while (PeekEvent()) HandleLauncherEvent(WaitEvent());
+        EXPECT_EQ(InstallPage->IsUpdating(), starts);
+    };
+    doubleClick(InstallPage->installButton, true);
+    doubleClick(InstallPage->cancelButton, false);
+}
+
+TEST_F(InstallPageTest, SaysSoWhenAdministratorRightsCannotBeHad) {
+    SaveJson({{"files", {"Editor"}}}, GetInstallRecordPath());
+    ClientSettings["editorInstallPath"] = "/proc";
+    ASSERT_TRUE(RunUntil([&] {
+        EmitEvent(EVENT_TIMERTICK, InstallPage->checkTimer);
+        return !InstallPage->uninstallButton->GetHidden(true);
+    }));
+    const ScopedVariable noPkexec("PATH", "/nowhere");
+    Run(InstallPage->uninstallButton);
+    EXPECT_THAT(TakeMessages(), ElementsAre(testing::StartsWith("Administrator rights are needed")));
+    EXPECT_TRUE(InstallPage->IsInstalled());
 }
 
 TEST_F(InstallPageTest, ManualScriptsAreLeftToTheUser) {
@@ -164,10 +206,10 @@ TEST_F(InstallPageTest, ATamperedRecordDeletesNothingElse) {
     installFolder.Write("Projects/game.cpp", "mine");
     SaveJson({{"files",
                {".", "/", "", "Projects", "../" + StripDir(dataFolder.Path()).ToUtf8() + "/outside", outside,
-                "$(rm -r Projects)", "a&b", 5, "Editor", "Shaders/Sky/a.spv"}}},
+                "$(rm -r Projects)", "a&b", "a\nb", 5, "Editor", "Shaders/Sky/a.spv"}}},
              GetInstallRecordPath());
     Run(InstallPage->uninstallButton);
-    EXPECT_THAT(TakeMessages(), ElementsAre("Illegal character \"&\" detected in uninstall file(a&b)"));
+    EXPECT_THAT(TakeMessages(), ElementsAre("Illegal character \"\n\" detected in uninstall file(a\nb)"));
     EXPECT_EQ(ReadTree(installFolder.Path()), (Tree{{"Projects/", ""}, {"Projects/game.cpp", "mine"}}));
     EXPECT_EQ(ReadBytes(outside), "kept");
 }
@@ -176,7 +218,7 @@ TEST_F(InstallPageTest, AFailedRemovalKeepsTheRecord) {
     Run(InstallPage->installButton);
     const ScopedVariable noTools("PATH", "/nowhere");
     Run(InstallPage->uninstallButton);
-    EXPECT_THAT(TakeMessages(), ElementsAre("Uninstall failed."));
+    EXPECT_THAT(TakeMessages(), ElementsAre(testing::StartsWith("Uninstall failed.")));
     EXPECT_EQ(Recorded().size(), 2u);
 }
 
@@ -189,7 +231,7 @@ TEST(InstallScript, AsksForRightsOnlyWhereTheFolderNeedsThem) {
 
     const ScopedVariable path("PATH", folder.Path());
     EXPECT_EQ(InstallScript::Run(script, folder.Path()), InstallScript::Outcome::Succeeded);
-    EXPECT_EQ(InstallScript::Run(script, "/proc"), InstallScript::Outcome::NotStarted);
+    EXPECT_EQ(InstallScript::Run(script, "/proc"), InstallScript::Outcome::Refused);
     EXPECT_EQ(ReadTree(folder.Path()), before);
 }
 

@@ -8,8 +8,12 @@
 #include "Hub/WebClient.h"
 #include "Tests/Hub/Support/LauncherTest.h"
 #include "Tests/Hub/Support/RunningService.h"
+#include "Tests/Support/WaitUntil.h"
 
+#include <csignal>
 #include <nlohmann/json.hpp>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -105,7 +109,7 @@ TEST_F(ModInstallerTest, ConflictingAndHostileModsChangeNothing) {
         std::vector<WString> conflicts = {};
     } cases[] = {
         {MakeZip({harmless, {"pak0.pak", "x"}}), {"id1/pak0.pak"}},
-        {MakeZip({harmless, {"pak0.pak/inside", "x"}}), {"id1/pak0.pak"}},
+        {MakeZip({harmless, {"PAK0.pak/inside", "x"}}), {"id1/pak0.pak"}},
         {MakeZip({harmless, {"saves", "x"}}), {"id1/saves"}},
         {MakeZip({harmless, Describe({{"subFolder", "game"}})}), {"game"}},
         {MakeZip({harmless, Describe({{"subFolder", "../up"}})})},
@@ -125,6 +129,51 @@ TEST_F(ModInstallerTest, ConflictingAndHostileModsChangeNothing) {
         EXPECT_EQ(ReadTree(home.Path()), untouched);
         EXPECT_THAT(ReadTree(data / "Quillet/Mods"), IsEmpty());
     }
+}
+
+TEST_F(ModInstallerTest, NamesFollowTheGamesSpelling) {
+    const Json mod = {{"subFolder", "ID1"}};
+    ASSERT_TRUE(Install(MakeZip({{"Mod.json", Json{{"mod", mod}}.dump()},
+                                 {"SAVES/quick.sav", "1"},
+                                 {"MAPS/new.bsp", "2"},
+                                 {"maps/newer.bsp", "3"}})));
+    const Tree installed = ReadTree(home / game + "/id1");
+    EXPECT_EQ(installed, (Tree{{"pak0.pak", "the game's data"},
+                               {"saves/", ""},
+                               {"saves/quick.sav", "1"},
+                               {"MAPS/", ""},
+                               {"MAPS/new.bsp", "2"},
+                               {"MAPS/newer.bsp", "3"}}));
+    EXPECT_EQ(GetModFolder(LoadJson(ModFiles(1).record)["mod"]), "id1");
+    ASSERT_TRUE(manager.UninstallMod(1));
+    EXPECT_EQ(ReadTree(home.Path()), untouched);
+}
+
+TEST_F(ModInstallerTest, AKilledInstallCanBeRepeatedOrTakenBack) {
+    std::vector<ZipMember> members;
+    for (int number = 0; number < 300; ++number) members.push_back({"maps/" + std::to_string(number), "map"});
+    data.Write("Quillet/Downloads/1.zip", MakeZip(members));
+    const auto interrupt = [&] {
+        const pid_t launcher = fork();
+        if (launcher == 0) _exit(!manager.InstallMod(1));
+        EXPECT_TRUE(WaitUntil([&] { return FileType(home / game + "/id1/maps/1", false) == FILE_FILE; }));
+        kill(launcher, SIGKILL);
+        waitpid(launcher, nullptr, 0);
+        EXPECT_FALSE(manager.IsModInstalled(1));
+        EXPECT_TRUE(manager.HasModFiles(1));
+    };
+    interrupt();
+    data.Write("Quillet/Downloads/2.zip", MakeZip({{"maps/1", "another mod's"}}));
+    ASSERT_TRUE(manager.InstallMod(2)) << "what is left of the first mod must not be in the way";
+    ASSERT_TRUE(manager.UninstallMod(2));
+    ASSERT_TRUE(manager.InstallMod(1));
+    ASSERT_TRUE(manager.UninstallMod(1));
+    EXPECT_EQ(ReadTree(home.Path()), untouched);
+
+    interrupt();
+    ASSERT_TRUE(manager.UninstallMod(1));
+    EXPECT_FALSE(manager.HasModFiles(1));
+    EXPECT_EQ(ReadTree(home.Path()), untouched);
 }
 
 TEST_F(ModInstallerTest, AnInstallThatCannotBeRecordedIsTakenBack) {

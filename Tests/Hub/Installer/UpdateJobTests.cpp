@@ -7,9 +7,16 @@
 #include "Hub/FileIcon.h"
 #include "Hub/Install/Installation.h"
 #include "Hub/WebClient.h"
+#include "Platform/System/ChildProcess.h"
+#include "Platform/System/Disk.h"
+#include "Tests/Support/WaitUntil.h"
 
+#include <csignal>
 #include <gmock/gmock.h>
 #include <nlohmann/json.hpp>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -19,6 +26,26 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 constexpr int RELEASED = 1000;
+
+/// Stands in for a disk that is nearly full: no file can grow beyond ROOM.
+class FullDisk {
+public:
+    static constexpr int ROOM = 100000;
+
+    FullDisk() : handler(std::signal(SIGXFSZ, SIG_IGN)) {
+        getrlimit(RLIMIT_FSIZE, &limit);
+        const rlimit small{ROOM, limit.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &small);
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &limit);
+        std::signal(SIGXFSZ, handler);
+    }
+
+private:
+    rlimit limit;
+    sighandler_t handler;
+};
 
 /// Updates from a service that lists and sends whatever a test tells it to.
 class UpdateJobTest : public testing::Test {
@@ -33,14 +60,27 @@ protected:
         contents[name] = content;
     }
 
-    /// Downloads and runs the script; gives the error text.
-    String Update(uint64_t lastUpdateTime = 0) {
+    /// Downloads and saves the script; gives the error text.
+    String Download(uint64_t lastUpdateTime = 0) {
         job = std::make_unique<UpdateJob>(install, ChannelRecord{"a&b #1"}, "to+ken", lastUpdateTime);
         job->firstRetryDelay = {};
         if (!job->DownloadUpdate()) return job->errorText;
-        EXPECT_TRUE(job->script.Save(data / "patch.sh", "", false));
-        EXPECT_EQ(InstallScript::Run(data / "patch.sh", install), InstallScript::Outcome::Succeeded);
+        EXPECT_TRUE(job->script.Save(patch, "", false));
         return "";
+    }
+
+    /// The same, and runs the script and records what it installs.
+    String Update(uint64_t lastUpdateTime = 0) {
+        if (const String error = Download(lastUpdateTime); !error.empty()) return error;
+        EXPECT_EQ(InstallScript::Run(patch, install), InstallScript::Outcome::Succeeded);
+        EXPECT_TRUE(NotePendingFiles(job->installedFiles) && CommitInstalledFiles());
+        return "";
+    }
+
+    void Uninstall() {
+        const Json recorded = LoadJson(GetInstallRecordPath())["files"];
+        ASSERT_TRUE(ComposeRemovalScript(install, recorded).Save(data / "remove.sh", "", false));
+        ASSERT_EQ(InstallScript::Run(data / "remove.sh", install), InstallScript::Outcome::Succeeded);
     }
 
     void Answer(const httplib::Request& request, httplib::Response& response) {
@@ -55,7 +95,8 @@ protected:
 
     const TempFolder machine, data;
     const ScopedVariable dataHome{"XDG_DATA_HOME", data / "it's $(here)"};
-    const String install = machine / "Jo's \"$(exit 1)\" `engine`";
+    String install = machine / "Jo's \"$(exit 1)\" `engine`";
+    const String patch = data / "patch.sh";
     Json list = Json::array();
     std::map<std::string, std::string> contents;
     std::function<void(httplib::Response&)> sendFile;
@@ -148,6 +189,13 @@ TEST_F(UpdateJobTest, ABadTransferIsTriedFourTimesAndLeavesNothing) {
     }
 }
 
+TEST_F(UpdateJobTest, ADownloadThatTheDiskRefusesIsNotTriedAgain) {
+    Offer("linux/Editor", std::string(2 * FullDisk::ROOM, 'x'));
+    const FullDisk disk;
+    EXPECT_EQ(Download(), "Failed to download file \"Editor\": File too large");
+    EXPECT_EQ(downloads, 1);
+}
+
 TEST_F(UpdateJobTest, FollowsNoRedirectToPlainHttp) {
     Offer("linux/Editor", "12345");
     const ScriptedService elsewhere([](auto&, auto& response) { response.body = "evil!"; });
@@ -159,9 +207,124 @@ TEST_F(UpdateJobTest, RemovalTakesALinkToAFolderButNotWhatTheUserPutThere) {
     Offer("linux/tools.zip", MakeZip({{"v1/tool", "tool"}, {"latest", "v1", ZipMember::LINK}}));
     ASSERT_EQ(Update(), "");
     ASSERT_TRUE(SaveFile(install + "/v1/notes", "mine"));
-    ASSERT_TRUE(ComposeRemovalScript(install, Json::array({"latest", "v1/tool"})).Save(data / "remove.sh", "", false));
-    ASSERT_EQ(InstallScript::Run(data / "remove.sh", install), InstallScript::Outcome::Succeeded);
+    Uninstall();
     EXPECT_EQ(ReadTree(install), (Tree{{"v1/", ""}, {"v1/notes", "mine"}}));
+}
+
+TEST_F(UpdateJobTest, RemovalTakesWhatAnArchiveBroughtUnderAnyName) {
+    const Tree content = {{"Größe 丘/", ""}, {"Größe 丘/it's \"50%\" & more..txt", "x"}, {"Empty/", ""}};
+    Offer("common/data.zip", MakeZip({{"./Größe 丘/it's \"50%\" & more..txt", "x"}, {"Empty/", "", 040755}}));
+    ASSERT_EQ(Update(), "");
+    EXPECT_EQ(ReadTree(install), content);
+    Uninstall();
+    EXPECT_THAT(ReadTree(install), IsEmpty());
+}
+
+TEST_F(UpdateJobTest, AFullDiskLeavesTheOldVersionAndNothingHalfCopied) {
+    // Files that are moved from one file system to another are copied, and can be cut off.
+    const ScopedVariable otherFileSystem("TMPDIR", "/dev/shm");
+    const TempFolder memory;
+    install = memory.Path();
+    Tree before;
+    for (const char version : {'1', '2'}) {
+        list.clear();
+        for (const auto& [name, size] :
+             {std::pair("a", 10), std::pair("large", 2 * FullDisk::ROOM), std::pair("z", 20)})
+            Offer("common/" + String(name), std::string(size + version, version));
+        ASSERT_EQ(Download(), "");
+        {
+            const FullDisk disk;
+            EXPECT_EQ(InstallScript::Run(patch, install), InstallScript::Outcome::Failed);
+        }
+        EXPECT_EQ(ReadTree(install), before);
+
+        downloads = 0;
+        ASSERT_EQ(Update(), "");
+        EXPECT_EQ(downloads, 0) << "a failure costs no download";
+        before = ReadTree(install);
+        EXPECT_EQ(
+            before,
+            (Tree{{"a", contents["common/a"]}, {"large", contents["common/large"]}, {"z", contents["common/z"]}}));
+    }
+
+    // A copy that was cut off is newer than the release.
+    ASSERT_TRUE(SaveFile(install + "/large", "cut"));
+    ASSERT_EQ(Update(), "");
+    EXPECT_EQ(ReadTree(install), before);
+}
+
+TEST_F(UpdateJobTest, AReleaseMayTurnFilesIntoFoldersAndBack) {
+    const auto release = [this](const std::vector<std::pair<String, String>>& files,
+                                const std::vector<ZipMember>& packed) {
+        list.clear();
+        for (const auto& [name, content] : files) Offer("common/" + name, content);
+        Offer("linux/packed.zip", MakeZip(packed));
+    };
+    release({{"data", "file"}, {"tools/deep/a", "a"}, {"tools/b", "b"}}, {{"latest", "tools", ZipMember::LINK}});
+    ASSERT_EQ(Update(), "");
+    release({{"data/inside", "1"}, {"tools", "2"}}, {{"latest/new", "3"}});
+    ASSERT_EQ(Update(), "");
+    const Tree second = {{"data/", ""}, {"data/inside", "1"}, {"latest/", ""}, {"latest/new", "3"}, {"tools", "2"}};
+    EXPECT_EQ(ReadTree(install), second);
+
+    // What the user has put there stays, and nothing else changes either.
+    Tree expected = second;
+    expected["data/mine"] = "mine";
+    ASSERT_TRUE(SaveFile(install + "/data/mine", "mine"));
+    release({{"data", "file again"}, {"other", "4"}}, {{"latest", "5"}});
+    EXPECT_EQ(Update(), "\"" + install + "/data/mine\" is in the way of a new file. Please move it elsewhere.");
+    EXPECT_EQ(ReadTree(install), expected);
+    DeleteFile(install + "/data/mine");
+    ASSERT_EQ(Update(), "");
+    EXPECT_EQ(ReadTree(install), (Tree{{"data", "file again"}, {"latest", "5"}, {"other", "4"}, {"tools", "2"}}));
+}
+
+TEST_F(UpdateJobTest, WhatIsInstalledBelongsToWhoeverRanTheScriptAndEverybodyCanReadIt) {
+    Offer("common/Data/text", "text");
+    Offer("linux/tool", "#!/bin/sh\n");
+    Offer("linux/packed.zip", MakeZip({{"Private/tool", "tool", 0100700}}));
+    ASSERT_EQ(Download(), "");
+    constexpr uid_t SOMEBODY = 12345;
+    for (const char* name : {"Data/text", "tool", "packed.zip"})
+        if (geteuid() == 0)
+            ASSERT_EQ(chown((GetUpdateCacheFolder() + "/" + name).ToUtf8().c_str(), SOMEBODY, SOMEBODY), 0);
+
+    const mode_t previousMask = umask(077);
+    EXPECT_EQ(InstallScript::Run(patch, install), InstallScript::Outcome::Succeeded);
+    umask(previousMask);
+    const std::pair<const char*, mode_t> modes[] = {
+        {"Data", 0755}, {"Data/text", 0644}, {"tool", 0755}, {"Private", 0755}, {"Private/tool", 0755}};
+    for (const auto& [name, mode] : modes) {
+        struct stat status;
+        ASSERT_EQ(stat((install + "/" + name).c_str(), &status), 0) << name;
+        EXPECT_EQ(status.st_mode & 0777, mode) << name;
+        EXPECT_EQ(status.st_uid, geteuid()) << name;
+    }
+}
+
+TEST_F(UpdateJobTest, WaitsForTheScriptOfALauncherThatWasKilled) {
+    Offer("common/a", "a");
+    ASSERT_EQ(Download(), "");
+
+    // The script's last step before it moves the files waits for a word from the test.
+    const String word = data / "go on";
+    SetFileMode(data.Write("bin/sync", "#!/bin/sh\nuntil [ -e '" + word + "' ]; do sleep 0.01; done\n"), 0755);
+    const ScopedVariable path("PATH", data / "bin:" + getenv("PATH"));
+    const auto orphan = Platform::ChildProcess::Start("/bin/sh", {patch});
+    ASSERT_TRUE(WaitUntil([&] { return Platform::IsLocked(install); }));
+
+    downloads = 0;
+    std::atomic<bool> ended = false;
+    std::thread next([&] {
+        EXPECT_EQ(Download(), "");
+        ended = true;
+    });
+    constexpr uint32_t LONG_ENOUGH_TO_GO_WRONG = 200;
+    EXPECT_FALSE(WaitUntil([&] { return ended.load(); }, LONG_ENOUGH_TO_GO_WRONG));
+    data.Write("go on", "");
+    next.join();
+    EXPECT_EQ(ReadTree(install), (Tree{{"a", "a"}}));
+    EXPECT_EQ(downloads, 0);
 }
 
 TEST_F(UpdateJobTest, SaysWhyThereIsNoFileList) {

@@ -24,6 +24,7 @@ class ProjectTest : public LauncherTest {
 protected:
     ProjectTest() {
         dataFolder.Write("Brelk Engine/uninstall.json", R"({"files": []})");
+        for (const char* name : {"Common", "C++"}) CreateDir(GetTemplateFolder(name), true);
         Start();
         ShowArrangement(Arrangement::SignedIn);
     }
@@ -94,6 +95,15 @@ TEST_F(ProjectTest, CreationReportsEveryFileThatItCannotWrite) {
     }
 }
 
+TEST_F(ProjectTest, AFailedCreationLeavesItsNameFree) {
+    WriteTemplate("Common/Source", "");
+    WriteTemplate("C++/Source/main.cpp", "");
+    EXPECT_FALSE(CreateProject(project, "C++"));
+    DeleteDir(GetTemplateFolder("C++"), true);
+    EXPECT_FALSE(CreateProject(project, "C++")) << "a template is missing";
+    EXPECT_THAT(LoadDir(location.Path()), IsEmpty());
+}
+
 TEST_F(ProjectTest, TemplateNamesCannotLeaveTheTemplateFolder) {
     location.Write("Brelk.json", R"({"project": {"templates": ["..", "a/b", "a\\b", "/etc", "", 3, "Common"]}})");
     EXPECT_THAT(*ReadProjectTemplates(location.Path()), ElementsAre("Common"));
@@ -162,12 +172,17 @@ TEST_F(ProjectTest, TheWizardCreatesListsAndOpensAProject) {
     Click(ProjectsPage->createButton);
     Type("\b");
     EXPECT_TRUE(wizard->nextButton->GetDisabled());
-    const String name = "é? +option 'x";
+    const String name = "é? +option #'x";
     Type(name);
+    const String record = dataFolder / "Brelk Engine/uninstall.json";
+    RenameFile(record, location / "record");
+    Click(wizard->nextButton);
+    EXPECT_THAT(TakeMessages(), ElementsAre("Application is not installed."));
+    RenameFile(location / "record", record);
     Click(wizard->nextButton);
     EXPECT_TRUE(wizard->wizardPanel->GetHidden());
     EXPECT_TRUE(
-        RunUntil([&] { return ReadBytes(location / "opened") == "+openfolder|" + location / "é_ +option 'x" + "|"; }));
+        RunUntil([&] { return ReadBytes(location / "opened") == "+openfolder|" + location / "é_ +option _'x" + "|"; }));
 
     Quit();
     Start();

@@ -11,7 +11,8 @@
 namespace BrelkEngine::Testing {
 
 RunningService::RunningService(const String& folder)
-    : process(Platform::ChildProcess::Start(BinFolder() + "/LocalService", {"+folder", folder, "+port", "0"})) {
+    : process(Platform::ChildProcess::Start("/usr/bin/setpriv", {"--pdeathsig", "KILL", BinFolder() + "/LocalService",
+                                                                 "+folder", folder, "+port", "0"})) {
     const auto announced = [&] {
         address += process->output->Take();
         return address.EndsWith("\n") || process->GetExitCode();
