@@ -2,6 +2,7 @@
 
 #include "Classes/Audio/AudioDevice.h"
 #include "Classes/Audio/OpenAL.h"
+#include "Classes/Files/AssetJson.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
@@ -65,7 +66,7 @@ bool AudioFilter::Load(const std::shared_ptr<Stream>& stream, int) {
     if (!stream) return false;
     if (!stream->GetPath().empty()) Print("Loading audio filter " + ShownPath(stream->GetPath()));
 
-    const Json settings = Member(LoadJson(stream), "audioFilter");
+    const Json settings = Member(LoadAssetJson(stream), "audioFilter");
     const int type = Member(settings, "type").is_number_unsigned() ? ValueOr(settings["type"], 0) : AL_EFFECT_NULL;
     const bool known = type == AL_EFFECT_EAXREVERB || (type >= AL_EFFECT_REVERB && type <= AL_EFFECT_EQUALIZER);
     if (!known || !InitAudio() || !Audio::HasEffects()) return false;

@@ -50,6 +50,9 @@ struct Events {
     /// The queued events that were there when the pump last ran.
     size_t untilPump = 0;
 
+    /// The program is handling a printed line that it has taken from the queue.
+    bool handlingPrint = false;
+
     std::mutex threadMutex;
     std::deque<ThreadEvent> threadEvents;
     Semaphore threadEventArrived;
@@ -162,7 +165,8 @@ void EmitEvent(const Event& event, bool queue) {
         const auto owner = listener->owner ? listener->owner->lock() : nullptr;
         if (!listener->Expired() && !listener->call(event)) return;
     }
-    if (!queue) return;
+    // A program that prints what it takes from the queue would never find that empty.
+    if (!queue || (event.id == EVENT_PRINT && events.handlingPrint)) return;
     events.queue.push_back(event);
     if (events.queue.size() > MAX_QUEUED_EVENTS) TakeOldest(events);
 }
@@ -190,16 +194,20 @@ void ListenEvent(int id, const std::shared_ptr<Object>& source, const std::share
 
 bool PeekEvent() {
     auto& events = Core::Global<Events>();
+    events.handlingPrint = false;
     Pump(events, false);
     return !events.queue.empty();
 }
 
 Event WaitEvent() {
     auto& events = Core::Global<Events>();
+    events.handlingPrint = false;
     // Even a program that emits an event for each one that it takes must get its input.
     if (events.untilPump == 0) Pump(events, false);
     while (events.queue.empty()) Pump(events, true);
-    return TakeOldest(events);
+    Event event = TakeOldest(events);
+    events.handlingPrint = event.id == EVENT_PRINT;
+    return event;
 }
 
 namespace Core {

@@ -3,10 +3,12 @@
 #include "Classes/Core/CollectErrors.h"
 #include "Classes/Core/Event.h"
 #include "Classes/Core/GameEngine.h"
+#include "Classes/Core/ScopedFlag.h"
 
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <exception>
 #include <set>
 #include <utility>
 
@@ -14,10 +16,16 @@ namespace BrelkEngine {
 
 namespace {
 
+/// It serves until it raises an error.
+struct Writer {
+    Core::LineWriter write;
+    bool isWriting = false;
+};
+
 struct Reporting {
     std::atomic<bool> enabled = true;
     std::recursive_mutex mutex;
-    std::vector<Core::LineWriter> writers;
+    std::vector<std::shared_ptr<Writer>> writers;
     std::set<WString> warnings;
     Core::PrintHook debuggerHook;
     Core::MessageBoxHandler messageBoxHandler;
@@ -36,14 +44,32 @@ bool Collect(const WString& line) {
     return true;
 }
 
+/// A writer does not get the lines that it causes itself, such as an error of its own. After an error, which is
+/// returned, it gets no more.
+std::exception_ptr CallWriters(Reporting& reporting, const WString& line) {
+    std::exception_ptr error;
+    for (const auto& writer : std::vector(reporting.writers)) {
+        if (writer->isWriting) continue;
+        const ScopedFlag guard(writer->isWriting);
+        try {
+            writer->write(line);
+        } catch (const std::exception&) {
+            error = std::current_exception();
+            std::erase(reporting.writers, writer);
+        }
+    }
+    return error;
+}
+
 void WriteLine(const String& line, const WString& wideLine, bool immediate) {
     auto& reporting = Core::Global<Reporting>();
     std::scoped_lock lock(reporting.mutex);
-    for (const auto& write : std::vector(reporting.writers)) write(wideLine);
+    const std::exception_ptr error = CallWriters(reporting, wideLine);
     const String output = line + '\n';
     std::fwrite(output.data(), 1, output.size(), stdout);
     std::fflush(stdout);
     if (reporting.debuggerHook) reporting.debuggerHook(line, immediate && Core::IsMainThread());
+    if (error) std::rethrow_exception(error);
 }
 
 /// A listener's own prints, and its errors, would call it again without end.
@@ -129,7 +155,7 @@ namespace Core {
 void AddLineWriter(LineWriter writer) {
     auto& reporting = Global<Reporting>();
     std::scoped_lock lock(reporting.mutex);
-    reporting.writers.push_back(std::move(writer));
+    reporting.writers.push_back(std::make_shared<Writer>(Writer{std::move(writer)}));
 }
 
 MessageBoxHandler SetMessageBoxHandler(MessageBoxHandler handler) {

@@ -22,14 +22,9 @@ constexpr const char* TEMPORARY_PREFIX = ".saving-";
 /// Not a String, since some files are only saved while the process exits.
 thread_local std::array<char, 512> saveError;
 
-bool Fail(std::string_view reason) {
-    saveError[reason.copy(saveError.data(), saveError.size() - 1)] = 0;
-    return false;
-}
-
 /// For right after a system call has failed.
 bool FailInSystem() {
-    return Fail(errno == 0 ? "The file could not be written" : std::strerror(errno));
+    return FailSave(errno == 0 ? "The file could not be written" : std::strerror(errno));
 }
 
 /// The file that saving to `path` replaces; empty when there can be none.
@@ -50,8 +45,8 @@ std::string TemporaryStem(const fs::path& target) {
 /// Renaming would replace even a read-only file or a device.
 bool CanReplace(const Platform::FileStatus& existing, const fs::path& target) {
     const std::string name = '"' + target.filename().string() + '"';
-    if (!existing.isFile) return Fail(name + " is not a file");
-    return Platform::IsWritable(target) || Fail(name + " is read-only");
+    if (!existing.isFile) return FailSave(name + " is not a file");
+    return Platform::IsWritable(target) || FailSave(name + " is read-only");
 }
 
 } // namespace
@@ -69,9 +64,9 @@ FileSet::~FileSet() = default;
 
 bool FileSet::Add(const WString& path, const std::function<bool(const std::shared_ptr<Stream>&)>& write, int flags) {
     const fs::path target = ResolveTarget(path, flags);
-    if (target.empty()) return Fail("Not a path on disk");
+    if (target.empty()) return FailSave("Not a path on disk");
     if (std::ranges::count(entries, target.string(), &Entry::target) > 0)
-        return Fail("Another file of the same save has that name");
+        return FailSave("Another file of the same save has that name");
 
     std::error_code ignored;
     const auto existing = Platform::GetFileStatus(target);
@@ -133,6 +128,11 @@ bool SaveFile(const WString& path, std::string_view bytes, int flags) {
 
 bool SaveFile(const WString& path, const void* data, uint64_t size) {
     return SaveFile(path, std::string_view(static_cast<const char*>(data), size));
+}
+
+bool FailSave(std::string_view reason) {
+    saveError[reason.copy(saveError.data(), saveError.size() - 1)] = 0;
+    return false;
 }
 
 WString TakeSaveError() {

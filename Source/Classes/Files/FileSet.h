@@ -46,6 +46,9 @@ private:
     std::vector<Entry> entries;
 };
 
+/// Has TakeSaveError() give this reason. Always false.
+bool FailSave(std::string_view reason);
+
 /// A name beside `path` for which IsTemporarySaveFile() holds, to set a file aside.
 WString GetPathAside(const WString& path);
 

@@ -1,6 +1,7 @@
 #include "Classes/GUI/Window.h"
 
 #include "Classes/Core/Event.h"
+#include "Classes/Core/Report.h"
 #include "Classes/Core/ScopedFlag.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Rectangles.h"
@@ -9,6 +10,8 @@
 #include "Classes/Images/Pixmap.h"
 #include "Platform/Desktop/MessageLoop.h"
 #include "Platform/Desktop/Painter.h"
+
+#include <algorithm>
 
 namespace BrelkEngine {
 
@@ -27,6 +30,11 @@ Desktop::TextLayout ToTextLayout(int flags) {
                                               : Layout::Left,
             .middle = (flags & TEXT_MIDDLE) != 0,
             .wrap = (flags & TEXT_WORDWRAP) != 0};
+}
+
+bool HasVisibleWidgets(const std::shared_ptr<Interface>& ui) {
+    return !ui->GetHidden() &&
+           !std::ranges::all_of(ui->GetRoot()->GetKids(), [](const auto& widget) { return widget->GetHidden(); });
 }
 
 } // namespace
@@ -62,7 +70,11 @@ void Window::Paint(int x, int y, int width, int height) {
     const auto self = Self();
     const ScopedFlag guard(painting);
     // A program that renders only on demand must hear that its picture was covered.
-    if (GetFramebuffer()) return EmitEvent(EVENT_WINDOWPAINT, self, 0, area.x, area.y, area.width, area.height);
+    if (GetFramebuffer()) {
+        if (std::ranges::any_of(interfaces, HasVisibleWidgets))
+            Warn("Warning: Widgets do not show on a window that has a framebuffer. Give them an interface in a world.");
+        return EmitEvent(EVENT_WINDOWPAINT, self, 0, area.x, area.y, area.width, area.height);
+    }
     painter->Reserve(client.Extent());
     painter->SetClipRect(area);
     SendEvent(EVENT_WINDOWPAINT, 0, area.x, area.y, area.width, area.height);

@@ -101,6 +101,7 @@ bool MATMaterialLoader::Load(const std::shared_ptr<Stream>& stream, const std::s
     std::string converted;
     const String text(DecodeText(file->Bytes(), converted));
 
+    material->Unload();
     material->SetShaderFamily(LoadShaderFamily(CLASSIC_SHADER_FAMILY));
     PropertyReader reader(*material, material->GetPath().empty() ? stream->GetPath() : material->GetPath(), flags);
     for (const String& line : text.Split("\n"))

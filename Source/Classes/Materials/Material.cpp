@@ -1,6 +1,7 @@
 #include "Classes/Materials/Material.h"
 
 #include "Classes/Core/Settings.h"
+#include "Classes/Files/AssetJson.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BufferStream.h"
 #include "Classes/Files/FileSystem.h"
@@ -28,7 +29,6 @@ bool IsSlot(int index) {
 const Core::SettingTable<Material>& Material::GetSettings() {
     using namespace Core;
     static const auto table = [] {
-        // A transparent material casts no shadow, so transparency comes after it.
         std::vector<Setting<Material>> settings = {
             {"color", &Material::color, &Material::SetColor, SETTING_ALWAYS_SAVED | SETTING_COPIED},
             {"emission", &Material::emission, &Material::SetEmission, SETTING_ALWAYS_SAVED | SETTING_COPIED},
@@ -236,23 +236,23 @@ void Material::Unload() {
 bool Material::Reload(int flags) {
     // The textures stay loaded across the reset, since the file will mostly name them again.
     const auto previousTextures = textures;
-    Unload();
     return Asset::Reload(flags);
 }
 
 bool Material::Load(const std::shared_ptr<Stream>& stream, int flags) {
     if (!stream) return false;
     const uint64_t start = stream->GetPosition();
-    const Json document = LoadJson(stream);
+    const Json document = LoadAssetJson(stream, flags);
     stream->Seek(start);
     if (document.is_object()) return LoadDocument(document, flags, stream->GetPath());
     return RunLoaders(Core::LoaderKind::Material, stream, flags) || LoadWithPlugins(stream, flags);
 }
 
 bool Material::LoadDocument(const Json& document, int flags, const WString& filePath) {
-    Unload();
     const Json& material = Member(document, "material");
-    if (!material.is_object() || !Load(material, flags, filePath)) return false;
+    if (!material.is_object()) return false;
+    Unload();
+    Load(material, flags, filePath);
     for (const auto& [key, value] : document.items())
         if (key != "material") (*foreignMembers)[key] = value;
     return true;

@@ -45,6 +45,8 @@ public:
 
     /// Resets all settings, and leaves no textures.
     void Unload() override;
+
+    /// Leaves the material as it is when the file is damaged, as one is that another program is still writing.
     bool Reload(int flags = LOAD_DEFAULT) override;
     bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
 

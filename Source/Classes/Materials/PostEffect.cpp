@@ -1,5 +1,6 @@
 #include "Classes/Materials/PostEffect.h"
 
+#include "Classes/Files/AssetJson.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Materials/Shader.h"
@@ -139,7 +140,7 @@ void PostEffect::Unload() {
 
 bool PostEffect::Load(const std::shared_ptr<Stream>& stream, int flags) {
     EffectReader reader(flags);
-    if (!stream || !reader.Read(Member(LoadJson(stream), "postEffect"))) return false;
+    if (!stream || !reader.Read(Member(LoadAssetJson(stream, flags), "postEffect"))) return false;
     Unload();
     renderEffect = std::move(reader.effect);
     shaders = std::move(reader.shaders);

@@ -1,5 +1,6 @@
 #include "Classes/Physics/Collider.h"
 
+#include "Classes/Files/AssetJson.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BinaryReader.h"
 #include "Classes/Files/FileSystem.h"
@@ -160,7 +161,7 @@ bool Collider::Load(const std::shared_ptr<Stream>& stream, int flags) {
     if (stream->ReadString(sizeof BINARY_MAGIC) == BINARY_MAGIC) return LoadBinary(*stream, flags);
 
     stream->Seek(start);
-    return ReadJson(Member(LoadJson(stream), "collider"), nullptr, flags);
+    return ReadJson(Member(LoadAssetJson(stream, flags), "collider"), nullptr, flags);
 }
 
 bool Collider::LoadBinary(Stream& stream, int flags) {

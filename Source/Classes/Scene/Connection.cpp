@@ -1,7 +1,7 @@
 #include "Classes/Scene/Connection.h"
 
 #include "Classes/Scene/Entity.h"
-#include "Classes/Scripting/Lua.h"
+#include "Classes/Scripting/ScopedGlobal.h"
 
 namespace BrelkEngine {
 namespace {
@@ -27,14 +27,9 @@ void RunCode(const std::string& code, const std::shared_ptr<Entity>& target) {
         Lua::ExecuteString(code);
         return;
     }
-    Lua::GetGlobal("self"); // not nil when the code of another connection fired this one
     Lua::PushObject(target);
-    Lua::SetGlobal("self");
-    {
-        const Lua::StackGuard guard;
-        Lua::ExecuteString(code);
-    }
-    Lua::SetGlobal("self");
+    const Lua::ScopedGlobal self("self");
+    Lua::ExecuteString(code);
 }
 
 } // namespace

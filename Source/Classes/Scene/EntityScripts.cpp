@@ -6,7 +6,7 @@
 #include "Classes/Scene/Actors/ActorBase.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/Lua.h"
-#include "Classes/Scripting/Reference.h"
+#include "Classes/Scripting/ScopedGlobal.h"
 #include "Classes/Scripting/ScriptFields.h"
 
 #include <utility>
@@ -21,26 +21,17 @@ constexpr const char* SCRIPT_TABLE = "entity";
 /// told whether the component starts now; its older ones have started already.
 bool RunEntityScript(const std::shared_ptr<Entity>& entity, const WString& path, bool start) {
     const Lua::StackGuard guard;
-    Lua::GetGlobal(SCRIPT_TABLE); // not nil when one script attaches another as it loads
-    const Lua::Reference outerTable(-1);
-
     Lua::NewTable();
-    Lua::SetGlobal(SCRIPT_TABLE);
-    bool attached = false;
-    if (RunScript(path)) {
-        Lua::GetGlobal("__AttachScript__");
-        if (Lua::IsFunction()) {
-            Lua::PushObject(entity);
-            Lua::PushBool(start);
-            attached = Lua::Call(2, 0);
-        } else {
-            Print("Error: Script attachment function not found.");
-        }
+    const Lua::ScopedGlobal members(SCRIPT_TABLE); // one script may attach another as it loads
+    if (!RunScript(path)) return false;
+    Lua::GetGlobal("__AttachScript__");
+    if (!Lua::IsFunction()) {
+        Print("Error: Script attachment function not found.");
+        return false;
     }
-
-    outerTable.Push();
-    Lua::SetGlobal(SCRIPT_TABLE);
-    return attached;
+    Lua::PushObject(entity);
+    Lua::PushBool(start);
+    return Lua::Call(2, 0);
 }
 
 /// Assigns as a script would, so that properties and hooks take effect.
@@ -66,7 +57,7 @@ bool Entity::AttachScript(const WString& path, bool start) {
 }
 
 bool Entity::CallScriptMethod(const std::string& method) {
-    return Lua::HasMethod(*this, method) && Lua::CallMethod(*this, method);
+    return Lua::CallMethod(*this, method);
 }
 
 bool Entity::Collide(const std::shared_ptr<Entity>& other, const Vec3& point, const Vec3& normal, float speed,

@@ -1,6 +1,7 @@
 #include "Classes/Scene/Scene.h"
 
 #include "Classes/Core/JsonNesting.h"
+#include "Classes/Files/AssetJson.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BufferStream.h"
 #include "Classes/Files/Companions.h"
@@ -312,7 +313,7 @@ bool Scene::Reload(const WString& filePath, int flags) {
 }
 
 bool Scene::Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags) {
-    const Json source = LoadJson(stream);
+    const Json source = LoadAssetJson(stream, flags);
     const Json& contents = Member(source, "scene");
     const Json& records = Member(contents, "entities");
     if (!records.is_array()) return false;
@@ -438,12 +439,9 @@ bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {
 }
 
 bool Scene::Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags) {
-    if (!stream || !WriteEntities(side, flags)) return false;
+    if (!stream || !WriteEntities(side, flags)) return FailSave("An entity cannot be saved");
     const std::string text = Serialize(*document);
-    if (Core::IsNestedTooDeeply(text)) {
-        Print("Error: The hierarchy is too deep to be loaded again.");
-        return false;
-    }
+    if (Core::IsNestedTooDeeply(text)) return FailSave("The hierarchy is too deep to be loaded again");
     return stream->Write(text.data(), text.size()) == text.size();
 }
 
@@ -452,7 +450,7 @@ bool Scene::Save(const WString& filePath, int flags) {
     Print("Saving scene \"" + WithoutAppDir(target) + "\"...");
     const auto fail = [](const WString& reason) {
         Print("Error: Failed to save scene." + (reason.empty() ? reason : " " + reason + "."));
-        return false;
+        return FailSave(reason.ToUtf8());
     };
     if (IsLegacyScene(target)) return fail("Legacy maps and prefabs can only be read");
 
@@ -503,7 +501,7 @@ std::shared_ptr<Entity> LoadEntity(const std::shared_ptr<World>& world, const Js
 std::shared_ptr<Scene> LoadScene(const std::shared_ptr<World>& world, const std::shared_ptr<Stream>& stream,
                                  const std::shared_ptr<Stream>& side, int flags) {
     auto scene = std::make_shared<Scene>();
-    const Json& document = scene->GetDocument() = LoadJson(stream);
+    const Json& document = scene->GetDocument() = LoadAssetJson(stream, flags);
     return document.is_object() && scene->Load(world, document, side, flags) ? scene : nullptr;
 }
 

@@ -4,6 +4,8 @@
 #include "Classes/Physics/Joint.h"
 #include "Classes/Physics/PhysicsThreadManager.h"
 
+#include <exception>
+
 namespace BrelkEngine {
 namespace {
 
@@ -34,11 +36,17 @@ void World::UpdatePhysics(const Physics::StepSettings& step) {
     if (!result) return;
 
     physicsstats = result->stats;
-    for (const auto& contact : result->contacts) DeliverContact(contact);
+    std::exception_ptr error;
+    try {
+        for (const auto& contact : result->contacts) DeliverContact(contact);
+    } catch (...) { // a body that comes to rest reports its place only once
+        error = std::current_exception();
+    }
     for (const auto& state : result->bodies)
         if (const auto entity = state.entity.lock()) entity->ApplyBodyState(state, result->step);
     for (const auto& state : result->joints)
         if (const auto joint = state.joint.lock()) joint->pose = state.pose;
+    if (error) std::rethrow_exception(error);
 }
 
 } // namespace BrelkEngine

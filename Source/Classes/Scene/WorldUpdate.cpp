@@ -8,6 +8,7 @@
 #include "Classes/Scene/Actors/ActorBase.h"
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/OctreeNode.h"
+#include "Classes/Scripting/GarbageCollection.h"
 #include "Classes/Scripting/Lua.h"
 #include "Classes/Terrain/Terrain.h"
 
@@ -26,12 +27,26 @@ void CheckUpdateArguments(int frequency, int threads, int iterations, int subste
     Assert(frequency >= 1, "Frequency must be greater than zero.");
 }
 
+/// An error in `visit` ends the pass, but leaves the object waiting, so that a game which catches the error can go on.
+template <class T, class Visitor>
+void VisitWaiting(PendingList<T>& waiting, Visitor visit) {
+    waiting.Visit([&](T& item) {
+        try {
+            return visit(item);
+        } catch (...) {
+            waiting.Add(item);
+            throw;
+        }
+    });
+}
+
 } // namespace
 
 void World::Update(int frequency, int threads, int iterations, int substeps) {
     const auto self = Self<World>(); // a script may let go of the world
     for (const auto& terrain : terrainsToCollide.Take()) terrain->UpdateCollision();
     ReleaseRetained();
+    Lua::CollectGarbageWhenDue();
     StartActors();
     Lua::FlushDebuggerPrints();
     CheckUpdateArguments(frequency, threads, iterations, substeps);
@@ -60,11 +75,15 @@ void World::InvalidateNavigation() {
 }
 
 void World::StartActors() {
-    for (const auto& actor : actorsToStart.Take()) actor->Start();
+    VisitWaiting(actorsToStart, [](ActorBase& actor) {
+        actor.Start();
+        return false;
+    });
 }
 
 void World::UpdateEntities() {
-    updatedEntities.Visit([](Entity& entity) {
+    VisitWaiting(updatedEntities, [](Entity& entity) {
+        if (Lua::IsDropped(entity, 1)) return true;
         const bool scripted = entity.CallScriptMethod("Update");
         const auto actor = entity.GetActor();
         return (actor && actor->Update()) || scripted;

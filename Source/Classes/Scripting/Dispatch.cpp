@@ -150,7 +150,7 @@ int GetProperty(lua_State* L, const Instance& instance, const Property& property
 }
 
 void SetScriptField(lua_State* L, const Instance& instance) {
-    PushOrCreateFieldTable(L, instance.GetObject());
+    PushOrCreateFieldTable(L, instance);
     lua_pushvalue(L, KEY);
     lua_pushvalue(L, VALUE);
     lua_rawset(L, -3);

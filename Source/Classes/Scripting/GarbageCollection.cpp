@@ -1,129 +1,226 @@
+#include "Classes/Scripting/GarbageCollection.h"
+
+#include "Classes/Physics/Joint.h"
 #include "Classes/Scene/Entity.h"
+#include "Classes/Scene/Scene.h"
 #include "Classes/Scripting/Lua.h"
-#include "Classes/Scripting/Reference.h"
 #include "Classes/Scripting/VirtualMachine.h"
 
-#include <map>
+#include <algorithm>
+#include <unordered_map>
 #include <vector>
 
 namespace BrelkEngine::Lua {
 namespace {
 
+/// Scripts may own this many more objects before the next collection, however few they own.
+constexpr size_t MIN_GROWTH = 256;
+
+/// The larger the heap, the longer a collection takes and the more objects it waits for. In KiB for each.
+constexpr size_t HEAP_PER_OBJECT = 32;
+
+/// While this many bytes of objects are made, or a share of what there is, Lua's own collector goes round once.
+constexpr size_t MIN_WEIGHT_PER_ROUND = 64 << 20;
+constexpr size_t ROUNDS_PER_WEIGHT = 4, STEPS_PER_ROUND = 64;
+
+template <class Visitor>
+void VisitOwned(Object& object, const Visitor& visit) {
+    if (auto* entity = dynamic_cast<Entity*>(&object)) {
+        for (const auto& kid : entity->GetKids()) visit(kid);
+        for (const Connection& connection : entity->GetConnections()) visit(connection.target);
+    } else if (auto* joint = dynamic_cast<Joint*>(&object)) {
+        visit(joint->GetParent());
+        visit(joint->GetChild());
+    } else if (auto* scene = dynamic_cast<Scene*>(&object)) {
+        for (const auto& member : scene->entities) visit(member);
+        visit(scene->root);
+    }
+}
+
+/// Two entities that are connected both ways would outlive their userdata. Kids may have other owners.
+void Disconnect(Entity& entity) {
+    for (const auto& kid : std::vector(entity.GetKids())) kid->SetParent(nullptr);
+    entity.Remove();
+}
+
 /// The registry holds the script fields of every object, so by itself Lua would never release one that its own fields
-/// lead back to, such as a component with a coroutine. While this collects, the fields of objects that only scripts
-/// keep hang on their userdata instead, where Lua sees the circle.
+/// lead back to, such as a component with a coroutine. Nor can it see that parents, joints, scenes and connections own
+/// objects. While this collects, the fields of objects that only scripts keep hang on their userdata instead, together
+/// with the userdata of what those objects own, so that Lua sees the circles.
 class Collection {
 public:
     explicit Collection(lua_State* L) : L(L), machine(Core::GetVirtualMachine()) {
         machine.finalizedObjects = &finalized;
         lua_gc(L, LUA_GCSTOP, 0); // until the full collection
-        lua_rawgeti(L, LUA_REGISTRYINDEX, machine.objects);
     }
 
-    ~Collection() {
-        lua_remove(L, objects);
-        machine.finalizedObjects = nullptr;
-    }
+    ~Collection() { machine.finalizedObjects = nullptr; }
 
     void Run() {
-        FindScriptOwned();
-        HangFieldsOnUserdata();
+        FindObjects();
+        FindHeld();
+        FindScripted();
+        for (const Node& node : nodes)
+            if (node.MayBeInCircle()) HangFields(node);
         lua_gc(L, LUA_GCCOLLECT, 0);
-        TakeFieldsBack();
+        for (const Node& node : nodes)
+            if (node.MayBeInCircle()) TakeFieldsBack(node);
+        for (Entity* entity : released) Disconnect(*entity);
     }
 
 private:
-    /// Leaves the stack alone when there is none.
-    bool PushUserdata(const Object* object) {
-        lua_pushlightuserdata(L, const_cast<Object*>(object));
-        lua_rawget(L, objects);
-        if (Detail::ToInstance(L, -1)) return true;
+    /// An object of a userdata, or one that such an object owns.
+    struct Node {
+        Object* object;
+        long strangers; ///< Owners that are neither userdata nor nodes.
+        size_t ownedBegin = 0, ownedEnd = 0;
+        bool isHeld = false;     ///< By a stranger, or by an owner that is.
+        bool isScripted = false; ///< It has script fields or connections, or owns an object that does.
+
+        bool MayBeInCircle() const { return isScripted && !isHeld; }
+    };
+
+    /// What hangs on a userdata meanwhile. Userdata of owned objects follow.
+    enum Hanging { ENVIRONMENT = 1, FIELDS, FIRST_OWNED };
+
+    size_t FindNode(Object* object) {
+        const auto [place, isNew] = places.try_emplace(object, nodes.size());
+        if (isNew) nodes.push_back({object, object->weak_from_this().use_count()});
+        return place->second;
+    }
+
+    void FindObjects() {
+        places.reserve(machine.owners.size());
+        for (const Detail::ObjectOwner* owner : machine.owners) --nodes[FindNode(owner->object.get())].strangers;
+        std::vector<Object*> connected;
+        for (const auto& entity : machine.connectedEntities.Lock()) connected.push_back(entity.get());
+        for (Object* entity : connected) FindNode(entity);
+
+        for (size_t i = 0; i < nodes.size(); ++i) {
+            nodes[i].ownedBegin = owned.size();
+            VisitOwned(*nodes[i].object, [this](const auto& object) {
+                if (!object) return;
+                owned.push_back(FindNode(object.get()));
+                --nodes[owned.back()].strangers;
+            });
+            nodes[i].ownedEnd = owned.size();
+        }
+    }
+
+    void FindHeld() {
+        std::vector<size_t> held;
+        const auto hold = [&](size_t i) {
+            if (!std::exchange(nodes[i].isHeld, true)) held.push_back(i);
+        };
+        for (size_t i = 0; i < nodes.size(); ++i)
+            if (nodes[i].strangers > 0) hold(i);
+        while (!held.empty()) {
+            const Node node = nodes[held.back()];
+            held.pop_back();
+            for (size_t edge = node.ownedBegin; edge < node.ownedEnd; ++edge) hold(owned[edge]);
+        }
+    }
+
+    void FindScripted() {
+        for (Node& node : nodes) {
+            const auto* entity = dynamic_cast<const Entity*>(node.object);
+            node.isScripted = node.object->scriptFields || (entity && !entity->GetConnections().empty());
+        }
+        // Owners mostly come before what they own, so this ends after a pass or two.
+        for (bool changed = true; std::exchange(changed, false);) {
+            for (size_t i = nodes.size(); i-- > 0;) {
+                Node& node = nodes[i];
+                for (size_t edge = node.ownedBegin; !node.isScripted && edge < node.ownedEnd; ++edge)
+                    changed |= node.isScripted = nodes[owned[edge]].isScripted;
+            }
+        }
+    }
+
+    void HangFields(const Node& node) {
+        Detail::WriteObject(L, node.object);
+        lua_createtable(L, FIRST_OWNED, 0);
+        lua_getfenv(L, -2);
+        lua_rawseti(L, -2, ENVIRONMENT);
+        if (auto* fields = Detail::GetFieldTable(*node.object)) {
+            fields->table.Push(L);
+            lua_rawseti(L, -2, FIELDS);
+            fields->table = {};
+        }
+        int place = FIRST_OWNED;
+        for (size_t edge = node.ownedBegin; edge < node.ownedEnd; ++edge) {
+            const Node& other = nodes[owned[edge]];
+            if (!other.MayBeInCircle()) continue;
+            Detail::WriteObject(L, other.object);
+            lua_rawseti(L, -2, place++);
+        }
+        lua_setfenv(L, -2);
         lua_pop(L, 1);
-        return false;
     }
 
-    /// The object, or the topmost entity above it, provided that nothing but userdata and parents owns the whole line.
-    Object* FindRoot(Object* object) {
-        for (;;) {
-            const bool hasUserdata = PushUserdata(object);
-            if (hasUserdata) lua_pop(L, 1);
-            const auto* entity = dynamic_cast<const Entity*>(object);
-            Object* parent = entity ? entity->GetParent().get() : nullptr;
-            if (object->weak_from_this().use_count() != hasUserdata + (parent ? 1 : 0)) return nullptr;
-            if (!parent) return object;
-            object = parent;
+    void TakeFieldsBack(const Node& node) {
+        if (!Detail::PushUserdata(L, *node.object)) {
+            auto* entity = dynamic_cast<Entity*>(node.object);
+            if (entity && !entity->GetConnections().empty()) released.push_back(entity);
+            return;
         }
-    }
-
-    void FindScriptOwned() {
-        for (lua_pushnil(L); lua_next(L, objects); lua_pop(L, 1)) {
-            const Detail::Instance* instance = Detail::ToInstance(L, -1);
-            Object* object = instance ? &instance->GetObject() : nullptr;
-            if (!object || !Detail::PushFieldTable(L, *object)) continue;
+        lua_getfenv(L, -1);
+        lua_rawgeti(L, -1, FIELDS);
+        if (auto* fields = Detail::GetFieldTable(*node.object)) fields->table = Reference(L, -1);
+        lua_rawgeti(L, -2, ENVIRONMENT);
+        if (lua_istable(L, -1)) // or else a script's own finalizer has fetched the object again
+            lua_setfenv(L, -4);
+        else
             lua_pop(L, 1);
-            Object* root = FindRoot(object);
-            if (root) owners.push_back(object);
-            if (root && root != object) families[root].push_back(object);
-        }
-    }
-
-    void HangFieldsOnUserdata() {
-        for (Object* owner : owners) {
-            PushUserdata(owner);
-            Detail::PushFieldTable(L, *owner);
-            lua_setfenv(L, -2);
-            lua_pop(L, 1);
-            owner->scriptFields.reset();
-        }
-
-        // As long as a root lives, so do its descendants.
-        for (const auto& [root, descendants] : families) {
-            PushUserdata(root);
-            lua_newtable(L);
-            lua_getfenv(L, -2);
-            lua_rawseti(L, -2, 1);
-            int place = 1;
-            for (Object* descendant : descendants)
-                if (PushUserdata(descendant)) lua_rawseti(L, -2, ++place);
-            lua_setfenv(L, -2);
-            lua_pop(L, 1);
-        }
-    }
-
-    void TakeFieldsBack() {
-        for (const auto& [root, descendants] : families) {
-            if (!PushUserdata(root)) continue;
-            lua_getfenv(L, -1);
-            lua_rawgeti(L, -1, 1);
-            lua_setfenv(L, -3);
-            lua_pop(L, 2);
-        }
-        for (Object* owner : owners) {
-            if (!PushUserdata(owner)) continue;
-            lua_getfenv(L, -1);
-            owner->scriptFields = std::make_shared<Reference>(L, -1);
-            lua_pop(L, 2);
-        }
+        lua_pop(L, 3);
     }
 
     lua_State* L;
     Core::VirtualMachine& machine;
-    const int objects = lua_gettop(L) + 1;            ///< The stack index of the table of userdata.
-    std::vector<Object*> owners;                      ///< Of script fields, and kept by scripts alone.
-    std::map<Object*, std::vector<Object*>> families; ///< The owners among the descendants of a root.
-    std::vector<std::shared_ptr<Object>> finalized;   ///< They end after the collection, when no fields are missing.
+    std::vector<Node> nodes;
+    std::unordered_map<Object*, size_t> places; ///< Of the objects among the nodes.
+    std::vector<size_t> owned;                  ///< The nodes that each node owns.
+    std::vector<Entity*> released;
+    std::vector<std::shared_ptr<Object>> finalized; ///< They end after the collection, when no fields are missing.
 };
 
 } // namespace
 
 void Detail::CollectGarbage(lua_State* L) {
-    if (Core::GetVirtualMachine().finalizedObjects) return; // called by a finalizer
+    auto& machine = Core::GetVirtualMachine();
+    if (machine.finalizedObjects) return; // called by a finalizer
     RequireRoom(L);
     Collection(L).Run();
+    const size_t count = machine.owners.size(), heap = lua_gc(L, LUA_GCCOUNT, 0);
+    machine.collectAt = count + std::max({MIN_GROWTH, count / 2, heap / HEAP_PER_OBJECT});
+}
+
+void Detail::PayForWeight(lua_State* L, size_t weight) {
+    auto& machine = Core::GetVirtualMachine();
+    machine.weight += weight;
+    machine.unpaidWeight += weight;
+    const size_t round = std::max(MIN_WEIGHT_PER_ROUND, machine.weight / ROUNDS_PER_WEIGHT);
+    if (machine.unpaidWeight < round / STEPS_PER_ROUND || machine.finalizedObjects || machine.isCollectorStopped)
+        return;
+    const double share = double(std::exchange(machine.unpaidWeight, 0)) / round;
+    lua_gc(L, LUA_GCSTEP, 1 + int(std::min(share, 1.0) * lua_gc(L, LUA_GCCOUNT, 0)));
 }
 
 void CollectGarbage() {
     if (IsInitialized()) Detail::CollectGarbage(GetState());
+}
+
+bool IsDropped(const Object& object, int borrowers) {
+    const Detail::FieldTable* fields = Detail::GetFieldTable(object);
+    if (!fields || object.weak_from_this().use_count() != fields->owners + borrowers) return false;
+    lua_State* L = Detail::StateWithRoom();
+    if (!Detail::PushUserdata(L, object)) return true;
+    lua_pop(L, 1);
+    return false;
+}
+
+void CollectGarbageWhenDue() {
+    const auto& machine = Core::GetVirtualMachine();
+    if (machine.owners.size() >= machine.collectAt && !machine.isCollectorStopped) CollectGarbage();
 }
 
 } // namespace BrelkEngine::Lua

@@ -19,11 +19,12 @@ struct DebuggerQueue {
     std::vector<std::string> lines;
 };
 
-void CreateObjectTable(Core::VirtualMachine& machine, sol::state& state) {
-    sol::table objects = state.create_table();
-    objects[sol::metatable_key] = state.create_table_with("__mode", "v");
-    objects.push();
-    machine.objects = luaL_ref(state, LUA_REGISTRYINDEX);
+/// Gives its registry reference.
+int CreateWeakTable(sol::state& state) {
+    sol::table table = state.create_table();
+    table[sol::metatable_key] = state.create_table_with("__mode", "v");
+    table.push();
+    return luaL_ref(state, LUA_REGISTRYINDEX);
 }
 
 void OnPrint(const String& line, bool immediate) {
@@ -34,7 +35,9 @@ void OnPrint(const String& line, bool immediate) {
 
 /// Lua's `collectgarbage`, whose full collection is ours.
 int CollectGarbageFromScript(lua_State* L) {
-    if (std::string_view(luaL_optstring(L, 1, "collect")) != "collect") {
+    const std::string_view option = luaL_optstring(L, 1, "collect");
+    if (option != "count") Core::GetVirtualMachine().isCollectorStopped = option == "stop";
+    if (option != "collect") {
         lua_pushvalue(L, lua_upvalueindex(1));
         lua_insert(L, 1);
         lua_call(L, lua_gettop(L) - 1, LUA_MULTRET);
@@ -68,7 +71,8 @@ void Initialize() {
     machine.state = state.lua_state();
     state.open_libraries(sol::lib::base, sol::lib::table, sol::lib::string, sol::lib::math, sol::lib::debug,
                          sol::lib::package, sol::lib::os, sol::lib::io);
-    CreateObjectTable(machine, state);
+    machine.objects = CreateWeakTable(state);
+    machine.ownedTables = CreateWeakTable(state);
     lua_getglobal(state, "collectgarbage");
     lua_pushcclosure(state, CollectGarbageFromScript, 1);
     lua_setglobal(state, "collectgarbage");

@@ -128,7 +128,7 @@ void* ReadValue(lua_State* L, int index) {
 const std::shared_ptr<Object>& ReadObject(lua_State* L, int index) {
     static const std::shared_ptr<Object> none;
     const auto* instance = static_cast<Instance*>(lua_touserdata(L, index));
-    return instance ? *static_cast<std::shared_ptr<Object>*>(instance->data) : none;
+    return instance ? static_cast<ObjectOwner*>(instance->data)->object : none;
 }
 
 int ListSize(lua_State* L, int index) {
@@ -170,23 +170,42 @@ void StoreEntry(lua_State* L) {
     lua_rawset(L, -3);
 }
 
+bool PushUserdata(lua_State* L, const Object& object) {
+    lua_rawgeti(L, LUA_REGISTRYINDEX, Core::GetVirtualMachine().objects);
+    lua_pushlightuserdata(L, const_cast<Object*>(&object));
+    lua_rawget(L, -2);
+    const bool found = ToInstance(L, -1);
+    found ? lua_remove(L, -2) : lua_pop(L, 2);
+    return found;
+}
+
 void WriteObject(lua_State* L, const Object* object) {
     if (!object) return lua_pushnil(L);
+    if (PushUserdata(L, *object)) return;
+
+    // Taken first: making the userdata may collect the one that is the object's last owner.
     auto* address = const_cast<Object*>(object);
-    lua_rawgeti(L, LUA_REGISTRYINDEX, Core::GetVirtualMachine().objects);
+    std::shared_ptr<Object> owner = address->shared_from_this();
+    auto& machine = Core::GetVirtualMachine();
+    // This program has no frames.
+    if (machine.owners.size() >= 2 * machine.collectAt && !machine.isCollectorStopped) CollectGarbage(L);
+
+    const BoundClass& boundClass = FindMostDerivedClass(*object);
+    const bool isOnlyOwner = owner.use_count() <= 2; // with whoever hands the object over
+    const size_t weight = isOnlyOwner ? WeighObject(boundClass, *object) : 0;
+    FieldTable* fields = GetFieldTable(*object);
+    void* memory = BeginValue(L, *boundClass.info, sizeof(ObjectOwner));
+    auto* value = new (memory) ObjectOwner{std::move(owner), machine.owners.size(), weight, fields != nullptr};
+    machine.owners.push_back(value);
+    if (fields) ++fields->owners;
+    FinishValue(L, value);
+
+    lua_rawgeti(L, LUA_REGISTRYINDEX, machine.objects);
     lua_pushlightuserdata(L, address);
-    lua_rawget(L, -2);
-    if (!ToInstance(L, -1)) {
-        lua_pop(L, 1);
-        // Taken first: allocating may collect the userdata that is the object's last owner.
-        std::shared_ptr<Object> owner = address->shared_from_this();
-        void* memory = BeginValue(L, *FindMostDerivedClass(*object).info, sizeof owner);
-        FinishValue(L, new (memory) std::shared_ptr<Object>(std::move(owner)));
-        lua_pushlightuserdata(L, address);
-        lua_pushvalue(L, -2);
-        lua_rawset(L, -4);
-    }
-    lua_remove(L, -2);
+    lua_pushvalue(L, -3);
+    lua_rawset(L, -3);
+    lua_pop(L, 1);
+    PayForWeight(L, weight);
 }
 
 void* BeginValue(lua_State* L, const ClassInfo& info, size_t size) {
@@ -216,9 +235,15 @@ int DestroyInstance(lua_State* L) {
     if (!instance) return 0;
     instance->mark = 0;
     if (instance->IsObject()) {
-        auto* object = static_cast<std::shared_ptr<Object>*>(instance->data);
-        if (auto* finalized = Core::GetVirtualMachine().finalizedObjects) finalized->push_back(std::move(*object));
-        std::destroy_at(object);
+        auto& machine = Core::GetVirtualMachine();
+        auto* owner = static_cast<ObjectOwner*>(instance->data);
+        machine.owners[owner->place] = machine.owners.back();
+        machine.owners[owner->place]->place = owner->place;
+        machine.owners.pop_back();
+        machine.weight -= owner->weight;
+        if (owner->isCounted) --GetFieldTable(*owner->object)->owners;
+        if (machine.finalizedObjects) machine.finalizedObjects->push_back(std::move(owner->object));
+        std::destroy_at(owner);
     } else if (const auto destroy = instance->boundClass->info->destroy)
         destroy(instance->data);
     return 0;

@@ -6,36 +6,77 @@
 namespace BrelkEngine::Lua {
 namespace {
 
-/// Null when the object has no fields in the current state.
-const Reference* FieldTableOf(const Object& object) {
-    const auto* table = static_cast<const Reference*>(object.scriptFields.get());
-    return table && *table ? table : nullptr;
+/// Pushes the function in a field; false, with nothing pushed, when there is none.
+bool PushMethod(lua_State* L, const Object& object, std::string_view name) {
+    Detail::PushField(L, object, name);
+    if (lua_isfunction(L, -1)) return true;
+    lua_pop(L, 1);
+    return false;
+}
+
+bool HasFields(const Object& object) {
+    const Detail::FieldTable* fields = Detail::GetFieldTable(object);
+    return fields && fields->table;
 }
 
 } // namespace
 
 bool Detail::PushFieldTable(lua_State* L, const Object& object) {
-    const Reference* table = FieldTableOf(object);
-    if (table) table->Push(L);
-    return table;
+    if (!HasFields(object)) return false;
+    GetFieldTable(object)->table.Push(L);
+    return true;
 }
 
-void Detail::PushOrCreateFieldTable(lua_State* L, Object& object) {
+void Detail::PushOrCreateFieldTable(lua_State* L, const Instance& instance) {
+    Object& object = instance.GetObject();
     if (PushFieldTable(L, object)) return;
     lua_newtable(L);
-    object.scriptFields = std::make_shared<Reference>(L, -1);
+    auto* owner = static_cast<ObjectOwner*>(instance.data);
+    if (!object.scriptFields) object.scriptFields = std::make_shared<FieldTable>();
+    FieldTable& fields = *GetFieldTable(object);
+    fields.table = Reference(L, -1);
+    if (!std::exchange(owner->isCounted, true)) ++fields.owners;
 }
 
-void Detail::PushField(lua_State* L, const Object& object, const std::string& name) {
+void Detail::PushField(lua_State* L, const Object& object, std::string_view name) {
     if (!PushFieldTable(L, object)) return lua_pushnil(L);
     WriteText(L, name);
     lua_rawget(L, -2);
     lua_remove(L, -2);
 }
 
+// The table lies in the metatable of the script fields, which scripts never see.
+Detail::OwnedTable::OwnedTable(const Object& owner, const Table& table)
+    : key(++Core::GetVirtualMachine().ownedTableCount), generation(Core::GetVirtualMachine().generation) {
+    const StackGuard guard;
+    lua_State* L = StateWithRoom();
+    PushUserdata(L, owner);
+    PushOrCreateFieldTable(L, *ToInstance(L, -1));
+    if (!lua_getmetatable(L, -1)) {
+        lua_newtable(L);
+        lua_pushvalue(L, -1);
+        lua_setmetatable(L, -3);
+    }
+    table.Push(L);
+    lua_rawseti(L, -2, key);
+    lua_rawgeti(L, LUA_REGISTRYINDEX, Core::GetVirtualMachine().ownedTables);
+    table.Push(L);
+    lua_rawseti(L, -2, key);
+}
+
+Reference Detail::OwnedTable::Get() const {
+    const auto& machine = Core::GetVirtualMachine();
+    if (machine.generation != generation) return {};
+    const StackGuard guard;
+    lua_State* L = StateWithRoom();
+    lua_rawgeti(L, LUA_REGISTRYINDEX, machine.ownedTables);
+    lua_rawgeti(L, -1, key);
+    return Reference(-1);
+}
+
 Fields GetFields(const Object& object) {
     Fields fields;
-    if (!FieldTableOf(object)) return fields;
+    if (!HasFields(object)) return fields;
     const StackGuard guard;
     lua_State* L = Detail::StateWithRoom();
     Detail::PushFieldTable(L, object);
@@ -44,31 +85,28 @@ Fields GetFields(const Object& object) {
 }
 
 void ClearFields(Object& object) {
-    object.scriptFields.reset();
+    if (auto* fields = Detail::GetFieldTable(object)) fields->table = {};
 }
 
-bool HasMethod(const Object& object, const std::string& name) {
-    if (!FieldTableOf(object)) return false;
+bool HasMethod(const Object& object, std::string_view name) {
+    if (!HasFields(object)) return false;
     const StackGuard guard;
-    Detail::PushField(Detail::StateWithRoom(), object, name);
-    return IsFunction();
+    return PushMethod(Detail::StateWithRoom(), object, name);
 }
 
-bool CallMethod(Object& object, const std::string& name, int argumentCount) {
-    if (!HasMethod(object, name)) {
+bool CallMethod(Object& object, std::string_view name, int argumentCount) {
+    if (!HasFields(object) || !PushMethod(Detail::StateWithRoom(), object, name)) {
         Pop(argumentCount);
         return false;
     }
-    lua_State* L = Detail::StateWithRoom();
-    Detail::PushField(L, object, name);
-    lua_insert(L, -1 - argumentCount);
+    lua_State* L = GetState();
     Detail::WriteObject(L, &object);
-    lua_insert(L, -1 - argumentCount);
-    if (lua_pcall(L, 1 + argumentCount, 0, 0) == 0) return true;
-
-    const std::string message = Detail::ErrorText(L);
-    Pop();
-    RuntimeError(message);
+    for (int i = 0; i < argumentCount; ++i) lua_pushvalue(L, -2 - argumentCount);
+    const int status = lua_pcall(L, 1 + argumentCount, 0, 0);
+    const std::string message = status == 0 ? std::string() : Detail::ErrorText(L);
+    Pop(argumentCount + (status != 0));
+    if (status != 0) RuntimeError(message);
+    return true;
 }
 
 } // namespace BrelkEngine::Lua

@@ -4,6 +4,7 @@
 
 #include <map>
 #include <string>
+#include <string_view>
 
 namespace BrelkEngine {
 
@@ -22,11 +23,11 @@ Fields GetFields(const Object& object);
 void ClearFields(Object& object);
 
 /// Whether the field holds a function. Does not create the state.
-bool HasMethod(const Object& object, const std::string& name);
+bool HasMethod(const Object& object, std::string_view name);
 
 /// Calls the function in a field with the object and the top `argumentCount` stack values, which are popped in any
 /// case. False when there is no such function. An error in it is raised as a runtime error.
-bool CallMethod(Object& object, const std::string& name, int argumentCount = 0);
+bool CallMethod(Object& object, std::string_view name, int argumentCount = 0);
 
 } // namespace Lua
 } // namespace BrelkEngine

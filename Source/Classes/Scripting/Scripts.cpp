@@ -25,7 +25,20 @@ struct ScriptError {
     int line = 0;
 };
 
+/// Whether a script has called the engine and waits for the outcome.
+bool IsScriptWaiting() {
+    lua_State* L = Core::GetVirtualMachine().state;
+    lua_Debug frame;
+    return L && lua_getstack(L, 0, &frame);
+}
+
+/// Only an error that no script catches may end the program.
+void LetScriptCatch(const String& message) {
+    if (errorsAreFatal && IsScriptWaiting()) throw ReportedError(message);
+}
+
 void ReportError(const String& message) {
+    LetScriptCatch(message);
     String line;
     for (const String& part : message.Split("\n")) line += (line.empty() ? "" : "|") + part.Trim();
     Print("Error: " + line);
@@ -124,11 +137,10 @@ void StartErrorCommand(const ScriptError& error) {
 
 void ReportFileError(ScriptError error) {
     if (!error.text.empty()) error.text[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(error.text[0])));
-    if (error.line > 0) {
-        StartErrorCommand(error);
-        error.text += " (" + DisplayPath(error.file) + ":" + String(error.line) + ")";
-    }
-    ReportError(error.text);
+    const String place = error.line > 0 ? " (" + DisplayPath(error.file) + ":" + String(error.line) + ")" : "";
+    LetScriptCatch(error.text + place);
+    if (error.line > 0) StartErrorCommand(error);
+    ReportError(error.text + place);
 }
 
 /// The script's path as it is spelled on disk, or empty. Of "a.LUA" and "a.lua", a newer "a.lua" wins.
@@ -154,18 +166,26 @@ std::set<WString>& ImportedScripts() {
     return Core::GetVirtualMachine().importedScripts;
 }
 
+/// Counts a script as imported. It does so during the run already, so that scripts which import each other come to an
+/// end, and no longer if the run fails.
+struct ImportMark {
+    explicit ImportMark(const WString& file) : file(file) { ImportedScripts().insert(file); }
+    ~ImportMark() {
+        if (!succeeded) ImportedScripts().erase(file);
+    }
+
+    const WString& file;
+    bool succeeded = false;
+};
+
 } // namespace
 
 bool RunScript(const WString& path) {
     if (ExtractExt(path).Lower() != "lua" || path.Contains("\"")) return Lua::ExecuteString(path.ToUtf8());
     const WString file = ResolveScript(path);
     if (file.empty()) return ReportUnreadable(path);
-
-    // Marked during the run, so that scripts which import each other come to an end.
-    ImportedScripts().insert(file);
-    if (RunScriptFile(file)) return true;
-    ImportedScripts().erase(file);
-    return false;
+    ImportMark mark(file);
+    return mark.succeeded = RunScriptFile(file);
 }
 
 void RunScripts(const WString& folder) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Core/GameEngine.h"
+#include "Classes/Core/WeakList.h"
 #include "Classes/Scripting/Binding.h"
 
 #include <lua.hpp>
@@ -13,6 +14,9 @@
 // The inside of the scripting layer. Nothing outside this folder includes it.
 
 namespace BrelkEngine {
+
+class Entity;
+
 namespace Lua::Detail {
 
 /// The forms of one name, in the order in which they are tried.
@@ -45,16 +49,35 @@ struct BoundClass {
     Overloads constructors, debugHook, fieldHook;
 };
 
+/// The value in an object's userdata.
+struct ObjectOwner {
+    std::shared_ptr<Object> object;
+    size_t place;   ///< In VirtualMachine::owners.
+    size_t weight;  ///< In VirtualMachine::weight.
+    bool isCounted; ///< In FieldTable::owners.
+};
+
+/// What Object::scriptFields points to.
+struct FieldTable {
+    Reference table;
+    int owners = 0; ///< The userdata that own the object. Lua may have found some unreachable, but not ended them yet.
+};
+
+/// Null when scripts have stored no fields on the object.
+inline FieldTable* GetFieldTable(const Object& object) {
+    return static_cast<FieldTable*>(object.scriptFields.get());
+}
+
 /// The start of each of our userdata.
 struct Instance {
     static constexpr uint64_t ALIVE = 0x42726C6B4C756121;
 
     uint64_t mark;
     BoundClass* boundClass;
-    void* data; ///< The value, or a shared_ptr<Object>. It follows this header, except in a view.
+    void* data; ///< The value, or an ObjectOwner. It follows this header, except in a view.
 
     bool IsObject() const { return boundClass->info->isInstance != nullptr; }
-    Object& GetObject() const { return **static_cast<std::shared_ptr<Object>*>(data); }
+    Object& GetObject() const { return *static_cast<ObjectOwner*>(data)->object; }
 
     bool IsA(const ClassInfo& wanted) const {
         for (const BoundClass* bound = boundClass; bound; bound = bound->base)
@@ -73,15 +96,40 @@ inline Instance* ToInstance(lua_State* L, int index) {
 /// The finalizer of instances.
 int DestroyInstance(lua_State* L);
 
+/// Pushes the userdata of an object; false, with nothing pushed, when scripts cannot reach one.
+bool PushUserdata(lua_State* L, const Object& object);
+
+/// The bytes that an object takes, roughly. Lua sees none of them.
+size_t WeighObject(const BoundClass& boundClass, const Object& object);
+
+/// Drives Lua's collector on as if the object's memory were Lua's own.
+void PayForWeight(lua_State* L, size_t weight);
+
 /// A full collection, which also releases the objects that nothing but their own script fields keeps.
 void CollectGarbage(lua_State* L);
 
 /// Pushes the table of an object's script fields; false, with nothing pushed, when it has none.
 bool PushFieldTable(lua_State* L, const Object& object);
-void PushOrCreateFieldTable(lua_State* L, Object& object);
+
+/// The same for the object of a userdata, which gets a table if it has none.
+void PushOrCreateFieldTable(lua_State* L, const Instance& instance);
 
 /// Pushes a script field, or nil.
-void PushField(lua_State* L, const Object& object, const std::string& name);
+void PushField(lua_State* L, const Object& object, std::string_view name);
+
+/// A table that lives with an object. Unlike a Reference, it does not keep the object alive when it leads back there.
+class OwnedTable {
+public:
+    /// For an object that has a userdata.
+    OwnedTable(const Object& owner, const Table& table);
+
+    /// nil after the end of the object or the state.
+    Reference Get() const;
+
+private:
+    int key;
+    uint32_t generation;
+};
 
 /// The class name of an instance, else the Lua type name.
 std::string DescribeValue(lua_State* L, int index);
@@ -106,6 +154,22 @@ struct VirtualMachine {
 
     /// Registry reference to the weak table that maps an Object's address to its userdata.
     int objects = LUA_NOREF;
+
+    /// The same for the weak table of every OwnedTable, and their number so far.
+    int ownedTables = LUA_NOREF, ownedTableCount = 0;
+
+    /// The userdata of objects that have not ended yet, and the number at which a full collection is due.
+    std::vector<Lua::Detail::ObjectOwner*> owners;
+    size_t collectAt = 256;
+
+    /// The bytes of the objects that scripts alone own, and those that the collector has not been driven on for yet.
+    size_t weight = 0, unpaidWeight = 0;
+
+    /// A script has stopped the collector.
+    bool isCollectorStopped = false;
+
+    /// Those that scripts have given connections.
+    WeakList<Entity> connectedEntities;
 
     /// While it is set, objects whose userdata has ended go there. See GarbageCollection.cpp.
     std::vector<std::shared_ptr<Object>>* finalizedObjects = nullptr;

@@ -2,6 +2,7 @@
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Core/Thread.h"
+#include "Classes/Files/BufferStream.h"
 #include "Tests/Support/PrintCapture.h"
 
 #include <gmock/gmock.h>
@@ -76,6 +77,31 @@ TEST_F(Events, WarningsPrintOnceAndUnattendedErrorsThrow) {
     EXPECT_THROW(Assert(std::shared_ptr<Object>()), std::runtime_error);
     EXPECT_EQ(ConfirmOrCancel("Save?"), 0);
     EXPECT_THAT(printed.Lines(), ElementsAre("x", "X", "x", "Assert failed.", "Save?"));
+}
+
+TEST_F(Events, AProgramThatPrintsWhatItTakesFindsTheQueueEmptyAtLast) {
+    EmitEvent(EVENT_KEYUP);
+    std::vector<int> taken;
+    while (taken.size() < 10 && PeekEvent()) {
+        taken.push_back(WaitEvent().id);
+        Print(taken.back());
+    }
+    EXPECT_THAT(taken, ElementsAre(EVENT_KEYUP, EVENT_PRINT));
+    Print("still announced");
+    EXPECT_EQ(WaitEvent().text, "still announced");
+}
+
+TEST_F(Events, APrintStreamThatFailsRaisesItsErrorOnceAndHidesNoLine) {
+    const auto log = CreateBufferStream(), broken = CreateBufferStream();
+    broken->SetPermissions(true, false);
+    AddPrintStream(broken);
+    AddPrintStream(log);
+    testing::internal::CaptureStdout();
+    EXPECT_THROW(Print("a"), ReportedError);
+    Print("b");
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "Stream does not have write permission.\na\nb\n");
+    log->SetPermissions(true, false);
+    EXPECT_THROW(Print("c"), ReportedError);
 }
 
 TEST_F(Events, APrintFromAPrintListenerIsOnlyWritten) {

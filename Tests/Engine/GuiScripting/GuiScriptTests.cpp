@@ -66,6 +66,9 @@ TEST(GuiScripts, MakeEveryKindOfWidget) {
         bar:SetRange(10, 100)
         bar:SetValue(95)
         assert(bar:GetValue() == 90)
+        local progress = CreateProgressBar(0, 0, 102, 20, root)
+        progress:SetProgress(0.5)
+        assert(progress:GetProgress() == 0.5)
         local entry = CreateMenu("Open", CreateMenu("File", CreateMenu("", root)))
         assert(root:FindChild("open") == entry)
     )"));

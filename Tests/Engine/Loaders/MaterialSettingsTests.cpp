@@ -77,6 +77,10 @@ TEST_F(MaterialSettingsTest, AReloadedMaterialIsAsTheFileSays) {
     ASSERT_TRUE(known->Reload());
     ExpectEqual(*known, *fresh, "a reload");
     EXPECT_FALSE(known->extras);
+
+    folder.Write("m.json", R"({"material": {"roughness": )");
+    EXPECT_FALSE(known->Reload());
+    ExpectEqual(*known, *fresh, "a damaged file");
 }
 
 TEST_F(MaterialSettingsTest, WhatTheEngineDoesNotKnowIsKept) {

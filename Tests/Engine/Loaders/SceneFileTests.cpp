@@ -429,6 +429,7 @@ TEST_F(SameNames, ASceneNamesTheFileThatItWouldReplace) {
     const auto before = Contents();
     const PrintCapture printed;
     EXPECT_FALSE(original.Save(path));
+    EXPECT_TRUE(TakeSaveError().StartsWith("The geometry of \"level.json\" would replace"));
     EXPECT_TRUE(printed.Contains("Error: Failed to save scene. The geometry of \"level.json\" would replace "
                                  "\"level.bin\", which belongs to \"level.gltf\"."));
     for (const char* legacy : {"level.map", "level.PFB"}) EXPECT_FALSE(original.Save(folder / legacy));
@@ -686,6 +687,12 @@ TEST_F(SceneFile, DamageNeverCrashes) {
     for (int level = 0; level < 100'000; ++level) deep += R"({"kids": [)";
     for (int level = 0; level < 100'000; ++level) deep += "]}";
     EXPECT_FALSE(LoadScene(world, MakeStream(deep + "]}}"), nullptr));
+}
+
+TEST_F(SceneFile, ABrokenFileIsNamedWithTheLineThatIsWrong) {
+    const PrintCapture printed;
+    EXPECT_FALSE(LoadScene(world, folder.Write("broken.json", "\n{\"scene\": {\n\t\"entities\": [}}")));
+    EXPECT_TRUE(printed.Contains("broken.json\", line 3: syntax error"));
 }
 
 TEST_F(SceneFile, APrefabIsReadOnceAndSharesItsMeshes) {

@@ -76,9 +76,51 @@ TEST_F(SceneScripts, ComponentsStartOnceAndUpdateWhileTheyWantTo) {
         world:Update(FAST)
         assert(a.starts == 1 and a.updates == 3 and b.updates == 2)
 
-        function a:Update() error("broken") end
+        local calls = 0
+        function a:Update()
+            calls = calls + 1
+            if calls == 1 then error("broken") end
+        end
         fails(function() world:Update(FAST) end, "broken")
+        world:Update(FAST)
+        assert(calls == 2)
     )"));
+}
+
+TEST_F(SceneScripts, DroppedEntitiesEndHoweverTheyWereHeld) {
+    folder.Write("Coin.lua", "function entity:Update() self.turns = (self.turns or 0) + 1 end");
+    ASSERT_TRUE(RunLua(R"(
+        function Coin()
+            local coin = CreatePivot(world)
+            coin:AddComponent(folder .. "/Coin.lua")
+            return coin
+        end
+    )"));
+    const std::pair<const char*, const char*> cases[] = {
+        {"a variable", "return Coin()"},
+        {"a coroutine", "local coin = Coin()"
+                        "coin.spin = coroutine.wrap(function() coin:Turn(0, 1, 0) coroutine.yield() end)"
+                        "coin.spin() return coin"},
+        {"a parent", "local chest, coin = Coin(), Coin() coin:SetParent(chest) coin.chest = chest return chest"},
+        {"a joint", "local door = Coin() door.mass = 1 door.collisiontype = 0 "
+                    "door.hinge = CreateHingeJoint(0, 0, 0, 0, 1, 0, door) return door"},
+        {"connections", "local switch, door = Coin(), CreatePivot(world)"
+                        "switch:Connect('Use', 'Open', door) door:Connect('Opened', 'Lock', switch) return switch"},
+        {"a listener", "local coin = Coin() ListenEvent(900, coin, function() coin.hit = true end) return coin"},
+        {"a query of every frame", "local coin = CreateBox(world) world:GetEntitiesInArea(coin.bounds) return coin"},
+    };
+    for (const auto& [holder, make] : cases) {
+        EXPECT_TRUE(RunLua("local function Make() " + String(make) + R"( end
+            local held = {}
+            for i = 1, 600 do
+                held[i % 10] = Make()
+                world:Update(FAST)
+            end
+        )")) << holder;
+        EXPECT_LT(world->GetEntities().size(), 400) << holder;
+        Lua::CollectGarbage();
+        EXPECT_EQ(world->GetEntities().size(), 0) << holder;
+    }
 }
 
 TEST_F(SceneScripts, EachComponentKeepsItsHooks) {

@@ -55,7 +55,7 @@ TEST(RunScriptProgram, AnErrorPrintsOneLineAndExitsWithOne) {
         {"import('inner.lua') Fail()", "Error: Deep (inner.lua:2)"},
         {"import('inner.lua') w = CreateWorld() e = CreatePivot(w) e.Update = Fail w:Update()",
          "Error: Deep (inner.lua:2)"},
-        {"ListenEvent(9, nil, function() error('late', 0) end) EmitEvent(9)", "Error: late"},
+        {"ListenEvent(9, nil, function() error('late', 0) end) EmitEvent(9)", "Error: Late (main.lua:1)"},
         {"ListenEvent(0, nil, function() error('deaf', 0) end) Print('x')", "Error: deaf"},
     };
     for (const auto& [code, line] : cases) {
@@ -65,6 +65,34 @@ TEST(RunScriptProgram, AnErrorPrintsOneLineAndExitsWithOne) {
         EXPECT_THAT(outcome.errors, testing::ElementsAre(line));
     }
     EXPECT_EQ(RunProgram(folder, "missing.lua").exitCode, 1);
+}
+
+TEST(RunScriptProgram, GoesOnAfterAnErrorThatAScriptCatches) {
+    const TempFolder folder;
+    folder.Write("broken.lua", "error('broken', 0)");
+    folder.Write("main.lua", R"(
+        local world = CreateWorld()
+        local box = CreateBox(world)
+        local function Break() error("broken", 0) end
+        ListenEvent(900, nil, Break)
+        box.Use = Break
+        box:Connect("Used", "Use", box)
+        local cases = {
+            function() world:ForEachEntityInArea(Aabb(-1, -1, -1, 1, 1, 1), Break) end,
+            function() EmitEvent(900) end,
+            function() box:FireOutputs("Used") end,
+            function() import("broken.lua") end,
+            function() box:AddComponent("broken.lua") end,
+        }
+        for i, case in ipairs(cases) do
+            local succeeded, message = pcall(case)
+            assert(not succeeded and message:lower():find("broken"), i)
+        end
+        assert(entity == nil)
+    )");
+    const Outcome outcome = RunProgram(folder, "main.lua");
+    EXPECT_EQ(outcome.exitCode, 0) << outcome.output;
+    EXPECT_THAT(outcome.errors, testing::IsEmpty());
 }
 
 TEST(RunScriptProgram, IsNotDisturbedByScriptsThatExtendTheEditor) {
@@ -87,6 +115,20 @@ TEST(RunScriptProgram, TheErrorCommandGetsTheWholePathAsOneArgument) {
     EXPECT_EQ(RunProgram(folder, script).exitCode, 1);
     EXPECT_TRUE(WaitUntil([&] { return !ReadBytes(folder / "arguments").empty(); }));
     EXPECT_EQ(ReadBytes(folder / "arguments"), "+3\n" + script + "\n");
+}
+
+TEST(GarbageCollection, FollowsTheSizeOfWhatScriptsDrop) {
+    EXPECT_TRUE(RunLua(R"(
+        collectgarbage()
+        local alive, kept = setmetatable({}, {__mode = "k"})
+        for _ = 1, 100 do
+            kept = CreateBuffer(4 * 2^20)
+            alive[kept] = true
+        end
+        local count = 0
+        for _ in pairs(alive) do count = count + 1 end
+        assert(count < 60, count)
+    )"));
 }
 
 TEST(Import, RunsAFileOnceButRetriesOneThatFailed) {

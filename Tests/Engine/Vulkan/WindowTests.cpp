@@ -1,5 +1,7 @@
 #include "Classes/Core/GameEngine.h"
 #include "Classes/GUI/Display.h"
+#include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Widgets/Button.h"
 #include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Rendering/Vulkan/DriverEnvironment.h"
 #include "Classes/Rendering/Vulkan/GPUDevice.h"
@@ -7,6 +9,7 @@
 #include "Tests/Engine/Support/RenderTest.h"
 #include "Tests/GUI/Support/EventLog.h"
 #include "Tests/Support/Folders.h"
+#include "Tests/Support/PrintCapture.h"
 
 #include <filesystem>
 
@@ -64,6 +67,13 @@ TEST_F(WindowRendering, AChildWindowShowsAnotherWorld) {
     childFramebuffer.reset();
     child->Discard();
     EXPECT_TRUE(DrawUntil([](const Screenshot& picture) { return CoveredArea(picture) == BOX_AREA; }));
+}
+
+TEST_F(WindowRendering, WidgetsThatTheWindowCannotShowAreReported) {
+    const PrintCapture printed;
+    const auto ui = CreateInterface(window);
+    CreateButton("Start", 10, 10, 80, 30, ui->GetRoot());
+    EXPECT_TRUE(PumpUntil([&] { return printed.Contains("Widgets do not show"); }));
 }
 
 TEST_F(WindowRendering, ViewportsAreClippedToTheWindow) {

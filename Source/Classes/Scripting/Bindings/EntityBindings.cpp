@@ -8,6 +8,7 @@
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/Binding.h"
+#include "Classes/Scripting/VirtualMachine.h"
 
 namespace BrelkEngine::Lua {
 namespace {
@@ -140,9 +141,15 @@ void BindPhysics(EntityClass& entity) {
                BRELK_CONSTANT(COLLISION_SCENE), BRELK_CONSTANT(COLLISION_PLAYER)});
 }
 
+/// Two entities that are connected both ways own each other, which the garbage collector has to know.
+void Connect(Entity& self, const std::string& output, const std::string& input, const std::shared_ptr<Entity>& target) {
+    if (self.GetConnections().empty()) Core::GetVirtualMachine().connectedEntities.Add(self.Self<Entity>());
+    self.Connect(output, input, target);
+}
+
 void BindScripts(EntityClass& entity) {
     entity.Method("AddComponent", [](Entity& self, const WString& path) { return self.AttachScript(path); })
-        .Method("Connect", &Entity::Connect)
+        .Method("Connect", &Connect)
         .Method("FireOutputs", &Entity::FireOutputs)
         .OnFieldSet(&Entity::OnFieldAssigned);
 

@@ -1,5 +1,8 @@
 #include "Classes/Core/Event.h"
+#include "Classes/Scene/Entity.h"
 #include "Classes/Scripting/Binding.h"
+#include "Classes/Scripting/GarbageCollection.h"
+#include "Classes/Scripting/VirtualMachine.h"
 
 namespace BrelkEngine::Lua {
 namespace {
@@ -7,7 +10,7 @@ namespace {
 using ObjectPointer = std::shared_ptr<Object>;
 
 /// A listener consumes the event by returning false or 0. One that returns nothing passes it on.
-bool CallListener(const Callback& listener, const Event& event, const Reference& extra) {
+bool CallListener(const Reference& listener, const Event& event, const Reference& extra) {
     if (!listener) return true;
     const StackGuard guard;
     listener.Push();
@@ -17,8 +20,23 @@ bool CallListener(const Callback& listener, const Event& event, const Reference&
     return To<bool>().value_or(To<double>().value_or(1) != 0);
 }
 
+Reference GetPart(const Reference& table, const char* name) {
+    const StackGuard guard;
+    table.Push();
+    GetField(name, -1);
+    return Reference(-1);
+}
+
 void Listen(int id, const ObjectPointer& source, const Callback& listener, const Reference& extra) {
-    ListenEvent(id, source, [=](const Event& event) { return CallListener(listener, event, extra); });
+    if (!Cast<Entity>(source))
+        return ListenEvent(id, source, [=](const Event& event) { return CallListener(listener, event, extra); });
+
+    // A component that listens to its own entity must not keep that alive. A window may, since the user sees it.
+    const Detail::OwnedTable parts(*source, Table().Set("listener", listener).Set("extra", extra));
+    ListenEvent(id, source, [parts](const Event& event) {
+        const Reference table = parts.Get();
+        return !table || CallListener(GetPart(table, "listener"), event, GetPart(table, "extra"));
+    });
 }
 
 void Emit(int id, const ObjectPointer& source, int data, int x, int y, int width, int height,
@@ -27,12 +45,14 @@ void Emit(int id, const ObjectPointer& source, int data, int x, int y, int width
 }
 
 bool Peek() {
+    CollectGarbageWhenDue();
     FlushDebuggerPrints();
     return PeekEvent();
 }
 
 /// Scripts count items from 1.
 Event Wait() {
+    CollectGarbageWhenDue();
     FlushDebuggerPrints();
     Event event = WaitEvent();
     if (event.id == EVENT_WIDGETSELECT || event.id == EVENT_WIDGETDESELECT) ++event.data;

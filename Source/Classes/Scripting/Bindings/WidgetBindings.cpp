@@ -191,7 +191,9 @@ void BindChoosers() {
 }
 
 void BindValueWidgets() {
-    Class<ProgressBar, Widget>("ProgressBarClass");
+    Class<ProgressBar, Widget>("ProgressBarClass")
+        .Method("SetProgress", &Widget::SetProgress)
+        .Method("GetProgress", &Widget::GetProgress);
     Function("CreateProgressBar", &Make<CreateProgressBar>, PROGRESSBAR_DEFAULT);
     Constants({BRELK_CONSTANT(PROGRESSBAR_DEFAULT)});
 
