@@ -10,6 +10,7 @@
 #include <nlohmann/json.hpp>
 
 #include <bit>
+#include <charconv>
 #include <cmath>
 #include <optional>
 #include <unordered_map>
@@ -27,15 +28,21 @@ Json ToExactJson(const T& value) {
     return list;
 }
 
+uint32_t ReadBits(const std::string& text) {
+    uint32_t bits = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), bits, 16);
+    const bool isPlain = error == std::errc() && end == text.data() + text.size();
+    return isPlain ? bits : static_cast<uint32_t>(String(text).HexToInt());
+}
+
 /// Also takes plain numbers. Nothing unless there are enough elements, all of them finite.
 template <class T>
 std::optional<T> FromExactJson(const Json& list) {
     std::array<float, sizeof(T) / sizeof(float)> values;
     if (!list.is_array() || list.size() < values.size()) return std::nullopt;
     for (size_t i = 0; i < values.size(); ++i) {
-        values[i] = list[i].is_string()
-                        ? std::bit_cast<float>(static_cast<uint32_t>(String(list[i].get<std::string>()).HexToInt()))
-                        : ValueOr(list[i], NAN);
+        values[i] = list[i].is_string() ? std::bit_cast<float>(ReadBits(list[i].get_ref<const std::string&>()))
+                                        : ValueOr(list[i], NAN);
         if (!std::isfinite(values[i])) return std::nullopt;
     }
     return std::bit_cast<T>(values);

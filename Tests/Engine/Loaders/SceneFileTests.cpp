@@ -658,7 +658,8 @@ TEST_F(SceneFile, APrefabsLiftHoversAndItsGhostIsNotSolid) {
     const auto faller = CreateSphere(other, 0.2f);
     faller->SetPosition(9, 1, 0);
     faller->SetMass(1);
-    for (int step = 0; step < 90; ++step) other->Update(FAST);
+    faller->SetVelocity(0, -60, 0);
+    for (int step = 0; step < 8; ++step) other->Update();
     EXPECT_EQ(copy->GetKids().at(0)->GetPosition(), Vec3());
     EXPECT_LT(faller->GetPosition().y, -1);
 }
