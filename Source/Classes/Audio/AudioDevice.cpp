@@ -2,6 +2,7 @@
 
 #include "Classes/Audio/OpenAL.h"
 #include "Classes/Audio/Sound.h"
+#include "Classes/Audio/Speaker.h"
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Scene/Entity.h"
@@ -103,6 +104,7 @@ void UpdateAudioListener(const std::shared_ptr<World>& world) {
     if (!device) return;
     Sound::ReleasePlayed();
     if (const auto listener = world ? world->GetListener() : nullptr) PlaceListener(listener->GetMatrix(true));
+    Speaker::ShareSources();
 }
 
 Vec3 GetAudioListenerPosition() {

@@ -5,47 +5,100 @@
 #include "Classes/Audio/OpenAL.h"
 #include "Classes/Audio/Sound.h"
 
+#include <cmath>
 #include <set>
 
 namespace BrelkEngine {
 
 namespace {
 
+using Speakers = std::set<Speaker*>;
+
 /// Never destroyed, since speakers may outlive everything else.
-std::set<Speaker*>& GetSourceOwners() {
-    static auto* const owners = new std::set<Speaker*>;
+Speakers& GetSourceOwners() {
+    static auto* const owners = new Speakers;
     return *owners;
+}
+
+Speakers& GetMutedSpeakers() {
+    static auto* const muted = new Speakers;
+    return *muted;
 }
 
 } // namespace
 
 Speaker::~Speaker() {
     GetSourceOwners().erase(this);
+    GetMutedSpeakers().erase(this);
 }
 
-bool Speaker::AcquireSource() {
+float Speaker::GetLoudness() const {
+    const float distance = range > 0 ? position.DistanceToPoint(GetAudioListenerPosition()) / range : 0;
+    return volume * Max(1 - distance, 0.0f);
+}
+
+/// Takes the source of the speaker that needs it least, unless all are playing at that loudness or above.
+bool Speaker::AcquireSource(float loudness) {
     if (GetSource()) return true;
     source = std::make_unique<Audio::Handle>(Audio::Handle::Kind::Source);
-    if (!GetSource() && std::ranges::any_of(GetSourceOwners(), &Speaker::GiveUpSource))
+    while (!GetSource() && !GetSourceOwners().empty()) {
+        const auto getNeed = [](const Speaker* owner) { return owner->IsSounding() ? owner->GetLoudness() : -1; };
+        Speaker* const quietest = *std::ranges::min_element(GetSourceOwners(), {}, getNeed);
+        if (getNeed(quietest) >= loudness) return false;
+        quietest->GiveUpSource();
         source = std::make_unique<Audio::Handle>(Audio::Handle::Kind::Source);
+    }
     if (!GetSource()) return false;
     GetSourceOwners().insert(this);
     SendSettings();
     return true;
 }
 
-/// False for a speaker that is sounding or has none.
-bool Speaker::GiveUpSource() {
-    if (!GetSource() || IsSounding()) return false;
-    const bool hasEnded = state == SPEAKER_PLAYING && GetState() == SPEAKER_STOPPED;
-    if (hasEnded) Stop();
+void Speaker::GiveUpSource() {
+    if (IsSounding())
+        Mute(GetTime());
+    else if (state == SPEAKER_PLAYING && GetState() == SPEAKER_STOPPED)
+        Stop();
     source.reset();
-    return true;
+    GetSourceOwners().erase(this);
+}
+
+float Speaker::GetLength() const {
+    if (!buffer || !buffer->Get()) return 0;
+    const auto get = [&](int parameter) {
+        ALint value = 0;
+        alGetBufferi(buffer->Get(), parameter, &value);
+        return value;
+    };
+    const int bytesPerSecond = get(AL_FREQUENCY) * get(AL_CHANNELS) * get(AL_BITS) / 8;
+    return bytesPerSecond > 0 ? static_cast<float>(get(AL_SIZE)) / bytesPerSecond : 0;
+}
+
+void Speaker::Mute(float from) {
+    time = from;
+    mutedSince = std::chrono::steady_clock::now();
+    GetMutedSpeakers().insert(this);
+}
+
+void Speaker::Unmute() {
+    mutedSince.reset();
+    GetMutedSpeakers().erase(this);
+}
+
+void Speaker::ShareSources() {
+    std::vector<std::pair<float, Speaker*>> audible;
+    for (Speaker* speaker : GetMutedSpeakers())
+        if (const float loudness = speaker->GetLoudness(); loudness > 0 && speaker->IsSounding())
+            audible.emplace_back(loudness, speaker);
+    std::ranges::sort(audible, std::greater());
+    for (const auto& [loudness, speaker] : audible) {
+        if (!speaker->AcquireSource(loudness)) return;
+        speaker->Start(speaker->GetTime());
+    }
 }
 
 void Speaker::SendSettings() {
     Set(AL_BUFFER, static_cast<int>(buffer ? buffer->Get() : 0));
-    if (state == SPEAKER_STOPPED && time > 0) Set(AL_SEC_OFFSET, time);
     SetVolume(volume);
     SetPitch(pitch);
     SetLooping(looping);
@@ -81,19 +134,23 @@ void Speaker::Attach(const std::shared_ptr<Audio::Handle>& samples) {
     buffer = samples;
 }
 
-void Speaker::Start() {
-    const bool inaudible = range > 0 && position.DistanceToPoint(GetAudioListenerPosition()) > range;
-    if (inaudible && !looping) {
-        state = SPEAKER_PLAYING;
-    } else if (AcquireSource()) {
-        state = SPEAKER_PLAYING;
-        alSourcePlay(GetSource());
+void Speaker::Start(float from) {
+    const bool inRange = range <= 0 || position.DistanceToPoint(GetAudioListenerPosition()) <= range;
+    Unmute();
+    if (inRange || looping) {
+        if (GetSource() || (inRange && AcquireSource(GetLoudness()))) {
+            if (from > 0) Set(AL_SEC_OFFSET, from);
+            alSourcePlay(GetSource());
+        } else {
+            Mute(from);
+        }
     }
+    state = SPEAKER_PLAYING;
 }
 
 void Speaker::Play() {
     if (sound) Attach(sound->buffer); // it may have been reloaded
-    if (buffer) Start();
+    if (buffer) Start(state == SPEAKER_STOPPED ? time : 0);
 }
 
 void Speaker::Pause() {
@@ -104,12 +161,11 @@ void Speaker::Pause() {
 }
 
 void Speaker::Resume() {
-    if (!buffer || state != SPEAKER_PAUSED || !AcquireSource()) return;
-    Set(AL_SEC_OFFSET, time);
-    Start();
+    if (buffer && state == SPEAKER_PAUSED) Start(time);
 }
 
 void Speaker::Stop() {
+    Unmute();
     state = SPEAKER_STOPPED;
     time = 0;
     if (GetSource()) alSourceStop(GetSource());
@@ -123,19 +179,26 @@ int Speaker::GetOutputState() const {
 }
 
 SpeakerState Speaker::GetState() {
-    return state == SPEAKER_PLAYING && GetOutputState() == AL_STOPPED ? SPEAKER_STOPPED : state;
+    const bool hasEnded = mutedSince ? !IsSounding() : GetOutputState() == AL_STOPPED;
+    return state == SPEAKER_PLAYING && hasEnded ? SPEAKER_STOPPED : state;
 }
 
 bool Speaker::IsSounding() const {
-    return GetOutputState() == AL_PLAYING;
+    return mutedSince ? looping || GetTime() < GetLength() : GetOutputState() == AL_PLAYING;
 }
 
 void Speaker::SetTime(float seconds) {
+    if (mutedSince) return Mute(seconds);
     time = seconds;
     if (state != SPEAKER_PAUSED) Set(AL_SEC_OFFSET, seconds);
 }
 
 float Speaker::GetTime() const {
+    if (mutedSince) {
+        const std::chrono::duration<float> elapsed = std::chrono::steady_clock::now() - *mutedSince;
+        const float reached = time + elapsed.count() * pitch, length = GetLength();
+        return looping && length > 0 ? std::fmod(reached, length) : reached;
+    }
     float seconds = 0;
     if (GetSource()) alGetSourcef(GetSource(), AL_SEC_OFFSET, &seconds);
     return state == SPEAKER_PAUSED ? time : seconds;
@@ -143,6 +206,7 @@ float Speaker::GetTime() const {
 
 void Speaker::RecordTime() {
     if (!buffer) return;
+    if (mutedSince) return Mute(GetTime());
     time = GetTime();
     state = SPEAKER_PLAYING;
 }
@@ -186,6 +250,7 @@ void Speaker::SetVolume(float value) {
     Set(AL_GAIN, volume = value);
 }
 void Speaker::SetPitch(float value) {
+    if (mutedSince) Mute(GetTime());
     Set(AL_PITCH, pitch = value);
 }
 
@@ -228,7 +293,7 @@ std::shared_ptr<Speaker> Speaker::Copy() const {
 std::shared_ptr<Speaker> CreateSpeaker(std::shared_ptr<Sound> sound) {
     if (!InitAudio()) return nullptr;
     auto speaker = std::make_shared<Speaker>();
-    if (!speaker->AcquireSource()) return nullptr;
+    speaker->AcquireSource(0);
     speaker->SetSound(std::move(sound));
     return speaker;
 }

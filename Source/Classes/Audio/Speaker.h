@@ -4,6 +4,9 @@
 #include "Classes/Core/Object.h"
 #include "Classes/Math/Vector.h"
 
+#include <chrono>
+#include <optional>
+
 namespace BrelkEngine {
 
 class AudioFilter;
@@ -31,7 +34,8 @@ public:
     /// A sound that has played out counts as stopped.
     SpeakerState GetState();
 
-    /// Whether the device is playing it now. Unlike GetState(), false for a sound that was out of range at its start.
+    /// Whether it is under way, if only in silence because the device has no source for it. Unlike GetState(), false
+    /// for a sound that was out of range at its start.
     bool IsSounding() const;
 
     /// The position in the sound, in seconds.
@@ -65,21 +69,29 @@ public:
     /// A stopped speaker with this one's sound, position, volume, looping, pitch, range, velocity and time.
     std::shared_ptr<Speaker> Copy() const;
 
-    /// The OpenAL source; 0 while another speaker has needed it more. Devices have few, and a silent speaker only keeps
-    /// its own until they run out.
+    /// The OpenAL source; 0 while other speakers need them more. Devices have few, so the loudest at the listener get
+    /// them, and the others go on in silence.
     unsigned GetSource() const { return source ? source->Get() : 0; }
+
+    /// Gives sources to the speakers that have come within hearing. The listener does it whenever it may have moved.
+    static void ShareSources();
 
 private:
     friend class Sound;
 
     friend std::shared_ptr<Speaker> CreateSpeaker(std::shared_ptr<Sound> sound);
 
-    bool AcquireSource();
-    bool GiveUpSource();
+    /// At the listener, from 0.
+    float GetLoudness() const;
+    float GetLength() const;
+    bool AcquireSource(float loudness);
+    void GiveUpSource();
+    void Mute(float from);
+    void Unmute();
     void SendSettings();
     void SendFilter(int send);
     void Attach(const std::shared_ptr<Audio::Handle>& samples);
-    void Start();
+    void Start(float from);
     int GetOutputState() const;
     void SendPosition();
     void Set(int parameter, float value);
@@ -88,6 +100,7 @@ private:
 
     SpeakerState state = SPEAKER_STOPPED;
     float time = 0;
+    std::optional<std::chrono::steady_clock::time_point> mutedSince; ///< It was at `time` then, and goes on unheard.
     float volume = 1;
     float pitch = 1;
     float range = 0;
@@ -102,7 +115,7 @@ private:
     std::unique_ptr<Audio::Handle> source; // last, so that it goes before what it uses
 };
 
-/// Null without an audio device, and when all of its sources are playing.
+/// Null without an audio device.
 std::shared_ptr<Speaker> CreateSpeaker(std::shared_ptr<Sound> sound = nullptr);
 
 } // namespace BrelkEngine

@@ -111,9 +111,6 @@ public:
     void GatherMeshes(std::vector<std::shared_ptr<Mesh>>& gathered, const std::shared_ptr<Entity>& space, bool separate,
                       bool recursive) override;
 
-    /// A collider made from points has no surface to offer, so these are the drawn meshes.
-    std::vector<std::shared_ptr<Mesh>> GetNavigationMeshes(const Aabb&) override { return meshes; }
-
     /// With PICK_MESH, finds the face that the segment enters by; the radius is ignored.
     bool Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius = 0, bool closest = false,
               bool recursive = true, const PickFilter& filter = {}, const std::shared_ptr<Object>& extra = {}) override;

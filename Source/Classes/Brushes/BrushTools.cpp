@@ -66,6 +66,13 @@ bool TouchesMesh(const ConvexHull& hull, const Mesh& mesh, const Mat4& toHull) {
     return false;
 }
 
+/// Gives the points that a change has moved the coordinates that they had. `back` undoes the change.
+Plane MoveTextureAxis(const Plane& axis, const Mat4& back) {
+    const Vec3 direction = axis.GetNormal();
+    return {back.i.xyz().Dot(direction), back.j.xyz().Dot(direction), back.k.xyz().Dot(direction),
+            axis.w + back.GetPosition().Dot(direction)};
+}
+
 Mat4 TranslationBy(const Vec3& offset) {
     Mat4 translation;
     translation.SetPosition(offset);
@@ -178,9 +185,15 @@ void Brush::BakeTextureRotation() {
 }
 
 void Brush::TransformTextureAxes(const Mat4& from, const Mat4& to) {
+    const Mat4 back = from.Inverse() * to;
     for (const auto& face : hull->faces) {
         face->FixTextureAxes(matrix);
-        for (Plane& axis : face->textureAxes) axis = TransformPlane(axis, from, to);
+
+        // The constants of the axes belong to them as they are after the face's own rotation.
+        const float rotation = face->GetTextureRotation().x;
+        auto axes = Face::RotateTextureAxes(face->textureAxes, rotation);
+        for (Plane& axis : axes) axis = MoveTextureAxis(axis, back);
+        face->textureAxes = Face::RotateTextureAxes(axes, -rotation);
     }
 }
 
@@ -198,7 +211,8 @@ void Brush::LockTextures(float x, float y, float z, TextureLockMode mode, bool u
     const Mat4 turn = mode == TEXTURELOCK_PITCH ? Mat4::MakeRotationX(x)
                       : mode == TEXTURELOCK_YAW ? Mat4::MakeRotationY(y)
                                                 : Mat4::MakeRotationZ(z);
-    const Mat4 space = usePivot ? TranslationBy({px, py, pz}) : matrix;
+    const Mat4 space = usePivot ? TranslationBy({px, py, pz})
+                                : Mat4(matrix.GetPosition(), matrix.GetQuaternion()); // scale comes first
     TransformTextureAxes(space * turn * space.Inverse(), Mat4());
 }
 

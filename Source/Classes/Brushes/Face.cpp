@@ -134,9 +134,9 @@ void Face::FixTextureAxes(const Mat4& matrix) {
     textureAxes = GetUnrotatedAxes(matrix);
 }
 
-Face::TextureAxes Face::GetMapping(const Mat4& matrix) const {
+Face::TextureAxes Face::GetMapping(const Mat4& matrix, const Vec2& materialScale) const {
     TextureAxes axes = RotateTextureAxes(GetUnrotatedAxes(matrix), textureRotation);
-    const Vec2 repeat = textureScale * GetSizeFactor(material);
+    const Vec2 repeat = textureScale * GetSizeFactor(material) * materialScale;
     for (int axis = 0; axis < 2; ++axis) {
         for (int i = 0; i < 4 && repeat[axis] != 0; ++i) axes[axis][i] /= repeat[axis];
         axes[axis].w += textureOffset[axis];
@@ -148,7 +148,7 @@ void Face::UpdateTexCoords(const Mat4& matrix) {
     FixTextureAxes(matrix);
     if (!mesh) return;
 
-    const auto [u, v] = GetMapping(matrix);
+    const auto [u, v] = GetMapping(matrix, material ? Vec2(material->GetMappingScale().xy()) : Vec2(1, 1));
     const auto surface = GetSurface();
     for (uint32_t i = 0; i < mesh->CountVertices(); ++i) {
         const Vec3 point = matrix * mesh->GetVertexPosition(i);

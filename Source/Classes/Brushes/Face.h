@@ -75,7 +75,8 @@ public:
     void CopyAppearance(const Face& source);
 
     /// The planes whose distances from a point in world space are its texture coordinates. `matrix` is the owner's.
-    TextureAxes GetMapping(const Mat4& matrix) const;
+    /// `materialScale` stretches the texture; what brushes draw has none.
+    TextureAxes GetMapping(const Mat4& matrix, const Vec2& materialScale = Vec2(1, 1)) const;
     /// Settles the axes that are still to be chosen, which then no longer follow the normal.
     void FixTextureAxes(const Mat4& matrix);
 

@@ -2,11 +2,14 @@
 
 #include "Classes/Core/Report.h"
 
+#include <recastnavigation/DetourCommon.h>
+
+#include <bit>
+
 namespace BrelkEngine::Navigation {
 
 namespace {
 
-constexpr int MAX_TILE_POLYGONS = 640;
 constexpr int MAX_SEARCH_NODES = 2048;
 constexpr int MAX_AGENTS = 1000;
 
@@ -15,13 +18,55 @@ constexpr struct {
     unsigned char divisions, rings, depth;
 } AVOIDANCE_LEVELS[] = {{5, 2, 1}, {5, 2, 2}, {7, 2, 3}, {7, 3, 3}};
 
+/// A polygon's name holds 32 bits: its number, that of its tile, and how often the tile was built, in 10 bits.
+int GetMaxTilePolygons(int tileCount) {
+    constexpr int SHARED_BITS = 22, MOST_BITS = 16;
+    return 1 << Min(SHARED_BITS - std::bit_width(unsigned(tileCount - 1)), MOST_BITS);
+}
+
+/// Two agents always keep this share of the sum of their radii between them.
+constexpr float MIN_SPACING = 0.75f;
+
+/// Those that meet head on also step to the side, by this share of the way that they are pushed back.
+constexpr float SIDESTEP = 0.3f;
+
+struct Walker {
+    dtCrowdAgent* agent;
+    Vec3 start, place;
+
+    Vec3 GetVelocity() const { return {agent->vel[0], 0, agent->vel[2]}; }
+
+    /// Takes the part along `direction` out of the agent's velocity if it points that way.
+    void StopTowards(const Vec3& direction) {
+        const float speed = GetVelocity().Dot(direction);
+        for (const int axis : {0, 2}) agent->vel[axis] -= direction[axis] * Max(speed, 0.0f);
+    }
+};
+
+void Part(Walker& a, Walker& b) {
+    const Vec3 between = b.place - a.place, level(between.x, 0, between.z);
+    const float spacing = (a.agent->params.radius + b.agent->params.radius) * MIN_SPACING, distance = level.Length();
+    if (distance >= spacing || Abs(between.y) >= (a.agent->params.height + b.agent->params.height) / 2) return;
+
+    const Vec3 towards = distance > 0 ? level / distance : Vec3(1, 0, 0), aside(towards.z, 0, -towards.x);
+    const bool closing = (a.GetVelocity() - b.GetVelocity()).Dot(towards) > 0;
+    const Vec3 push = (towards / 2 + aside * (closing ? SIDESTEP : 0)) * (spacing - distance);
+    a.place -= push;
+    b.place += push;
+    a.StopTowards(towards);
+    b.StopTowards(-towards);
+}
+
 } // namespace
 
 Detour::Detour(const BuildSettings& settings, const Vec3& origin, int tileCount) {
     filter.setIncludeFlags(POLYGON_WALKABLE);
 
-    const dtNavMeshParams grid{
-        {origin.x, origin.y, origin.z}, settings.GetTileSize(), settings.GetTileSize(), tileCount, MAX_TILE_POLYGONS};
+    const dtNavMeshParams grid{{origin.x, origin.y, origin.z},
+                               settings.GetTileSize(),
+                               settings.GetTileSize(),
+                               tileCount,
+                               GetMaxTilePolygons(tileCount)};
     if (const dtStatus status = mesh.init(&grid); dtStatusFailed(status)) {
         if (dtStatusDetail(status, DT_OUT_OF_MEMORY)) Print("Error: Out of memory.");
         if (dtStatusDetail(status, DT_INVALID_PARAM)) Print("Error: Invalid parameter.");
@@ -37,6 +82,34 @@ Detour::Detour(const BuildSettings& settings, const Vec3& origin, int tileCount)
         avoidance.adaptiveRings = rings;
         avoidance.adaptiveDepth = depth;
         crowd.setObstacleAvoidanceParams(level++, &avoidance);
+    }
+}
+
+void Detour::UpdateCrowd(float seconds) {
+    crowd.update(seconds, nullptr);
+    PartAgents();
+}
+
+void Detour::PartAgents() {
+    constexpr int PASSES = 4;
+    std::vector<Walker> walkers;
+    float widest = 0;
+    for (int i = 0; i < crowd.getAgentCount(); ++i) {
+        dtCrowdAgent* const agent = crowd.getEditableAgent(i);
+        if (!agent->active || agent->state != DT_CROWDAGENT_STATE_WALKING) continue;
+        const Vec3 place(agent->npos[0], agent->npos[1], agent->npos[2]);
+        walkers.push_back({agent, place, place});
+        widest = std::max(widest, 2 * agent->params.radius);
+    }
+    std::ranges::sort(walkers, {}, [](const Walker& walker) { return walker.start.x; });
+    for (int pass = 0; pass < PASSES; ++pass)
+        for (auto a = walkers.begin(); a != walkers.end(); ++a)
+            for (auto b = a + 1; b != walkers.end() && b->start.x - a->start.x < widest; ++b) Part(*a, *b);
+
+    for (const auto& [agent, start, place] : walkers) {
+        if (place == start) continue;
+        agent->corridor.movePosition(&place.x, &query, &filter);
+        dtVcopy(agent->npos, agent->corridor.getPos());
     }
 }
 

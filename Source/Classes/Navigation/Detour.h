@@ -18,6 +18,9 @@ struct Detour {
     /// 0 when no polygon lies within the half extents.
     dtPolyRef FindPolygon(const Vec3& point, const Vec3& halfExtents, Vec3* nearest = nullptr) const;
 
+    /// Moves the agents on, and keeps them from walking through each other, which the crowd does not.
+    void UpdateCrowd(float seconds);
+
     /// How far from a point an agent of that size looks for the mesh.
     static Vec3 GetReach(float radius, float height) { return Vec3(radius, height, radius) * 2.01f; }
 
@@ -25,6 +28,9 @@ struct Detour {
     dtNavMesh mesh;
     dtNavMeshQuery query;
     dtCrowd crowd;
+
+private:
+    void PartAgents();
 };
 
 } // namespace BrelkEngine::Navigation

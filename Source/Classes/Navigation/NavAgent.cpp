@@ -16,11 +16,19 @@ constexpr float VELOCITY_SCALE = 60;
 constexpr float MIN_TURNING_SPEED = 0.25f;
 constexpr float TURN_INERTIA = 0.05f;
 
+// An agent that has got nowhere for a while makes itself thin, and so gets past others in a narrow door.
+constexpr float PATIENCE = 2;          ///< Seconds.
+constexpr float SLOW_PROGRESS = 0.25f; ///< The share of its speed.
+constexpr float WIDTH_CHANGE = 0.5f;   ///< Per second.
+constexpr float MIN_WIDTH = 0.1f;      ///< The share of its radius.
+constexpr float CROWDED_DISTANCE = 3;  ///< In radii.
+constexpr float ARRIVAL_DISTANCE = 10; ///< In radii. Nobody forces a way to a place that others have taken.
+
 } // namespace
 
 NavAgent::NavAgent(std::shared_ptr<NavMesh> home, float radius, float height)
     : mesh(std::move(home)), radius(radius > 0 ? radius : mesh->settings.agentRadius),
-      height(height > 0 ? height : mesh->boxHeight) {}
+      height(height > 0 ? height : mesh->settings.agentHeight) {}
 
 NavAgent::~NavAgent() {
     LeaveCrowd();
@@ -32,14 +40,15 @@ void NavAgent::JoinMesh() {
 
 dtCrowdAgentParams NavAgent::GetCrowdParameters() const {
     dtCrowdAgentParams parameters{};
-    parameters.radius = radius;
+    parameters.radius = radius * width;
     parameters.height = height;
     parameters.maxAcceleration = acceleration;
     parameters.maxSpeed = maxSpeed;
     parameters.collisionQueryRange = radius * 12;
     parameters.pathOptimizationRange = radius * 30;
     parameters.separationWeight = radius * radius;
-    parameters.updateFlags = DT_CROWD_ANTICIPATE_TURNS;
+    parameters.updateFlags = DT_CROWD_ANTICIPATE_TURNS | DT_CROWD_OPTIMIZE_VIS | DT_CROWD_OPTIMIZE_TOPO;
+    if (width == 1) parameters.updateFlags |= DT_CROWD_OBSTACLE_AVOIDANCE; // or else it would not dare
     return parameters;
 }
 
@@ -48,8 +57,15 @@ void NavAgent::SendCrowdParameters() {
     if (crowdIndex >= 0) mesh->detour->crowd.updateAgentParameters(crowdIndex, &parameters);
 }
 
+Vec3 NavAgent::GetReach() const {
+    return Detour::GetReach(std::max(radius, mesh->settings.agentRadius), std::max(height, mesh->settings.agentHeight));
+}
+
 bool NavAgent::AddToCrowd() {
     if (crowdIndex >= 0 || !mesh->detour) return crowdIndex >= 0;
+
+    // The crowd itself looks for the floor only just around the point.
+    if (!mesh->detour->FindPolygon(position, GetReach(), &position)) return false;
     const dtCrowdAgentParams parameters = GetCrowdParameters();
     crowdIndex = mesh->detour->crowd.addAgent(&position.x, &parameters);
     return crowdIndex >= 0;
@@ -69,27 +85,40 @@ void NavAgent::SetAcceleration(float value) {
     SendCrowdParameters();
 }
 
-bool NavAgent::Navigate(const Vec3& destination) {
-    if (!AddToCrowd()) return false;
-    Detour& detour = *mesh->detour;
+bool NavAgent::Navigate(const Vec3& point) {
+    const Vec3 target = mesh->matrix.Inverse() * point;
+    if (!AddToCrowd() || !HeadFor(target)) return false;
+    destination = target;
+    return true;
+}
 
-    // An agent that lost the mesh under its feet looks for it again.
-    dtCrowdAgent& walker = *detour.crowd.getEditableAgent(crowdIndex);
-    if (walker.state == DT_CROWDAGENT_STATE_INVALID) walker.state = DT_CROWDAGENT_STATE_WALKING;
+bool NavAgent::HeadFor(const Vec3& target) {
+    Vec3 nearest;
+    const dtPolyRef polygon = mesh->detour->FindPolygon(target, GetReach(), &nearest);
+    return polygon && mesh->detour->crowd.requestMoveTarget(crowdIndex, polygon, &nearest.x);
+}
 
-    const Vec3 reach =
-        Detour::GetReach(std::max(radius, mesh->settings.agentRadius), std::max(height, mesh->settings.agentHeight));
-    Vec3 target;
-    const dtPolyRef polygon = detour.FindPolygon(mesh->matrix.Inverse() * destination, reach, &target);
-    return polygon && detour.crowd.requestMoveTarget(crowdIndex, polygon, &target.x);
+/// The crowd gives up an agent, or its goal, when it finds no floor there while tiles are rebuilt.
+void NavAgent::Recover() {
+    const dtCrowdAgent& walker = *mesh->detour->crowd.getAgent(crowdIndex);
+    if (walker.state == DT_CROWDAGENT_STATE_INVALID) return LeaveCrowd(); // the next update looks for the floor again
+    const bool hasNoGoal =
+        walker.targetState == DT_CROWDAGENT_TARGET_NONE || walker.targetState == DT_CROWDAGENT_TARGET_FAILED;
+
+    // Where the way was barred it has gone as far as it could. The crowd only sometimes looks whether it is free again.
+    constexpr float SECONDS_BETWEEN_ATTEMPTS = 1;
+    const bool waits = walker.partial && walker.ncorners == 0 && walker.targetReplanTime > SECONDS_BETWEEN_ATTEMPTS;
+    if (destination && (hasNoGoal || waits)) HeadFor(*destination);
 }
 
 void NavAgent::Stop() {
+    destination.reset();
     if (crowdIndex >= 0) mesh->detour->crowd.resetMoveTarget(crowdIndex);
 }
 
 void NavAgent::SetPosition(const Vec3& point) {
     if (!std::isfinite(point.x + point.y + point.z)) return;
+    destination.reset();
     LeaveCrowd(); // the next update or Navigate() enters it at the new place, standing still
     position = mesh->matrix.Inverse() * point;
     UpdateEntities();
@@ -99,17 +128,36 @@ void NavAgent::SetRotation(float degrees) {
     if (std::exchange(rotation, degrees) != degrees) UpdateEntities();
 }
 
-void NavAgent::Update() {
-    if (crowdIndex < 0) {
-        AddToCrowd();
-        return;
-    }
+/// `step` is the way that the agent has made in that time.
+void NavAgent::UpdateWidth(const Vec3& step, float seconds) {
+    if (!(seconds > 0)) return;
+    const dtCrowdAgent& walker = *mesh->detour->crowd.getAgent(crowdIndex);
+    const float crowdedDistance = CROWDED_DISTANCE * radius;
+    const bool isCrowded =
+        walker.nneis > 0 && walker.neis[0].dist < crowdedDistance * crowdedDistance; // it is a square
+    const bool isUnderway = destination && position.DistanceToPoint(*destination) > ARRIVAL_DISTANCE * radius;
+
+    // Over a second, so that being pushed to and fro does not count.
+    progress = Mix(progress, step / seconds, Min(seconds, 1.0f));
+    const bool isBlocked = isCrowded && isUnderway && progress.Length() < SLOW_PROGRESS * maxSpeed;
+    blockedFor = isBlocked ? blockedFor + seconds : 0;
+    if (isBlocked && blockedFor <= PATIENCE) return;
+    const float change = isBlocked ? -WIDTH_CHANGE : WIDTH_CHANGE;
+    const float former = std::exchange(width, Clamp(width + change * seconds, MIN_WIDTH, 1.0f));
+    if (width != former) SendCrowdParameters();
+}
+
+void NavAgent::Update(float seconds) {
+    if (!AddToCrowd()) return;
     const auto& [x, y, z] = mesh->detour->crowd.getAgent(crowdIndex)->npos;
-    velocity = (Vec3(x, y, z) - position) * VELOCITY_SCALE;
+    const Vec3 step = Vec3(x, y, z) - position;
+    velocity = step * VELOCITY_SCALE;
     position = {x, y, z};
+    UpdateWidth(step, seconds);
     if (Vec2(velocity.x, velocity.z).Length() > MIN_TURNING_SPEED)
         rotation = MixAngle(ATan(velocity.x, velocity.z), rotation, TURN_INERTIA);
     UpdateEntities();
+    Recover();
 }
 
 void NavAgent::UpdateEntities() {

@@ -3,6 +3,8 @@
 #include "Classes/Core/Object.h"
 #include "Classes/Math/Mat4.h"
 
+#include <optional>
+
 struct dtCrowdAgentParams;
 
 namespace BrelkEngine {
@@ -54,9 +56,13 @@ private:
     void JoinMesh();
     dtCrowdAgentParams GetCrowdParameters() const;
     void SendCrowdParameters();
+    Vec3 GetReach() const;
     bool AddToCrowd();
+    bool HeadFor(const Vec3& target);
+    void Recover();
     void LeaveCrowd();
-    void Update();
+    void UpdateWidth(const Vec3& step, float seconds);
+    void Update(float seconds);
     void UpdateEntities();
 
     const std::shared_ptr<NavMesh> mesh;
@@ -66,13 +72,16 @@ private:
     float acceleration = 16;
     int crowdIndex = -1;
     Vec3 position;
+    std::optional<Vec3> destination; ///< In the mesh's space.
     Vec3 velocity;
+    Vec3 progress; ///< The mean velocity over the last second.
+    float blockedFor = 0;
+    float width = 1; ///< The share of its radius that the agent takes up.
     float rotation = 0;
     std::vector<Rider> riders;
 };
 
-/// A radius or height of 0 takes the mesh's agent radius and the height of its box. Null without a mesh, and for a
-/// radius above 50 metres.
+/// A radius or height of 0 takes the mesh's. Null without a mesh, and for a radius above 50 metres.
 std::shared_ptr<NavAgent> CreateNavAgent(const std::shared_ptr<NavMesh>& mesh, float radius = 0, float height = 0);
 
 } // namespace BrelkEngine

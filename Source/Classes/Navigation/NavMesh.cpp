@@ -21,7 +21,7 @@ constexpr int MAX_PATH_POLYGONS = 256;
 constexpr float ON_MESH_TOLERANCE = 0.01f;
 constexpr int MAX_TILE_CELLS = 4096;
 constexpr int MAX_RADIUS_CELLS = 127; // Recast measures distances in half cells, in a byte
-constexpr int MAX_GRID_SIDE = 4096;
+constexpr int MAX_TILES = 4096;
 
 std::shared_ptr<Material> MakeDebugMaterial(const Vec4& color) {
     auto material = std::make_shared<Material>();
@@ -29,6 +29,27 @@ std::shared_ptr<Material> MakeDebugMaterial(const Vec4& color) {
     material->SetColor(color);
     material->SetTransparent(color.w < 1);
     return material;
+}
+
+/// What is wrong with the numbers for a navigation mesh; null when nothing is.
+const char* FindFault(const Vec3& size, int tilesX, int tilesZ, float cellSize, float agentRadius, float agentHeight,
+                      float maxClimb) {
+    const auto within = [](float value, float least, float most) { return value >= least && value <= most; };
+    const auto isLength = [](float value) { return value > 0 && std::isfinite(value); };
+    const float tileSize = size.x / tilesX;
+    if (!isLength(size.x) || !isLength(size.y) || !isLength(size.z))
+        return "The width, the height and the depth must be above 0.";
+    if (!within(tilesX, 1, MAX_TILES) || !within(tilesZ, 1, MAX_TILES) || tilesX * tilesZ > MAX_TILES)
+        return "There must be at least one tile each way, and at most 4096 in all.";
+    if (Round(size.z / tilesZ) != Round(tileSize))
+        return "The tiles must be square: width / tiles along X and depth / tiles along Z differ.";
+    if (!isLength(cellSize) || !within(tileSize / cellSize, 1, MAX_TILE_CELLS))
+        return "The cell size must divide a tile into 1 to 4096 cells each way.";
+    if (!isLength(agentRadius) || agentRadius / cellSize > MAX_RADIUS_CELLS)
+        return "The agent radius must be above 0 and at most 127 cells.";
+    if (!isLength(agentHeight)) return "The agent height must be above 0.";
+    if (!(maxClimb >= 0) || !std::isfinite(maxClimb)) return "The step to climb must be 0 or more.";
+    return nullptr;
 }
 
 float RandomFraction() {
@@ -86,8 +107,8 @@ void NavMesh::Update(int frequency) {
 
 void NavMesh::UpdateAgents(float seconds) {
     if (!detour) return;
-    detour->crowd.update(seconds, nullptr);
-    for (const auto& agent : agents.Lock()) agent->Update();
+    detour->UpdateCrowd(seconds);
+    for (const auto& agent : agents.Lock()) agent->Update(seconds);
 }
 
 std::vector<Vec3> NavMesh::PlotPath(const Vec3& start, const Vec3& end) {
@@ -156,23 +177,18 @@ void NavMesh::UpdateDebugModel(NavTile& tile) {
 std::shared_ptr<NavMesh> CreateNavMesh(const std::shared_ptr<World>& world, float width, float height, float depth,
                                        int tilesX, int tilesZ, float cellSize, float agentRadius, float agentHeight,
                                        float maxClimb, float) {
-    const auto within = [](float value, float least, float most) { return value >= least && value <= most; };
-    const float tileSize = width / tilesX;
-    const bool valid = within(tilesX, 1, MAX_GRID_SIDE) && within(tilesZ, 1, MAX_GRID_SIDE) && cellSize > 0 &&
-                       Round(depth / tilesZ) == Round(tileSize) && within(tileSize / cellSize, 1, MAX_TILE_CELLS) &&
-                       within(agentRadius / cellSize, 0, MAX_RADIUS_CELLS) && agentRadius > 0 && height > 0 &&
-                       agentHeight > 0 && maxClimb >= 0 && std::isfinite(height + agentHeight + maxClimb);
-    if (!valid) {
-        Print("Error: Invalid creation parameters");
+    if (const char* fault =
+            FindFault({width, height, depth}, tilesX, tilesZ, cellSize, agentRadius, agentHeight, maxClimb)) {
+        Print(String("Error: Invalid creation parameters: ") + fault);
         return nullptr;
     }
 
     // Tiles only connect when each holds a whole number of cells, so the cell size gives way a little.
+    const float tileSize = width / tilesX;
     const int tileCells = Round(tileSize / cellSize);
     const Vec3 origin = Vec3(width, height, depth) * -0.5f;
     auto mesh = std::make_shared<NavMesh>();
     mesh->world = world;
-    mesh->boxHeight = height;
     mesh->settings = {tileSize / tileCells, tileCells, agentRadius, agentHeight, maxClimb};
     mesh->detour = std::make_unique<Detour>(mesh->settings, origin, tilesX * tilesZ);
     for (int x = 0; x < tilesX; ++x) {

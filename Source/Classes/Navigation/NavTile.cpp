@@ -5,7 +5,9 @@
 #include "Classes/Math/Transform.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Navigation/Detour.h"
+#include "Classes/Physics/Collider.h"
 #include "Classes/Scene/World.h"
+#include "Classes/Terrain/Terrain.h"
 
 #include <numeric>
 
@@ -13,23 +15,13 @@ namespace BrelkEngine::Navigation {
 
 namespace {
 
-/// Appends the polygons that reach into `area`, as triangles. False when none does.
-bool AppendTriangles(const Mesh& mesh, const Mat4& matrix, const Aabb& area, std::vector<Vec3>& triangles) {
-    if (mesh.polygonPoints < MESH_TRIANGLES) return false;
-    const size_t before = triangles.size();
-    const bool mirrored = matrix.i.xyz().Cross(matrix.j.xyz()).Dot(matrix.k.xyz()) < 0;
-    const bool reversed = mirrored != (mesh.polygonPoints == MESH_QUADS);
-    for (uint32_t polygon = 0; polygon < mesh.CountPrimitives(); ++polygon) {
-        const auto corner = [&](int i) { return matrix * mesh.GetVertexPosition(mesh.GetPolygonVertex(polygon, i)); };
-        for (int last = 2; last < mesh.polygonPoints; ++last) {
-            const Vec3 a = corner(0), b = corner(reversed ? last : last - 1), c = corner(reversed ? last - 1 : last);
-            Aabb box(a, a);
-            box.Expand(b);
-            box.Expand(c);
-            if (area.IntersectsAabb(box)) triangles.insert(triangles.end(), {a, b, c});
-        }
-    }
-    return triangles.size() > before;
+/// In the space of the entity. Only `area` is needed.
+Surface GetSurface(Entity& entity, const Aabb& area) {
+    if (const auto terrain = entity.As<Terrain>()) return terrain->GetNavigationSurface(area);
+    const auto collider = entity.GetCollider();
+    if (!collider) return {};
+    const auto shape = collider->GetShape();
+    return {[shape](const Aabb& box) { return shape->FindTriangles(box); }, shape->GetSurfaceBounds()};
 }
 
 std::shared_ptr<Mesh> MakeDebugMesh(MeshPrimitives kind, const std::vector<Vec3>& points,
@@ -51,10 +43,11 @@ void NavTile::Gather(Entity& entity, const Mat4& toMesh, TileInput& input) {
     if (!entity.GetNavigationMode()) return;
     const Mat4 matrix = toMesh * entity.GetMatrix(true);
     const Aabb area = input.settings.Widen(bounds);
-    bool touched = false;
-    for (const auto& mesh : entity.GetNavigationMeshes(TransformAABB(area, matrix.Inverse())))
-        touched |= AppendTriangles(*mesh, matrix, area, input.triangles);
-    if (touched) entity.navigationTiles.AddOnce(Self<NavTile>());
+    auto surface = GetSurface(entity, TransformAABB(area, matrix.Inverse()));
+    if (surface.findTriangles && TransformAABB(surface.bounds, matrix).IntersectsAabb(area)) {
+        input.obstacles.push_back({std::move(surface), matrix});
+        entity.navigationTiles.AddOnce(Self<NavTile>());
+    }
     for (const auto& kid : entity.GetKids()) Gather(*kid, toMesh, input);
 }
 
@@ -67,7 +60,7 @@ void NavTile::StartBuild(World* world, const BuildSettings& settings, const Mat4
     }
     next = std::make_shared<TileOutput>();
     thread = CreateThread([input = std::move(input), output = next] {
-        if (!input.triangles.empty()) *output = BuildTile(input);
+        if (!input.obstacles.empty()) *output = BuildTile(input);
     });
 }
 

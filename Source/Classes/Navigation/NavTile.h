@@ -29,7 +29,7 @@ public:
     void Invalidate() { queued = true; }
     bool IsQueued() const { return queued; }
 
-    /// Copies the geometry that lies in the tile and starts to build from it. `placement` is the mesh's matrix.
+    /// Notes what stands in the tile and starts to build from it. `placement` is the mesh's matrix.
     void StartBuild(World* world, const BuildSettings& settings, const Mat4& placement);
     bool IsBuilding() const { return thread != nullptr; }
     bool IsBuildDone() const;

@@ -1,9 +1,14 @@
 #include "Classes/Navigation/TileBuilder.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Math/Transform.h"
+#include "Classes/Navigation/FloorHeights.h"
 #include "Classes/Navigation/NavMeshDebugger.h"
+#include "Classes/Navigation/SolidColumns.h"
 
 #include <recastnavigation/DetourAlloc.h>
+#include <recastnavigation/DetourCommon.h>
+#include <recastnavigation/DetourNavMesh.h>
 #include <recastnavigation/DetourNavMeshBuilder.h>
 #include <recastnavigation/Recast.h>
 #include <recastnavigation/RecastDebugDraw.h>
@@ -13,7 +18,14 @@ namespace BrelkEngine::Navigation {
 namespace {
 
 constexpr float MAX_SLOPE = 45;
+
+// Cells are at most half as high as they are wide, or large tiles would have no use for steps and slopes.
 constexpr int LAYERS_PER_TILE_WIDTH = 128;
+constexpr float MAX_CELL_HEIGHT = 0.5f;
+constexpr int MAX_LAYERS = RC_SPAN_MAX_HEIGHT - 1;
+
+/// Beyond any obstacle.
+constexpr float FAR_UP = 1e5f;
 
 template <class T>
 using Owned = std::unique_ptr<T, void (*)(T*)>;
@@ -23,7 +35,8 @@ rcConfig MakeConfig(const TileInput& input) {
     rcConfig config{};
     config.tileSize = settings.tileCells;
     config.cs = settings.cellSize;
-    config.ch = settings.GetTileSize() / LAYERS_PER_TILE_WIDTH;
+    config.ch = std::max(std::min(config.tileSize / float{LAYERS_PER_TILE_WIDTH}, MAX_CELL_HEIGHT) * config.cs,
+                         input.bounds.size.y / MAX_LAYERS);
     config.walkableHeight = Ceil(settings.agentHeight / config.ch);
     config.walkableClimb = Floor(settings.maxClimb / config.ch);
     config.walkableRadius = settings.GetRadiusCells();
@@ -63,16 +76,65 @@ private:
             Print("Error: Failed to create heightfield.");
             return false;
         }
-        const float flattest = Cos(MAX_SLOPE);
-        for (size_t first = 0; first < input.triangles.size(); first += 3) {
-            const Vec3 &a = input.triangles[first], &b = input.triangles[first + 1], &c = input.triangles[first + 2];
-            const bool walkable = (b - a).Cross(c - a).Normalize().y > flattest;
-            rcRasterizeTriangle(&context, &a.x, &c.x, &b.x, walkable ? RC_WALKABLE_AREA : RC_NULL_AREA, *solid, 1);
+        std::vector<SolidStretch> inside;
+        for (const Obstacle& obstacle : input.obstacles) {
+            const auto surface = PlaceTriangles(obstacle);
+            RasterizeSurface(surface);
+            if (CanHideAgent(surface)) std::ranges::copy(FindInside(surface, GetColumns()), std::back_inserter(inside));
+            triangles.insert(triangles.end(), surface.begin(), surface.end());
         }
+        // After every surface, since a span takes the area of what it is merged into.
+        for (const SolidStretch& stretch : inside) Fill(stretch);
         rcFilterLowHangingWalkableObstacles(&context, config.walkableClimb, *solid);
         rcFilterLedgeSpans(&context, config.walkableHeight, config.walkableClimb, *solid);
         rcFilterWalkableLowHeightSpans(&context, config.walkableHeight, *solid);
         return true;
+    }
+
+    /// The triangles above, in and below the tile and its border, in the mesh's space.
+    std::vector<Vec3> PlaceTriangles(const Obstacle& obstacle) const {
+        Aabb area = input.settings.Widen(input.bounds);
+        area.min.y = -FAR_UP;
+        area.max.y = FAR_UP;
+        const Mat4& matrix = obstacle.matrix;
+        auto found = obstacle.surface.findTriangles(TransformAABB(area, matrix.Inverse()));
+        const bool mirrored = matrix.GetDeterminant() < 0;
+        size_t count = 0;
+        for (size_t i = 0; i + 2 < found.size(); i += 3) {
+            const Vec3 a = matrix * found[i], b = matrix * found[i + 1], c = matrix * found[i + 2];
+            const Vec3 low = Min(Min(a, b), c), high = Max(Max(a, b), c);
+            if (low.x > area.max.x || low.z > area.max.z || high.x < area.min.x || high.z < area.min.z) continue;
+            found[count++] = a;
+            found[count++] = mirrored ? c : b;
+            found[count++] = mirrored ? b : c;
+        }
+        found.resize(count);
+        return found;
+    }
+
+    void RasterizeSurface(std::span<const Vec3> surface) {
+        const float flattest = Cos(MAX_SLOPE);
+        for (size_t i = 0; i < surface.size(); i += 3) {
+            const Vec3 &a = surface[i], &b = surface[i + 1], &c = surface[i + 2];
+            const bool walkable = (b - a).Cross(c - a).Normalize().y > flattest;
+            rcRasterizeTriangle(&context, &a.x, &c.x, &b.x, walkable ? RC_WALKABLE_AREA : RC_NULL_AREA, *solid, 1);
+        }
+    }
+
+    bool CanHideAgent(std::span<const Vec3> surface) const {
+        if (surface.empty()) return false;
+        const auto [low, high] = std::ranges::minmax(surface, {}, &Vec3::y);
+        return high.y - low.y >= input.settings.agentHeight;
+    }
+
+    ColumnGrid GetColumns() const {
+        return {Vec3(config.bmin[0], config.bmin[1], config.bmin[2]), config.cs, config.width, config.height};
+    }
+
+    void Fill(const SolidStretch& stretch) {
+        const int bottom = Clamp(Floor((stretch.bottom - config.bmin[1]) / config.ch), 0, RC_SPAN_MAX_HEIGHT);
+        const int top = Clamp(Floor((stretch.top - config.bmin[1]) / config.ch), 0, RC_SPAN_MAX_HEIGHT);
+        if (top > bottom) rcAddSpan(&context, *solid, stretch.x, stretch.z, bottom, top, RC_NULL_AREA, 1);
     }
 
     bool FindRegions() {
@@ -87,8 +149,17 @@ private:
             return false;
         for (int i = 0; i < polygons->npolys; ++i)
             polygons->flags[i] = polygons->areas[i] == RC_WALKABLE_AREA ? POLYGON_WALKABLE : 0;
-        return rcBuildPolyMeshDetail(&context, *polygons, *open, config.detailSampleDist, config.detailSampleMaxError,
-                                     *detail);
+        if (!rcBuildPolyMeshDetail(&context, *polygons, *open, config.detailSampleDist, config.detailSampleMaxError,
+                                   *detail))
+            return false;
+        SnapToFloor({reinterpret_cast<Vec3*>(detail->verts), size_t(detail->nverts)});
+        return true;
+    }
+
+    /// Recast gives heights in whole cells, rounded up. This puts points onto the surface itself, so that agents walk
+    /// on the floor.
+    void SnapToFloor(std::span<Vec3> points) const {
+        Navigation::SnapToFloor(points, triangles, input.settings.maxClimb + 2 * config.ch + config.cs);
     }
 
     void FillCreateParams(dtNavMeshCreateParams& parameters) const {
@@ -123,11 +194,14 @@ private:
         int size = 0;
         if (!dtCreateNavMeshData(&parameters, &data, &size)) return {};
         const Owned<void> owner(data, dtFree);
+        const auto& header = *reinterpret_cast<const dtMeshHeader*>(data);
+        SnapToFloor({reinterpret_cast<Vec3*>(data + dtAlign4(sizeof(header))), size_t(header.vertCount)});
         return {data, data + size};
     }
 
     const TileInput& input;
     const rcConfig config;
+    std::vector<Vec3> triangles; ///< Of all obstacles.
     rcContext context{false};
     Owned<rcHeightfield> solid{rcAllocHeightfield(), rcFreeHeightField};
     Owned<rcCompactHeightfield> open{rcAllocCompactHeightfield(), rcFreeCompactHeightfield};

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "Classes/Math/Aabb.h"
+#include "Classes/Math/Mat4.h"
+#include "Classes/Navigation/Surface.h"
 
 #include <vector>
 
@@ -26,12 +27,17 @@ struct BuildSettings {
     Aabb Widen(const Aabb& box) const;
 };
 
-/// Everything that a build reads, as copies, so that it shares nothing with the game thread.
+struct Obstacle {
+    Surface surface;
+    Mat4 matrix; ///< From the surface's space into the mesh's.
+};
+
+/// Everything that a build reads. Nothing of it changes, so the build shares no lock with the game thread.
 struct TileInput {
     BuildSettings settings;
     iVec2 index;
     Aabb bounds;
-    std::vector<Vec3> triangles; ///< Three corners each, clockwise from the front, in the mesh's space.
+    std::vector<Obstacle> obstacles;
 };
 
 struct TileOutput {

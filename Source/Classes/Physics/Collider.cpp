@@ -2,7 +2,6 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Models/Model.h"
-#include "Classes/Physics/Solver3D/CollisionShape.h"
 
 #include <numeric>
 
@@ -37,40 +36,13 @@ void AddPoint(PhysicsShape& shape, const Vec3& point) {
     shape.vertices.insert(shape.vertices.end(), {point.x, point.y, point.z});
 }
 
-std::shared_ptr<Mesh> BuildBoxMesh(const PhysicsShape& box) {
-    // Each face's normal, then the directions in which its rows and its columns run.
-    constexpr Vec3 X(1, 0, 0), Y(0, 1, 0), Z(0, 0, 1);
-    constexpr Vec3 FACES[][3] = {{X, Y, Z}, {-X, Y, -Z}, {-Y, Z, -X}, {Y, Z, X}, {Z, Y, -X}, {-Z, Y, X}};
-
-    const Mat4 placement(box.offset, Quat(box.rotation));
+std::shared_ptr<Mesh> BuildSurfaceMesh(const PhysicsShape& shape) {
+    const auto corners = shape.FindTriangles(shape.GetSurfaceBounds());
     std::vector<Vertex> vertices;
-    std::vector<uint32_t> indices;
-    for (const auto& [normal, up, across] : FACES) {
-        for (const uint32_t corner : {2, 3, 0, 0, 3, 1}) indices.push_back(vertices.size() + corner);
-        for (const float row : {-1, 1})
-            for (const float column : {-1, 1})
-                vertices.emplace_back(placement * ((normal + up * row + across * column) * box.size / 2),
-                                      placement.TransformVector(normal), Vec2());
+    for (size_t i = 0; i + 2 < corners.size(); i += 3) {
+        const Vec3 normal = (corners[i + 1] - corners[i]).Cross(corners[i + 2] - corners[i]).Normalize();
+        for (const size_t corner : {i, i + 1, i + 2}) vertices.emplace_back(corners[corner], normal, Vec2());
     }
-    return CreateMesh(MESH_TRIANGLES, std::move(vertices), std::move(indices));
-}
-
-/// The corners of the triangles around a hull, in the way of a triangle mesh.
-std::vector<float> FindHullTriangles(const std::vector<float>& floats) {
-    std::vector<btVector3> points;
-    for (size_t i = 0; i + 2 < floats.size(); i += 3) points.emplace_back(floats[i], floats[i + 1], floats[i + 2]);
-    const Physics::HullSurface surface(points);
-    std::vector<float> triangles;
-    for (const auto& triangle : surface.triangles)
-        for (const int corner : triangle)
-            triangles.insert(triangles.end(), surface.corners[corner].m_floats, surface.corners[corner].m_floats + 3);
-    return triangles;
-}
-
-std::shared_ptr<Mesh> BuildTriangleMesh(const std::vector<float>& floats) {
-    std::vector<Vertex> vertices;
-    for (size_t i = 0; i + 2 < floats.size(); i += 3)
-        vertices.emplace_back(Vec3(floats[i], floats[i + 1], floats[i + 2]), Vec3(), Vec2());
     std::vector<uint32_t> indices(vertices.size());
     std::iota(indices.begin(), indices.end(), 0);
     return CreateMesh(MESH_TRIANGLES, std::move(vertices), std::move(indices));
@@ -98,7 +70,9 @@ std::shared_ptr<Mesh> MergeMeshes(std::shared_ptr<Model> model) {
 Collider::Collider() : shape(std::make_shared<PhysicsShape>()) {}
 
 Collider::Collider(std::shared_ptr<PhysicsShape> shape, std::shared_ptr<Mesh> source)
-    : shape(std::move(shape)), mesh(std::move(source)) {}
+    : shape(std::move(shape)), mesh(std::move(source)) {
+    this->shape->GetSurfaceBounds(); // measured now, so that no frame has to wait for it
+}
 
 Collider::Collider(const std::vector<std::shared_ptr<Collider>>& members) {
     SetMembers(members);
@@ -118,9 +92,9 @@ void Collider::SetMembers(const std::vector<std::shared_ptr<Collider>>& members)
 }
 
 std::vector<std::shared_ptr<Mesh>> Collider::GetMeshes() {
-    if (!mesh && GetKind() == ShapeKind::Box) mesh = BuildBoxMesh(*shape);
-    if (!mesh && GetKind() == ShapeKind::Mesh) mesh = BuildTriangleMesh(shape->vertices);
-    if (!mesh && GetKind() == ShapeKind::ConvexHull) mesh = BuildTriangleMesh(FindHullTriangles(shape->vertices));
+    const bool hasSurface =
+        GetKind() == ShapeKind::Box || GetKind() == ShapeKind::Mesh || GetKind() == ShapeKind::ConvexHull;
+    if (!mesh && hasSurface) mesh = BuildSurfaceMesh(*shape);
     if (mesh) return {mesh};
 
     std::vector<std::shared_ptr<Mesh>> meshes;
@@ -225,9 +199,10 @@ std::shared_ptr<Collider> CreateMeshCollider(const std::shared_ptr<Mesh>& mesh, 
             const size_t index = size_t{polygon} * mesh->polygonPoints + corner;
             AddPoint(*shape, mesh->vertices[mesh->indices.empty() ? index : mesh->indices[index]].position);
         };
-        for (const uint32_t corner : {0, 1, 2}) addCorner(corner);
-        if (mesh->polygonPoints == MESH_QUADS)
-            for (const uint32_t corner : {2, 3, 0}) addCorner(corner);
+        if (mesh->polygonPoints == MESH_TRIANGLES)
+            for (const uint32_t corner : {0, 1, 2}) addCorner(corner);
+        else // quads run the other way round
+            for (const uint32_t corner : {0, 2, 1, 2, 0, 3}) addCorner(corner);
     }
     return FinishCollider(std::move(shape), mesh);
 }

@@ -1,11 +1,18 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
+#include <map>
+#include <memory>
 #include <shared_mutex>
 #include <vector>
 
 namespace BrelkEngine::Physics {
+
+/// A rectangle of samples as they were before an edit, row by row.
+struct HeightEdit {
+    int x, y, columns, rows;
+    std::vector<float> elevations;
+};
 
 /// The live samples of a height field, row by row. They serve every scale and every world.
 struct HeightSamples {
@@ -18,7 +25,9 @@ struct HeightSamples {
     std::vector<float> elevations; ///< From 0 to 1.
     std::vector<uint8_t> attributes;
     std::shared_mutex mutex;
-    std::atomic<unsigned> revision = 0; ///< Counts the patches.
+
+    /// For each body of this shape, the edits that its world has not seen yet. One of holes alone has no elevations.
+    std::map<const void*, std::vector<std::shared_ptr<const HeightEdit>>> unseenEdits;
 };
 
 } // namespace BrelkEngine::Physics

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Classes/Core/Object.h"
-#include "Classes/Math/Vector.h"
+#include "Classes/Math/Aabb.h"
 
 #include <cstdint>
 #include <map>
@@ -50,6 +50,13 @@ public:
     /// The samples of a height field, all 0 at first.
     std::shared_ptr<HeightSamples> GetSamples();
 
+    /// The triangles of a box, a hull, a mesh or a compound's members that may reach into a box: three corners each,
+    /// clockwise from the front. Other shapes have none.
+    std::vector<Vec3> FindTriangles(const Aabb& area) const;
+
+    /// Holds all of those triangles.
+    const Aabb& GetSurfaceBounds() const;
+
     /// Whether the solvers can work with its size, offset, rotation and vertices.
     bool HasUsableNumbers() const;
 
@@ -76,6 +83,8 @@ private:
     std::recursive_mutex mutex;
     std::map<Vec3, std::weak_ptr<const CollisionShape>> collisions; ///< By scale.
     std::shared_ptr<HeightSamples> samples;
+    mutable std::once_flag surfaceMeasured;
+    mutable Aabb surfaceBounds;
 };
 
 } // namespace Physics

@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Materials/Material.h"
+#include "Classes/Math/Transform.h"
 #include "Classes/Rendering/RenderMesh.h"
 #include "Classes/Rendering/RenderTerrain.h"
 #include "Classes/Scene/Actors/ActorBase.h"
@@ -160,17 +161,27 @@ Aabb Terrain::ComputeLocalBounds() {
 }
 
 void Terrain::SetTop(float top) {
+    GetBounds(BOUNDS_GLOBAL); // notes a move, if there was one
     localBounds = ComputeLocalBounds();
     localBounds.max.y = top;
     localBounds.Update();
     QueueBoundsSync(BOUNDS_LOCAL);
-    UpdateBounds(BOUNDS_GLOBAL);
+
+    // Not UpdateBounds(), which has every navigation tile on the terrain rebuilt.
+    bounds = TransformAABB(localBounds, matrix);
+    InvalidateRecursiveBounds();
+    QueueBoundsSync(BOUNDS_GLOBAL);
+}
+
+Vec3 Terrain::GetSteadyScale() const {
+    const Vec3 scale = matrix.GetScale();
+    return IsSameScale(scale, lastScale) ? lastScale : scale;
 }
 
 // Every change of the global matrix ends here, whether it comes from the terrain or from an ancestor.
 void Terrain::UpdateBounds(int flags) {
     Entity::UpdateBounds(flags);
-    if (IsSameScale(matrix.GetScale(), lastScale)) return;
+    if (GetSteadyScale() == lastScale) return;
     lastScale = matrix.GetScale();
     normalsStale = true;
     QueueRenderUpdate();

@@ -2,13 +2,16 @@
 
 #include "Classes/Files/Flags.h"
 #include "Classes/Scene/Entity.h"
+#include "Classes/Terrain/SampleRegion.h"
 
 namespace BrelkEngine {
 
 class Pixmap;
 class TerrainPatch;
 class TerrainSurface;
-struct SampleRegion;
+namespace Navigation {
+struct Surface;
+}
 
 /// A height field with painted materials and holes. Main thread only.
 ///
@@ -91,6 +94,9 @@ public:
     bool Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radius = 0, bool closest = false,
               bool recursive = true, const PickFilter& filter = {}, const std::shared_ptr<Object>& extra = {}) override;
 
+    /// What navigation meshes see of the ground under a box in the terrain's space.
+    Navigation::Surface GetNavigationSurface(const Aabb& area) const;
+
     /// The cells under a box, holes included, all in the terrain's space. Null when there are none.
     std::shared_ptr<Mesh> BuildMesh(const Aabb& area) const;
 
@@ -132,7 +138,6 @@ public:
 protected:
     Aabb ComputeLocalBounds() override;
     bool TransformGeometry(const Mat4&) override { return false; } // a grid cannot take up a scale
-    std::vector<std::shared_ptr<Mesh>> GetNavigationMeshes(const Aabb& area) override;
 
 private:
     friend class World;
@@ -143,8 +148,13 @@ private:
     bool IsEditable(int x, int y) const;
     /// The part of a rectangle that lies on the grid; empty for a static terrain.
     SampleRegion GetEditableRegion(int x, int y, int width, int height) const;
+    /// The global scale, or the last one that bounds were made for where rounding is all that tells them apart.
+    Vec3 GetSteadyScale() const;
     /// Sets how high the terrain's own box reaches.
     void SetTop(float top);
+
+    /// The cells under a box in the terrain's space, each named after its first sample.
+    SampleRegion FindCells(const Aabb& area) const;
 
     /// Between the terrain's space and that of its HeightField.
     Vec3 GetGridOffset() const { return Vec3(resolution.x / 2, 0, resolution.y / 2); }
@@ -161,6 +171,7 @@ private:
     void NoteHeights(const SampleRegion& region);
     void NoteHole(int x, int y, bool hole);
     void NoteShapeChange();
+    void NoteCollision(const SampleRegion& region);
     void InvalidateCollision();
     void QueueRenderUpdate();
 
@@ -169,6 +180,7 @@ private:
     void SendRecord();
 
     std::vector<std::shared_ptr<TerrainPatch>> patches;
+    SampleRegion changedGround;                ///< Since the last UpdateCollision().
     std::set<std::pair<int, int>> boundsQueue; ///< Column and row of the patches whose heights changed.
     Vec3 lastScale{1, 1, 1};
     bool normalsStale = false;

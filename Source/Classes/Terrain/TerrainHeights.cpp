@@ -1,7 +1,10 @@
 #include "Classes/Terrain/Terrain.h"
 
+#include "Classes/Core/Report.h"
+#include "Classes/Files/Path.h"
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Models/Mesh.h"
+#include "Classes/Navigation/Surface.h"
 #include "Classes/Terrain/TerrainSurface.h"
 
 namespace BrelkEngine {
@@ -17,8 +20,16 @@ float SlopeOf(const Vec3& normal) {
 
 bool Terrain::LoadHeightmap(const WString& path, int flags) {
     const auto image = LoadPixmap(path, 0, 0, flags);
-    if (!image || image->size != resolution) return false;
-    if (image->format != TEXTURE_R16_UNORM && image->format != TEXTURE_R16_UINT) return false;
+    if (!image) return false; // which has been reported
+    const auto refuse = [&](const String& reason) {
+        if (!(flags & LOAD_QUIET)) Print("Error: The heightmap \"" + RelativePath(path) + "\" " + reason);
+        return false;
+    };
+    if (image->size != resolution)
+        return refuse("has " + image->size.ToString() + " pixels, but the terrain " + resolution.ToString() +
+                      " samples.");
+    if (image->format != TEXTURE_R16_UNORM && image->format != TEXTURE_R16_UINT)
+        return refuse("must have one channel of 16 bits.");
     surface->field.SetHeights(*image);
     InvalidateHeights(SampleRegion::Whole(resolution));
     return true;
@@ -41,11 +52,11 @@ float Terrain::GetHeight(int x, int y) const {
 }
 
 float Terrain::GetElevation(int x, int y) const {
-    return GetHeight(x, y) * lastScale.y;
+    return GetHeight(x, y) * matrix.GetScale().y;
 }
 
 Vec3 Terrain::GetNormal(int x, int y) const {
-    return surface->field.Contains(x, y) ? surface->GetNormal(x, y, lastScale) : UP;
+    return surface->field.Contains(x, y) ? surface->GetNormal(x, y, GetSteadyScale()) : UP;
 }
 
 float Terrain::GetSlope(int x, int y) const {
@@ -62,7 +73,7 @@ float Terrain::GetElevation(const Vec3& point) const {
     if (!face) return 0;
     const auto& [a, b, c] = *face;
     const Vec3 normal = (b - a).Cross(c - a);
-    return (a.y - (normal.x * (onGrid.x - a.x) + normal.z * (onGrid.z - a.z)) / normal.y) * lastScale.y;
+    return (a.y - (normal.x * (onGrid.x - a.x) + normal.z * (onGrid.z - a.z)) / normal.y) * matrix.GetScale().y;
 }
 
 Vec3 Terrain::GetNormal(const Vec3& point) const {
@@ -93,19 +104,24 @@ bool Terrain::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float rad
     return PickChildren(start, hit ? info.position : end, info, radius, closest, filter, extra) || hit;
 }
 
-std::shared_ptr<Mesh> Terrain::BuildMesh(const Aabb& area) const {
-    const Vec3 offset = GetGridOffset(), low = area.min + offset, high = area.max + offset;
+SampleRegion Terrain::FindCells(const Aabb& area) const {
+    const Vec3 low = area.min + GetGridOffset(), high = area.max + GetGridOffset();
     const auto span = [](float from, float to, int samples) {
         const int first = Clamp(Floor(from), 0, samples - 1), last = Ceil(to);
-        return std::pair(first, Clamp(last == first ? last + 1 : last, 0, samples - 1));
+        return std::pair(first, Clamp(last == first ? last + 1 : last, 0, samples - 1) - 1);
     };
     const auto [left, right] = span(low.x, high.x, resolution.x);
     const auto [near, far] = span(low.z, high.z, resolution.y);
+    return {{left, near}, {right, far}};
+}
 
+std::shared_ptr<Mesh> Terrain::BuildMesh(const Aabb& area) const {
+    const SampleRegion cells = FindCells(area);
+    const Vec3 offset = GetGridOffset();
     std::vector<Vertex> vertices;
     std::vector<uint32_t> indices;
-    for (int x = left; x < right; ++x) {
-        for (int y = near; y < far; ++y) {
+    for (int x = cells.min.x; x <= cells.max.x; ++x) {
+        for (int y = cells.min.y; y <= cells.max.y; ++y) {
             for (const uint32_t corner : {2, 1, 0, 0, 3, 2}) indices.push_back(uint32_t(vertices.size()) + corner);
             for (const auto& [i, j] : {std::pair(x, y), {x + 1, y}, {x + 1, y + 1}, {x, y + 1}})
                 vertices.emplace_back(Vec3(i, GetHeight(i, j), j) - offset, Vec3(), Vec2());
@@ -114,9 +130,31 @@ std::shared_ptr<Mesh> Terrain::BuildMesh(const Aabb& area) const {
     return vertices.empty() ? nullptr : CreateMesh(MESH_TRIANGLES, std::move(vertices), std::move(indices));
 }
 
-std::vector<std::shared_ptr<Mesh>> Terrain::GetNavigationMeshes(const Aabb& area) {
-    const auto mesh = BuildMesh({area.min - 1.0f, area.max + 1.0f});
-    return mesh ? std::vector{mesh} : std::vector<std::shared_ptr<Mesh>>();
+Navigation::Surface Terrain::GetNavigationSurface(const Aabb& area) const {
+    const SampleRegion cells = FindCells({area.min - 1.0f, area.max + 1.0f});
+    if (cells.IsEmpty()) return {};
+
+    std::vector<float> heights;
+    for (int y = cells.min.y; y <= cells.max.y + 1; ++y)
+        for (int x = cells.min.x; x <= cells.max.x + 1; ++x) heights.push_back(GetHeight(x, y));
+    const auto [low, high] = std::ranges::minmax(heights);
+    const Vec3 origin = Vec3(cells.min.x, 0, cells.min.y) - GetGridOffset();
+    const Vec3 size(cells.Width(), 0, cells.Height());
+
+    const auto findTriangles = [cells, origin, heights = std::move(heights)](const Aabb&) {
+        std::vector<Vec3> triangles;
+        for (int y = 0; y < cells.Height(); ++y) {
+            for (int x = 0; x < cells.Width(); ++x) {
+                const auto corner = [&](int i, int j) {
+                    return origin + Vec3(x + i, heights[x + i + (y + j) * (cells.Width() + 1)], y + j);
+                };
+                const Vec3 a = corner(0, 0), c = corner(1, 1);
+                triangles.insert(triangles.end(), {c, corner(1, 0), a, a, corner(0, 1), c});
+            }
+        }
+        return triangles;
+    };
+    return {findTriangles, {origin + Vec3(0, low, 0), origin + size + Vec3(0, high, 0)}};
 }
 
 } // namespace BrelkEngine

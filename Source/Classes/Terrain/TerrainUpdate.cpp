@@ -2,6 +2,8 @@
 
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Materials/Material.h"
+#include "Classes/Math/Transform.h"
+#include "Classes/Navigation/NavMesh.h"
 #include "Classes/Rendering/RenderTerrain.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Terrain/PatchMesh.h"
@@ -50,7 +52,7 @@ void Terrain::InvalidateCollision(int x, int y, int width, int height) {
     const SampleRegion region = GetEditableRegion(x, y, width, height);
     if (!heightmap || region.IsEmpty()) return;
     surface->staleCollisionHeights.Add(region);
-    ForEachTerrain(*surface, [](Terrain& terrain) { terrain.InvalidateCollision(); });
+    ForEachTerrain(*surface, [&](Terrain& terrain) { terrain.NoteCollision(region); });
 }
 
 void Terrain::InvalidateHoles(int x, int y, int width, int height) {
@@ -87,6 +89,7 @@ void Terrain::NoteHeights(const SampleRegion& region) {
     const bool whole = iVec2(region.Width(), region.Height()) == resolution;
     if (whole || top > localBounds.max.y) SetTop(top);
     NoteShapeChange();
+    NoteCollision(region);
     if (patches.empty()) return;
 
     // The first samples of a patch are also the last of the one before.
@@ -104,6 +107,11 @@ void Terrain::NoteHole(int x, int y, bool hole) {
 void Terrain::NoteShapeChange() {
     shadowsStale = true;
     QueueRenderUpdate();
+    InvalidateCollision();
+}
+
+void Terrain::NoteCollision(const SampleRegion& region) {
+    changedGround.Add(region);
     InvalidateCollision();
 }
 
@@ -132,7 +140,14 @@ void Terrain::UpdateCollision() {
     const auto home = GetWorld();
     if (!home) return;
     surface->UpdateCollider(*home->GetPhysicsThread());
-    UpdateNavigation();
+
+    // Only the tiles around the change are built again.
+    const SampleRegion ground = std::exchange(changedGround, {});
+    if (ground.IsEmpty()) return;
+    const SampleRegion cells = ground.Widen(1, 1, resolution);
+    const Vec3 low = Vec3(cells.min.x, 0, cells.min.y) - GetGridOffset(),
+               high = Vec3(cells.max.x, 1, cells.max.y) - GetGridOffset();
+    for (const auto& mesh : home->navMeshes.Lock()) mesh->Invalidate(TransformAABB({low, high}, matrix));
 }
 
 int Terrain::GetPatchIndex(int column, int row) const {

@@ -210,6 +210,38 @@ TEST_F(Sounds, SpeakersThatHavePlayedOutLeaveTheirSourcesToOthers) {
     PlayOut(*held.front());
 }
 
+TEST_F(Sounds, SourcesGoToWhatCanBeHeard) {
+    const auto world = CreateWorld();
+    const auto ears = CreatePivot(world);
+    ears->SetWorldReference();
+    const auto crackle = Tone("3");
+    std::vector<std::shared_ptr<Entity>> torches;
+    std::vector<std::shared_ptr<Speaker>> speakers;
+    for (int i = 0; i < 400; ++i) {
+        const auto torch = torches.emplace_back(CreatePivot(world));
+        torch->SetPosition(i * 5.0f, 0, 0);
+        ASSERT_TRUE(speakers.emplace_back(torch->EmitSound(crackle, 10, 1, 1, true))) << i;
+    }
+    for (const int place : {399, 0, 200}) {
+        ears->SetPosition(place * 5.0f, 0, 0);
+        world->Update();
+        for (int i = 0; i < 400; ++i) {
+            EXPECT_EQ(speakers[i]->GetState(), SPEAKER_PLAYING) << i;
+            if (abs(i - place) < 2) EXPECT_NE(speakers[i]->GetSource(), 0u) << i << " from " << place;
+        }
+    }
+
+    // One that has been silent goes on where it would be by now.
+    speakers[0]->SetTime(1);
+    ASSERT_TRUE(WaitUntil([&] { return speakers[0]->GetTime() > 1.1f; }));
+    ears->SetPosition(0, 0, 0);
+    world->Update();
+    EXPECT_GT(speakers[0]->GetTime(), 1);
+    speakers[0]->SetLooping(false);
+    ears->SetPosition(999, 0, 0);
+    PlayOut(*speakers[0]);
+}
+
 TEST_F(Sounds, EndWithARemovedEntityButForItsLastCry) {
     const auto world = CreateWorld();
     const auto tone = Tone("5");

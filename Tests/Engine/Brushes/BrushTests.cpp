@@ -78,6 +78,12 @@ TEST_F(Brushes, BuildGivesAMeshPerMaterialMappedInWorldSpace) {
         box->UpdateTexCoords(); // must not apply the scale and offset twice
     }
 
+    // Only the meshes for tools know of the material's mapping scale.
+    material->SetMappingScale(2, 4);
+    box->GetFace(TOP)->BuildMesh(box->GetMatrix());
+    const Vec3 corner = box->GetVertex(box->GetFace(TOP)->GetVertex(0));
+    EXPECT_THAT(box->GetFace(TOP)->GetTexCoords(0), IsNear(Vec2(corner.x + 3 + 0.5f, -corner.z)));
+
     const auto copy = Cast<Brush>(box->Copy()), instance = Cast<Brush>(box->Instantiate());
     EXPECT_EQ(copy->GetMeshes().at(0)->vertices[0].texcoords.xy(), TexCoords(*box)[0]);
     EXPECT_EQ(Cast<Brush>(box->Instantiate())->GetMeshes(), box->GetMeshes());
@@ -215,6 +221,7 @@ TEST_F(Brushes, PivotToolsLeaveTheSolidWhereItIs) {
 
 TEST_F(Brushes, LockedTexturesMoveWithTheBrush) {
     box->SetPosition(1, 2, 3);
+    box->SetScale(3, 1, 2);
     box->GetFace(TOP)->SetTextureScale(2, 4);
     box->GetFace(TOP)->SetTextureRotation(30);
     box->UpdateTexCoords();
@@ -224,17 +231,19 @@ TEST_F(Brushes, LockedTexturesMoveWithTheBrush) {
         for (size_t i = 0; i < before.size(); ++i) ASSERT_THAT(after[i], IsNear(before[i])) << step;
     };
 
-    box->BakeTextureRotation();
-    expectUnchanged("baking");
-    box->LockTextures(5, 6, 7);
-    box->Translate(5, 6, 7);
-    expectUnchanged("moving");
-    for (const auto mode : {TEXTURELOCK_PITCH, TEXTURELOCK_YAW, TEXTURELOCK_ROLL}) {
-        Vec3 angles;
-        angles[mode - TEXTURELOCK_PITCH] = 25;
-        box->LockTextures(angles.x, angles.y, angles.z, mode);
-        box->Turn(angles);
-        expectUnchanged("turning");
+    for (const bool baked : {false, true}) {
+        if (baked) box->BakeTextureRotation();
+        expectUnchanged("baking");
+        box->LockTextures(5, 6, 7);
+        box->Translate(5, 6, 7);
+        expectUnchanged("moving");
+        for (const auto mode : {TEXTURELOCK_PITCH, TEXTURELOCK_YAW, TEXTURELOCK_ROLL}) {
+            Vec3 angles;
+            angles[mode - TEXTURELOCK_PITCH] = 25;
+            box->LockTextures(angles.x, angles.y, angles.z, mode);
+            box->Turn(angles);
+            expectUnchanged("turning");
+        }
     }
     box->LockTextures(0, 90, 0, TEXTURELOCK_YAW, true, 0, 0, 0);
     box->SetMatrix(Mat4::MakeRotationY(90) * box->GetMatrix());

@@ -222,6 +222,8 @@ TEST_F(ModelWriter, LossesAreNamed) {
     EXPECT_TRUE(Core::FindSaveLosses(*model, "glb").empty());
     const auto skinned = MakeSkinnedFile().Patch(R"({"cameras": [{}]})").Load();
     EXPECT_THAT(Core::FindSaveLosses(*skinned, "GLTF"), testing::ElementsAre("animations", "bone weights", "cameras"));
+    const auto grouped = LoadModelBytes("v 0 0 0\nv 1 0 0\nv 0 1 0\ng a\nf 1 2 3\ng b\nf 1 2 3", "a.obj");
+    EXPECT_THAT(Core::FindSaveLosses(*grouped, "obj"), testing::ElementsAre("groups of faces"));
 }
 
 TEST_F(ModelWriter, OBJMirrorsAndKeepsMaterialsApart) {

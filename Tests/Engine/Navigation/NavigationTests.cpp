@@ -1,4 +1,5 @@
 #include "Classes/Brushes/Brush.h"
+#include "Classes/Models/Primitives.h"
 #include "Classes/Navigation/NavAgent.h"
 #include "Classes/Navigation/NavMesh.h"
 #include "Classes/Physics/Collider.h"
@@ -6,6 +7,8 @@
 #include "Classes/Terrain/Terrain.h"
 #include "Tests/Engine/Support/RenderTest.h"
 #include "Tests/Engine/Support/RunLua.h"
+#include "Tests/Support/IsNear.h"
+#include "Tests/Support/PrintCapture.h"
 
 #include <nlohmann/json.hpp>
 
@@ -82,6 +85,36 @@ TEST_F(Navigating, ObstaclesThatChangeRebuildTheirTiles) {
     EXPECT_TRUE(becomes(STRAIGHT));
 }
 
+TEST_F(Navigating, TheInsideOfASolidIsNoFloor) {
+    const auto getBox = [](const Vec3& size) { return CreateBoxCollider(size)->GetMeshes()[0]; };
+    const auto room = getBox({9, 4, 9}), air = getBox({8, 3, 8});
+    air->FlipNormals();
+    air->AddTo(room);
+    const auto sheet = CreatePlane(nullptr, 8, 8)->lods[0]->meshes[0];
+
+    const struct {
+        const char* name;
+        std::shared_ptr<Collider> collider;
+        float height;
+        bool walkable;
+    } cases[] = {
+        {"box", CreateBoxCollider(8, 8, 8), 0, false},
+        {"turned box", CreateBoxCollider(8, 8, 8, 0, 0, 0, 30, 40, 50), 0, false},
+        {"hull", CreateConvexHullCollider(getBox(Vec3(8))), 0, false},
+        {"closed mesh", CreateMeshCollider(getBox(Vec3(8))), 0, false},
+        {"room with thick walls", CreateMeshCollider(room), 1.5f, true},
+        {"roof", CreateBoxCollider(8, 0.2f, 8), 3, true},
+        {"sheet", CreateMeshCollider(sheet), 3, true},
+    };
+    for (const auto& [name, collider, height, walkable] : cases) {
+        wall->SetCollider(collider);
+        wall->SetPosition(0, height, 0);
+        mesh->Build();
+        EXPECT_EQ(mesh->IntersectsPoint({0.3f, 0, 0.2f}, 0.5f, 0.1f), walkable) << name;
+        EXPECT_TRUE(mesh->IntersectsPoint({-12, 0, 0.2f}, 0.5f, 0.1f)) << name;
+    }
+}
+
 TEST_F(Navigating, AHullBlocksThePathAlsoOnceItWasStored) {
     const auto hull = CreateConvexHullCollider(wall);
     Json json;
@@ -121,6 +154,133 @@ TEST_F(Navigating, OnlySlopesBelow45DegreesAreWalkableAndQuadsAreWhole) {
         mesh->Build();
         EXPECT_EQ(!mesh->PlotPath({-6, -0.5f, 0}, {6, -0.5f, 0}).empty(), walkable) << pitch;
     }
+}
+
+TEST_F(Navigating, AgentsWalkOnTheFloorWhateverTheSizeOfATile) {
+    floor->SetCollider(CreateBoxCollider(200, 1, 200));
+    wall->SetCollider(CreateBoxCollider(10, 1, 10));
+    wall->SetRotation(0, 0, 20); // a ramp
+    for (const float size : {16.0f, 25.0f, 64.0f, 150.0f}) {
+        for (const float height : {0.0f, 0.33f}) {
+            floor->SetPosition(0, height - 0.5f, 0);
+            wall->SetPosition(0, height, 0);
+            mesh = CreateNavMesh(world, size, 20, size, 1, 1);
+            mesh->Build();
+            const auto agent = CreateNavAgent(mesh);
+            const auto walk = [&](const Vec3& goal) {
+                EXPECT_TRUE(agent->Navigate(goal));
+                for (int step = 0; step < 600; ++step) mesh->Update(60);
+                EXPECT_THAT(agent->GetPosition(), IsNear(goal, 0.05)) << size << " " << height;
+            };
+            agent->SetPosition(-7, height + 0.9f, 0); // the middle of a body
+            walk({-7, height, 3});
+            walk({2, height + (0.5f + 2 * Sin(20.0f)) / Cos(20.0f), 0});
+        }
+    }
+}
+
+/// A bare floor of 60 by 60 and walkers who go to and fro on it.
+struct Patrolling : Navigating {
+    struct Guard {
+        std::shared_ptr<NavAgent> agent;
+        Vec3 next, last;
+        int ways = 0;
+    };
+
+    Patrolling() {
+        wall = nullptr;
+        floor->SetCollider(CreateBoxCollider(60, 1, 60));
+        mesh = CreateNavMesh(world, 60, 20, 60, 4, 4);
+        mesh->Build();
+    }
+
+    void Add(const Vec3& from, const Vec3& to) {
+        const auto& [agent, next, last, ways] = guards.emplace_back(Guard{CreateNavAgent(mesh), to, from});
+        agent->SetPosition(from);
+        EXPECT_TRUE(agent->Navigate(to));
+    }
+
+    void Walk(int seconds, const std::function<void(int step)>& disturb = {}) {
+        for (int step = 0; step < seconds * 60; ++step) {
+            if (disturb) disturb(step);
+            mesh->Update(60);
+            for (auto& [agent, next, last, ways] : guards) {
+                if (agent->GetPosition().DistanceToPoint(next) > 0.7f) continue;
+                ++ways;
+                std::swap(next, last);
+                agent->Navigate(next);
+            }
+            for (size_t i = 0; i < guards.size(); ++i)
+                for (size_t j = 0; j < i; ++j)
+                    closest =
+                        Min(closest, guards[i].agent->GetPosition().DistanceToPoint(guards[j].agent->GetPosition()));
+        }
+    }
+
+    int CountFewestWays() const { return std::ranges::min_element(guards, {}, &Guard::ways)->ways; }
+
+    std::vector<Guard> guards;
+    float closest = INFINITY;
+};
+
+TEST_F(Patrolling, TwoOnOneBeatPassEachOther) {
+    Add({-10, 0, 0}, {10, 0, 0});
+    Add({10, 0, 0}, {-10, 0, 0});
+    Walk(60);
+    EXPECT_GE(CountFewestWays(), 8);
+    EXPECT_GT(closest, 0.6f);
+}
+
+TEST_F(Patrolling, AHundredCrossAFieldWithoutWalkingThroughEachOther) {
+    for (int i = 0; i < 100; ++i) {
+        const float row = i / 2 % 10 * 1.5f - 7, column = 12 + i / 20 * 1.5f;
+        const Vec3 start = i % 4 < 2 ? Vec3(column, 0, row) : Vec3(row, 0, column);
+        i % 2 ? Add(start, -start) : Add(-start, start);
+    }
+    Walk(40);
+    EXPECT_GE(CountFewestWays(), 1);
+    EXPECT_GT(closest, 0.5f);
+}
+
+TEST_F(Patrolling, ManyShareANarrowDoor) {
+    const auto left = CreateBox(world, 1, 3, 29.2f), right = CreateBox(world, 1, 3, 29.2f);
+    left->SetPosition(0, 1.5f, -15.4f);
+    right->SetPosition(0, 1.5f, 15.4f);
+    mesh->Build();
+    for (int i = 0; i < 12; ++i)
+        i % 2 ? Add({6, 0, i - 5.5f}, {-6, 0, i - 5.5f}) : Add({-6, 0, i - 5.5f}, {6, 0, i - 5.5f});
+    Walk(120);
+    EXPECT_GE(CountFewestWays(), 5);
+}
+
+TEST_F(Patrolling, WalksOnWhenItsTilesAreBuiltAgain) {
+    floor = nullptr;
+    const auto terrain = CreateTerrain(world, 64, 64);
+    terrain->SetScale(1, 20, 1);
+    for (int y = 0; y < 64; ++y)
+        for (int x = 0; x < 64; ++x) terrain->SetHeight(x, y, 0.1f + 0.05f * Sin(x * 10.0f) * Cos(y * 8.0f));
+    mesh->Build();
+    const auto ground = [&](const Vec3& point) { return point + Vec3(0, terrain->GetElevation(point), 0); };
+    for (int i = 0; i < 12; ++i) { // from all sides across a corner of four tiles
+        const Vec3 start(5 * Cos(i * 30.0f), 0, 5 * Sin(i * 30.0f));
+        Add(ground(start), ground(start * -2.0f));
+    }
+    Walk(10, [&](int step) {
+        if (step == 40) mesh->Invalidate(terrain->GetBounds());
+    });
+    EXPECT_GE(CountFewestWays(), 1);
+}
+
+TEST_F(Patrolling, WalksOnOnceALostFloorIsBack) {
+    Add({-12, 0, 0}, {12, 0, 0});
+    Walk(1);
+    const auto isThere = [&] { return !mesh->PlotPath({-12, 0, 0}, {12, 0, 0}).empty(); };
+    floor->SetPosition(0, -100, 0);
+    ASSERT_TRUE(UpdateUntil([&] { return !isThere(); }));
+    floor->SetPosition(0, -0.5f, 0);
+    ASSERT_TRUE(UpdateUntil(isThere));
+    Walk(10);
+    EXPECT_GE(CountFewestWays(), 1);
 }
 
 TEST_F(Navigating, AHundredAgentsReachTheirGoalsCarryingTheirEntities) {
@@ -173,6 +333,25 @@ TEST(NavigationDisplay, ShowsTheWalkableFloor) {
     EXPECT_NEAR(shown.w, 86, 6);
     mesh->SetDebugging(false);
     EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return CoveredArea(picture) == iVec4(); }));
+}
+
+TEST_F(Navigating, RefusalsSayWhichNumberIsWrong) {
+    const struct {
+        float width, depth;
+        int tiles;
+        float cellSize, radius, height, climb;
+        const char* word;
+    } cases[] = {
+        {100, 60, 4, 0.25f, 0.4f, 1.8f, 0.5f, "square"},  {0, 0, 4, 0.25f, 0.4f, 1.8f, 0.5f, "width"},
+        {100, 100, 100, 0.25f, 0.4f, 1.8f, 0.5f, "4096"}, {100, 100, 4, 0, 0.4f, 1.8f, 0.5f, "cell size"},
+        {100, 100, 4, 0.25f, 0, 1.8f, 0.5f, "radius"},    {100, 100, 4, 0.25f, 0.4f, -1, 0.5f, "agent height"},
+        {100, 100, 4, 0.25f, 0.4f, 1.8f, -1, "step"},
+    };
+    for (const auto& [width, depth, tiles, cellSize, radius, height, climb, word] : cases) {
+        PrintCapture printed;
+        EXPECT_FALSE(CreateNavMesh(world, width, 10, depth, tiles, tiles, cellSize, radius, height, climb));
+        EXPECT_TRUE(printed.Contains("Error: Invalid creation parameters") && printed.Contains(word)) << word;
+    }
 }
 
 TEST(NavigationScripts, MeshesWithoutSenseAreHarmless) {

@@ -110,9 +110,13 @@ TEST_F(Terrains, HeightMapsLoadInBothFormatsAndOnlyAtTheRightSize) {
         EXPECT_TRUE(image->Save(folder / name));
         return folder / name;
     };
-    EXPECT_FALSE(terrain->LoadHeightmap(folder / "missing.dds"));
-    EXPECT_FALSE(terrain->LoadHeightmap(save("small.dds", 64, TEXTURE_R16_UNORM, 1)));
-    EXPECT_FALSE(terrain->LoadHeightmap(save("colour.dds", 128, TEXTURE_RGBA, 1)));
+    save("small.dds", 64, TEXTURE_R16_UNORM, 1);
+    save("colour.dds", 128, TEXTURE_RGBA, 1);
+    for (const char* name : {"missing.dds", "small.dds", "colour.dds"}) {
+        const PrintCapture printed;
+        EXPECT_FALSE(terrain->LoadHeightmap(folder / name));
+        EXPECT_TRUE(printed.Contains("Error: ") && printed.Contains(name)) << name;
+    }
     EXPECT_FALSE(terrain->heightmap);
 
     for (const auto& [format, value] : {std::pair(TEXTURE_R16_UNORM, 50000), {TEXTURE_R16_UINT, 20000}}) {
@@ -141,8 +145,14 @@ TEST_F(Terrains, NormalsFollowTheScaleAndTheNeighbours) {
     EXPECT_GT(terrain->GetNormal(50, 20).x, 0);
 
     terrain->SetScale(1, 400, 2);
-    world->Render(nullptr, false, 0);
-    EXPECT_THAT(terrain->GetNormal(9, 9), IsNear(Vec3(-1, 1, -1).Normalize(), 0.01));
+    for (const bool rendered : {false, true}) {
+        if (rendered) world->Render(nullptr, false, 0);
+        EXPECT_THAT(terrain->GetNormal(9, 9), IsNear(Vec3(-1, 1, -1).Normalize(), 0.01));
+        EXPECT_NEAR(terrain->GetSlope(9, 9), 54.74f, 0.5f);
+    }
+    terrain->SetScale(1, 100, 1);
+    EXPECT_NEAR(terrain->GetElevation(10, 20), 12.5f, 0.01f);
+    EXPECT_NEAR(terrain->GetElevation(-54.0f, 0.0f, -12.0f), 12.5f, 0.01f);
 }
 
 TEST_F(Terrains, PicksAgreeWithTheTrianglesOnRandomRays) {
@@ -232,6 +242,37 @@ TEST_F(Terrains, HeightsWrittenInBulkCountOnceAnnounced) {
     terrain->InvalidateMaterialWeights(0, 0, 9, 9);
     terrain->PackMaterialLayers(0, 0, 9, 9);
     world->Update();
+}
+
+TEST_F(Terrains, RaisedGroundLiftsWhatStandsOnIt) {
+    terrain->SetScale(1, 20, 1);
+    const auto raise = [&](float height) {
+        for (int x = 54; x < 74; ++x)
+            for (int y = 22; y < 42; ++y) terrain->SetElevation(x, y, height);
+    };
+    raise(10);
+    const auto crate = CreateBox(world), upper = CreateBox(world), ball = CreateSphere(world),
+               player = CreateBox(world), barrel = CreateBox(world), cellar = CreateBox(world, 4, 1, 4);
+    const std::pair<std::shared_ptr<Model>, Vec3> places[] = {
+        {crate, {-5, 10.5f, 0}},  {upper, {-5, 11.5f, 0}}, {ball, {0, 10.5f, 0}},
+        {player, {5, 10.01f, 0}}, {barrel, {0, 3, 5}},     {cellar, {0, 2, 5}},
+    };
+    for (const auto& [entity, place] : places) {
+        entity->SetPosition(place);
+        entity->SetMass(entity == cellar ? 0 : 10);
+    }
+    player->SetPhysicsMode(PHYSICS_PLAYER);
+    for (int step = 0; step < 130; ++step) world->Update(); // until they sleep
+
+    for (const float height : {10.6f, 15.0f}) {
+        raise(height);
+        for (int step = 0; step < 50; ++step) world->Update();
+        EXPECT_NEAR(crate->GetPosition().y, height + 0.5f, 0.05f);
+        EXPECT_NEAR(upper->GetPosition().y, height + 1.5f, 0.05f);
+        EXPECT_NEAR(ball->GetPosition().y, height + 0.5f, 0.05f);
+        EXPECT_NEAR(player->GetPosition().y, height, 0.05f);
+        EXPECT_NEAR(barrel->GetPosition().y, 3, 0.05f) << "what lies below the ground stays there";
+    }
 }
 
 TEST_F(Terrains, TheLastCellsAreLevelForPicksAndBodies) {

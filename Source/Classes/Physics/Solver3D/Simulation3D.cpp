@@ -1,11 +1,11 @@
 #include "Classes/Physics/Solver3D/Simulation3D.h"
 
-#include "Classes/Physics/HeightSamples.h"
 #include "Classes/Physics/PhysicsJoint.h"
 #include "Classes/Physics/PhysicsNode.h"
 #include "Classes/Physics/PhysicsWorld.h"
 #include "Classes/Physics/Solver3D/Body3D.h"
 #include "Classes/Physics/Solver3D/Constraint3D.h"
+#include "Classes/Physics/Solver3D/GroundEdits.h"
 #include "Classes/Physics/Solver3D/SurfaceContacts.h"
 
 #include <BulletCollision/CollisionDispatch/btSimulationIslandManager.h>
@@ -299,7 +299,7 @@ void Simulation3D::Remove(Body3D& body) {
     if (!body.GetRigidBody().isInWorld()) return;
     WakeAround(body);
     dynamics->removeRigidBody(&body.GetRigidBody());
-    heightfields.erase(&body);
+    if (heightfields.erase(&body)) IgnoreEdits(body);
     players.erase(&body);
     if (body.GetCollision().HasSurface()) --surfaceCount;
 }
@@ -314,7 +314,10 @@ void Simulation3D::AdmitBodies() {
         dynamics->addRigidBody(&body->GetRigidBody());
         body->Wake();
         if (!body->IsDynamic()) WakeAround(*body);
-        if (const auto& samples = body->GetCollision().GetSamples()) heightfields[body] = samples->revision;
+        if (body->GetCollision().GetSamples()) {
+            heightfields.insert(body);
+            WatchEdits(*body);
+        }
         if (body->IsPlayer()) players.insert(body);
         if (body->GetCollision().HasSurface()) ++surfaceCount;
     }
@@ -349,7 +352,7 @@ bool Simulation3D::AreSolid(const Body3D& a, const Body3D& b) const {
 
 void Simulation3D::Step(const StepSettings& step) {
     AdmitBodies();
-    WakeOnChangedHeightfields();
+    FollowChangedHeightfields();
     stepDuration = step.GetDuration();
     substep = stepDuration / step.substeps;
     dynamics->getSolverInfo().m_numIterations = Max(step.iterations, MIN_ITERATIONS);
@@ -363,11 +366,12 @@ void Simulation3D::Step(const StepSettings& step) {
     ++stepCount;
 }
 
-void Simulation3D::WakeOnChangedHeightfields() {
-    for (auto& [body, seen] : heightfields) {
-        const unsigned revision = body->GetCollision().GetSamples()->revision;
-        if (std::exchange(seen, revision) == revision) continue;
+void Simulation3D::FollowChangedHeightfields() {
+    for (Body3D* body : heightfields) {
+        const auto edits = TakeEdits(*body);
+        if (edits.empty()) continue;
         dynamics->getPairCache()->cleanProxyFromPairs(body->GetRigidBody().getBroadphaseHandle(), dispatcher.get());
+        for (const auto& edit : edits) LiftBodies(*this, *body, *edit);
         WakeAround(*body);
     }
 }

@@ -69,7 +69,7 @@ private:
 
     void AdmitBodies();
     std::vector<Body3D*> Search(const Aabb& area);
-    void WakeOnChangedHeightfields();
+    void FollowChangedHeightfields();
     void PrepareContacts(btPersistentManifold& manifold);
     void MoveScenery(btManifoldPoint& contact, const Body3D& a, const Body3D& b);
     void ReportOverlaps();
@@ -92,7 +92,7 @@ private:
     std::set<Body3D*> players;
     std::unordered_map<Body3D*, uint64_t> waiting; ///< With their place in the queue, so that runs repeat exactly.
     uint64_t nextPlace = 0;
-    std::map<Body3D*, unsigned> heightfields; ///< With the revision last seen.
+    std::set<Body3D*> heightfields;
 };
 
 } // namespace BrelkEngine::Physics
