@@ -2,9 +2,11 @@
 
 #include "Platform/Desktop/Handle.h"
 
+#include <cerrno>
 #include <cstdio>
 #include <fstream>
 #include <gio/gio.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -95,11 +97,23 @@ int RunShell(const std::string& commandLine, std::string* output) {
     std::fflush(stdout);
     if (!output) return ToExitCode(std::system(commandLine.c_str()));
 
-    Handle<FILE, pclose> pipe(popen(commandLine.c_str(), "re"));
-    if (!pipe) return -1;
-    char chunk[4096];
-    while (const size_t count = std::fread(chunk, 1, sizeof chunk, pipe.get())) output->append(chunk, count);
-    return ToExitCode(pclose(pipe.release()));
+    // A file, because a pipe stays open for as long as a job that the command leaves behind.
+    const Handle<FILE, std::fclose> capture(std::tmpfile());
+    const char* arguments[] = {"/bin/sh", "-c", commandLine.c_str(), nullptr};
+    const auto flags = GSpawnFlags(G_SPAWN_DO_NOT_REAP_CHILD | G_SPAWN_CHILD_INHERITS_STDIN);
+    GPid shell;
+    if (!capture || !g_spawn_async_with_fds(nullptr, const_cast<char**>(arguments), nullptr, flags, nullptr, nullptr,
+                                            &shell, -1, fileno(capture.get()), -1, nullptr))
+        return -1;
+    int status = 0;
+    while (waitpid(shell, &status, 0) < 0 && errno == EINTR) continue;
+
+    // Such a job shares the file's position, and may go on writing.
+    struct stat file {};
+    fstat(fileno(capture.get()), &file);
+    output->resize(size_t(file.st_size));
+    output->resize(size_t(std::max<ssize_t>(pread(fileno(capture.get()), output->data(), output->size(), 0), 0)));
+    return ToExitCode(status);
 }
 
 } // namespace BrelkEngine::Desktop
