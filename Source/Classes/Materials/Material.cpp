@@ -24,6 +24,47 @@ bool IsSlot(int index) {
 
 } // namespace
 
+const Core::SettingTable<Material>& Material::GetSettings() {
+    using namespace Core;
+    static const auto table = [] {
+        // A transparent material casts no shadow, so transparency comes after it.
+        SettingTable<Material> settings = {
+            {"color", &Material::color, &Material::SetColor, Vec4(1), SETTING_ALWAYS_SAVED | SETTING_COPIED},
+            {"emission", &Material::emission, &Material::SetEmission, Vec3(0), SETTING_ALWAYS_SAVED | SETTING_COPIED},
+            {"metallic", &Material::metalness, &Material::SetMetalness, 0, SETTING_ALWAYS_SAVED | SETTING_COPIED},
+            {"roughness", &Material::roughness, &Material::SetRoughness, 1, SETTING_ALWAYS_SAVED | SETTING_COPIED},
+            {"shadow", &Material::shadow, &Material::SetShadow, true, SETTING_ALWAYS_SAVED},
+            {"transparent", &Material::transparent, &Material::SetTransparent, false, SETTING_ALWAYS_SAVED},
+            {"tessellation", &Material::tessellation, &Material::SetTessellation, false, SETTING_ALWAYS_SAVED},
+            {"backfaceculling", &Material::backfaceCulling, &Material::SetBackfaceCulling, true, SETTING_ALWAYS_SAVED,
+             "back-face culling"},
+            {"displacement", &Material::displacement,
+             [](Material& material, const Vec2& value) { material.SetDisplacement(value.x, value.y); }, Vec2(0.1f, 0),
+             SETTING_ALWAYS_SAVED},
+            {"mappingScale", &Material::mappingScale,
+             [](Material& material, const Vec3& value) { material.SetMappingScale(value.x, value.y, value.z); },
+             Vec3(1)},
+            {"alphaMask", &Material::alphaMask, &Material::SetAlphaMask, false},
+            {"depthTest", &Material::depthTest, &Material::SetDepthTest, true},
+            {"depthWrite", &Material::depthWrite, &Material::SetDepthWrite, true},
+            {"pickable", &Material::pickable, &Material::SetSpareFlag, true},
+            {"refraction", &Material::refractionStrength, &Material::SetRefractionStrength, 0.1f},
+            {"specularColor", &Material::specularColor, &Material::SetSpecularColor, Vec3(1)},
+            {"spareMode", &Material::spareMode, &Material::SetSpareMode, 2},
+        };
+        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) // the scale in x and y, then the offset
+            settings.emplace_back(
+                "texture" + std::to_string(slot) + "mapping",
+                [slot](const Material& material) { return material.GetTextureMapping(slot); },
+                [slot](Material& material, const Vec4& value) {
+                    material.SetTextureMapping(slot, {value.x, value.y}, {value.z, value.w});
+                },
+                Vec4(1, 1, 0, 0), SETTING_COPIED);
+        return settings;
+    }();
+    return table;
+}
+
 Material::Material() : renderMaterial(std::make_shared<RenderMaterial>()) {
     Post(&RenderMaterial::Initialize, renderMaterial);
     Post(&RenderMaterial::SetDisplacement, renderMaterial, displacement);
@@ -168,32 +209,25 @@ Vec4 Material::GetTextureMapping(int index) const {
 
 void Material::SetTextureMapping(int index, const Vec2& scale, const Vec2& offset) {
     if (!IsSlot(index)) RuntimeError("Texture index out of range");
-    textureMappings[index] = {scale.x, scale.y, offset.x, offset.y};
-    Post(&RenderMaterial::SetTextureMapping, renderMaterial, index, Vec4(scale.x, scale.y, offset.x, offset.y));
+    const Vec4 value(scale.x, scale.y, offset.x, offset.y);
+    if (value == GetTextureMapping(index)) return;
+    textureMappings[index] = value;
+    Post(&RenderMaterial::SetTextureMapping, renderMaterial, index, value);
 }
 
 std::shared_ptr<Asset> Material::Copy() {
     auto copy = std::make_shared<Material>();
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) copy->SetTexture(textures[slot], slot);
     copy->SetShaderFamily(shaderFamily);
-    copy->SetColor(color);
-    copy->SetEmission(emission);
-    copy->SetMetalness(metalness);
-    copy->SetRoughness(roughness);
+    GetSettings().Copy(*this, *copy);
     return copy;
 }
 
 void Material::Unload() {
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) SetTexture(nullptr, slot);
-    SetColor(1, 1, 1, 1);
-    SetTransparent(false);
-    SetAlphaMask(false);
-    SetRoughness(1);
-    SetMetalness(0);
-    SetEmission(0, 0, 0);
-    SetSpareFlag(true);
+    GetSettings().Reset(*this);
     SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY, LOAD_QUIET));
-    SetShadow(true);
+    extras = nullptr;
 }
 
 bool Material::Reload(int flags) {

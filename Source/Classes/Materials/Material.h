@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Classes/Core/Settings.h"
 #include "Classes/Files/Asset.h"
 #include "Classes/Math/Vector.h"
 
@@ -36,7 +37,10 @@ public:
     Material();
     ~Material() override;
 
-    /// Resets textures, colour, emission, metalness, roughness, transparency, shadow and family.
+    /// Everything that users set, but for textures and shader family.
+    static const Core::SettingTable<Material>& GetSettings();
+
+    /// Resets all settings, and leaves no textures.
     void Unload() override;
     bool Reload(int flags = LOAD_DEFAULT) override;
     bool Load(const std::shared_ptr<Stream>& stream, int flags = LOAD_DEFAULT) override;
@@ -152,15 +156,12 @@ private:
     bool LoadDocument(const Json& document, int flags, const WString& filePath);
     bool LoadWithPlugins(const std::shared_ptr<Stream>& stream, int flags);
 
-    static constexpr float DEFAULT_REFRACTION = 0.1f;
-    static constexpr int DEFAULT_SPARE_MODE = 2;
-
     Vec4 color{1, 1, 1, 1};
     Vec3 specularColor{1, 1, 1};
     Vec3 emission;
     float metalness = 0;
     float roughness = 1;
-    float refractionStrength = DEFAULT_REFRACTION;
+    float refractionStrength = 0.1f;
     Vec2 displacement{0.1f, 0};
     Vec3 mappingScale{1, 1, 1};
     bool emissionChosen = false;
@@ -172,7 +173,7 @@ private:
     bool depthWrite = true;
     bool tessellation = false;
     bool pickable = true;
-    int spareMode = DEFAULT_SPARE_MODE;
+    int spareMode = 2;
     std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT> textures;
     std::map<int, WString> missingTextures;
     std::map<int, Vec4> textureMappings;

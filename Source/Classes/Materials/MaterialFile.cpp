@@ -25,75 +25,40 @@ String SlotKey(int slot) {
     return "texture" + String(slot);
 }
 
-/// Its value is the scale in x and y, then the offset.
-String MappingKey(int slot) {
-    return SlotKey(slot) + "mapping";
-}
-
-/// Applies the "material" object of a file through the material's setters. Later steps override earlier ones.
+/// Applies the "material" object of a file through the material's setters. The plain settings come last, since textures
+/// change some of them.
 class MaterialReader {
 public:
     MaterialReader(Material& material, const Json& source, int flags, const WString& path)
         : material(material), source(source), flags(flags), folder(ExtractDir(path)) {}
 
     void Read() {
-        ReadFlag("backfaceculling", &Material::SetBackfaceCulling);
         ReadMappingScale();
         ReadSlotKeys();
         ReadTextureArray();
         ReadNamedTextures();
         ReadShaderFamily();
-        ReadDisplacement();
-        material.SetMetalness(ValueOr(Member(source, "metallic"), material.GetMetalness()));
-        material.SetRoughness(ValueOr(Member(source, "roughness"), material.GetRoughness()));
-        ReadFlag("tessellation", &Material::SetTessellation);
-        ReadFlag("transparent", &Material::SetTransparent);
-        ReadFlag("alphaMask", &Material::SetAlphaMask);
-        ReadFlag("shadow", &Material::SetShadow);
-        ReadFlag("depthTest", &Material::SetDepthTest);
-        ReadFlag("depthWrite", &Material::SetDepthWrite);
-        ReadFlag("pickable", &Material::SetSpareFlag);
-        ReadTextureMappings();
-        if (const auto c = JsonToFloats(Member(source, "specularColor")); c.size() == 3)
-            material.SetSpecularColor({c[0], c[1], c[2]});
-        if (const Json& value = Member(source, "refraction"); value.is_number()) material.SetRefractionStrength(value);
-        material.SetSpareMode(ValueOr(Member(source, "spareMode"), material.GetSpareMode()));
-        if (const auto c = ReadColor("color", "Color", 4); !c.empty()) material.SetColor(c[0], c[1], c[2], c[3]);
-        if (const auto c = ReadColor("emission", "Emission", 3); !c.empty()) material.SetEmission(c[0], c[1], c[2]);
+        if (const Json& value = Member(source, "displacement"); value.is_number())
+            material.SetDisplacement(value.get<float>(), 0);
+        WarnOfSize("color", "Color", 4);
+        WarnOfSize("emission", "Emission", 3);
+        Material::GetSettings().Read(material, source);
         if (const Json& extras = Member(source, "extras"); extras.is_object())
             material.extras = std::make_shared<Json>(extras);
     }
 
 private:
-    void ReadFlag(const char* key, void (Material::*set)(bool)) {
-        if (const Json& value = Member(source, key); value.is_boolean()) (material.*set)(value.get<bool>());
+    void WarnOfSize(const char* key, const char* label, size_t size) const {
+        if (const Json& value = Member(source, key); value.is_array() && value.size() != size)
+            Print(String("Warning: ") + label + " attribute must be size " + String(size) + ".");
     }
 
-    std::vector<float> ReadColor(const char* key, const char* label, size_t size) const {
-        const Json& value = Member(source, key);
-        if (!value.is_array()) return {};
-        if (value.size() == size) return JsonToFloats(value);
-        Print(String("Warning: ") + label + " attribute must be size " + String(size) + ".");
-        return {};
-    }
-
+    /// The forms that are no list of three.
     void ReadMappingScale() {
         const Json& value = Member(source, "mappingScale");
         const auto scale = value.is_number() ? std::vector(3, value.get<float>()) : JsonToFloats(value);
         if (scale.size() == 2) material.SetMappingScale(scale[0], scale[1]);
         if (scale.size() > 2) material.SetMappingScale(scale[0], scale[1], scale[2]);
-    }
-
-    void ReadTextureMappings() {
-        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot)
-            if (const auto m = JsonToFloats(Member(source, MappingKey(slot))); m.size() == 4)
-                material.SetTextureMapping(slot, {m[0], m[1]}, {m[2], m[3]});
-    }
-
-    void ReadDisplacement() {
-        const Json& value = Member(source, "displacement");
-        if (value.is_number()) material.SetDisplacement(value.get<float>(), 0);
-        if (const auto pair = JsonToFloats(value); pair.size() == 2) material.SetDisplacement(pair[0], pair[1]);
     }
 
     void ReadShaderFamily() {
@@ -230,25 +195,8 @@ bool Material::Load(const Json& material, int flags, const WString& filePath) {
 }
 
 void Material::Save(Json& material, const WString& filePath) const {
-    material["color"] = {color.x, color.y, color.z, color.w};
-    material["emission"] = {emission.x, emission.y, emission.z};
-    material["transparent"] = transparent;
-    material["metallic"] = metalness;
-    material["roughness"] = roughness;
-    material["tessellation"] = tessellation;
-    material["backfaceculling"] = backfaceCulling;
-    material["displacement"] = {displacement.x, displacement.y};
-    material["shadow"] = shadow;
-    if (alphaMask) material["alphaMask"] = true;
-    if (!depthTest) material["depthTest"] = false;
-    if (!depthWrite) material["depthWrite"] = false;
-    if (!pickable) material["pickable"] = false;
-    if (refractionStrength != DEFAULT_REFRACTION) material["refraction"] = refractionStrength;
-    if (spareMode != DEFAULT_SPARE_MODE) material["spareMode"] = spareMode;
-    if (const Vec3& c = specularColor; c != Vec3(1)) material["specularColor"] = {c.x, c.y, c.z};
-    for (const auto& [slot, m] : textureMappings) material[MappingKey(slot).c_str()] = {m.x, m.y, m.z, m.w};
+    GetSettings().Write(*this, material);
     if (extras && extras->is_object() && !extras->empty()) material["extras"] = *extras;
-    if (mappingScale != Vec3(1, 1, 1)) material["mappingScale"] = {mappingScale.x, mappingScale.y, mappingScale.z};
     if (shaderFamily && !shaderFamily->GetPath().empty())
         material["shaderFamily"] = ShortenPath(shaderFamily->GetPath(), filePath);
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
