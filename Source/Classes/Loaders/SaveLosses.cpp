@@ -94,7 +94,9 @@ private:
         Note(!family || IsStandardFamily(String(StripAll(family->GetPath()))), "shader families of your own", GLTF);
 
         for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
-            if (!material.GetTexture(slot) && material.GetMissingTexture(slot).empty()) continue;
+            const bool isMissing = !material.GetMissingTexture(slot).empty();
+            Note(!material.GetTexture(slot) || !isMissing, "textures that stand in for missing files", ALL);
+            if (!material.GetTexture(slot) && !isMissing) continue;
             const bool isPlain = slot == TEXTURE_BASE || slot == TEXTURE_NORMAL || slot == TEXTURE_EMISSION;
             Note(isPlain, "textures beyond colour, normals and emission", OBJ);
             Note(slot <= TEXTURE_OCCLUSION && slot != TEXTURE_BRDF, "textures for shaders of your own", GLTF);

@@ -145,7 +145,7 @@ void ReportFileError(ScriptError error) {
 
 /// The script's path as it is spelled on disk, or empty. Of "a.LUA" and "a.lua", a newer "a.lua" wins.
 WString ResolveScript(const WString& path) {
-    const WString absolute = AbsolutePath(path);
+    const WString absolute = FindProgramData(path);
     const WString file = FileType(absolute, false) == FILE_FILE ? absolute : FixPathCase(absolute);
     if (file.empty()) return {};
     const WString lowerCase = StripExt(file) + ".lua";
