@@ -3,6 +3,7 @@
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Web.h"
+#include "Classes/GUI/Timer.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Images/Pixmap.h"
 #include "Hub/Mods/ModFiles.h"
@@ -128,7 +129,12 @@ bool DownloadsPanel::ProcessEvent(const Event& event) {
         if (detailsPanel) LayoutDetailsPanel();
         return true;
     case EVENT_TIMERTICK:
-        if (job) FollowDownload();
+        if (event.source == restTimer) {
+            restTimer = nullptr;
+            UpdateActions();
+        } else if (job) {
+            FollowDownload();
+        }
         return false;
     case EVENT_WIDGETACTION:
         if (event.source == actionButton)

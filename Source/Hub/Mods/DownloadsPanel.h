@@ -67,7 +67,7 @@ private:
     /// The mod in the dialog.
     int selectedId = 0;
     std::shared_ptr<DownloadInfo> job;
-    std::shared_ptr<Timer> progressTimer;
+    std::shared_ptr<Timer> progressTimer, restTimer;
 };
 
 /// Turns the paragraphs, line breaks and lists of a description into paragraphs. All other markup stays.

@@ -11,6 +11,7 @@
 #include "Hub/Launcher.h"
 #include "Hub/Mods/ModFiles.h"
 #include "Hub/Style.h"
+#include "Platform/Desktop/WindowSystem.h"
 
 #include <nlohmann/json.hpp>
 
@@ -101,7 +102,7 @@ void DownloadsPanel::UpdateActions() {
     const bool installed = IsModInstalled(selectedId);
     const char* action = installed ? "Play" : IsModDownloaded(selectedId) ? "Install" : "Download";
     actionButton->SetText(job ? "Downloading..." : action);
-    job ? actionButton->Disable() : actionButton->Enable();
+    SetButtonEnabled(*actionButton, !job && !restTimer);
     progressBar->SetHidden(!job);
     uninstallButton->SetHidden(!manager.HasModFiles(selectedId));
 
@@ -114,11 +115,16 @@ void DownloadsPanel::UpdateActions() {
 }
 
 void DownloadsPanel::RunAction() {
-    if (IsModInstalled(selectedId)) return StartGame();
-    if (!IsModDownloaded(selectedId))
+    if (IsModInstalled(selectedId))
+        StartGame();
+    else if (!IsModDownloaded(selectedId))
         StartDownload();
     else if (!manager.InstallMod(selectedId))
         ShowError("Mod failed to install.");
+
+    // The second half of a double click is not meant for what the button offers next.
+    restTimer = CreateTimer(int(Desktop::GetWindowSystem()->GetDoubleClickTime()));
+    Listen(EVENT_TIMERTICK, restTimer);
     UpdateActions();
 }
 

@@ -61,7 +61,7 @@ public:
     std::shared_ptr<Desktop::NativeWindow> CreateNativeWindow(const Desktop::WindowSettings& settings) override;
     Desktop::Point GetPointer() override { return pointer; }
     void SetPointer(Desktop::Point point) override { pointer = point; }
-    uint32_t GetDoubleClickTime() override { return 50; }
+    uint32_t GetDoubleClickTime() override { return doubleClickTime; }
     std::string GetClipboardText() override { return clipboard; }
     void SetClipboardText(const std::string& text) override { clipboard = text; }
     std::vector<Desktop::ForeignWindow> FindWindows(const std::string&) override { return {}; }
@@ -71,6 +71,7 @@ public:
     Desktop::Monitor monitor{"Fake", {0, 0, 1920, 1080}, {0, 0, 1920, 1040}, 1, {{1280, 720}, {1920, 1080}}};
     std::optional<Desktop::Size> mode;
     Desktop::Point pointer;
+    uint32_t doubleClickTime = 50;
     std::string clipboard;
     std::weak_ptr<FakeWindow> focus;
 

@@ -146,15 +146,21 @@ TEST_F(InstallPageTest, AnUpdateThatIsRefusedOrCancelledInstallsNothing) {
 
 TEST_F(InstallPageTest, TheSecondHalfOfADoubleClickPressesNoOtherButton) {
     const auto hold = HoldUpdates();
-    const auto doubleClick = [&](const std::shared_ptr<Button>& button, bool starts) {
-        Push(button);
-        ASSERT_TRUE(RunUntil([&] { return InstallPage->IsUpdating() == starts; }));
-        Click(button);
-        while (PeekEvent()) HandleLauncherEvent(WaitEvent());
+    const uint32_t usual = desktop.doubleClickTime;
+    for (const bool starts : {true, false}) {
+        const auto& button = starts ? InstallPage->installButton : InstallPage->cancelButton;
+        ASSERT_TRUE(RunUntil([&] { return !button->GetDisabled(); }));
+        desktop.doubleClickTime = ONE_MINUTE;
+        for (int press = 0; press < 2; ++press) {
+            Click(button);
+            while (PeekEvent()) HandleLauncherEvent(WaitEvent());
+        }
         EXPECT_EQ(InstallPage->IsUpdating(), starts);
-    };
-    doubleClick(InstallPage->installButton, true);
-    doubleClick(InstallPage->cancelButton, false);
+
+        desktop.doubleClickTime = usual;
+        InstallPage->CancelUpdate();
+        if (starts) Push(InstallPage->installButton);
+    }
 }
 
 TEST_F(InstallPageTest, SaysSoWhenAdministratorRightsCannotBeHad) {

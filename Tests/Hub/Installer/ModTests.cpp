@@ -261,6 +261,16 @@ TEST_F(ModBrowserTest, DownloadsInstallsPlaysAndRemovesAMod) {
         EXPECT_EQ(page->actionButton->GetText(), "Install");
     }
     EXPECT_EQ(ReadTree(game), before);
+
+    // A double click installs the mod, and does not play it.
+    ASSERT_TRUE(RunUntil([&] { return !page->actionButton->GetDisabled(); }));
+    desktop.doubleClickTime = ONE_MINUTE;
+    for (int press = 0; press < 2; ++press) {
+        Click(page->actionButton);
+        while (PeekEvent()) HandleLauncherEvent(WaitEvent());
+    }
+    EXPECT_EQ(page->actionButton->GetText(), "Play");
+    EXPECT_THAT(TakeMessages(), IsEmpty());
 }
 
 TEST_F(ModBrowserTest, AFailedDownloadOrInstallCanBeTriedAgain) {
