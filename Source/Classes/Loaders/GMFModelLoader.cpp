@@ -103,7 +103,7 @@ private:
 
         auto mesh = CreateMesh(MESH_TRIANGLES, std::move(vertices), {record.indices.begin(), wholeTriangles});
         if (record.material != 0) mesh->SetMaterial(materials[record.material - 1]);
-        if (!mesh->indices.empty()) mesh->UpdateTangents();
+        mesh->UpdateTangents();
         return mesh;
     }
 
