@@ -679,6 +679,17 @@ private:
     void ResetBody();
     void BuildPhysicsBody();
     void DestroyPhysicsBody();
+    /// False for scenery and for kinematic bodies, which only the game moves.
+    bool IsMovedByPhysics() const { return bodySettings.mass > 0 && physicsMode != PHYSICS_KINEMATICBODY; }
+    /// To be called when that may have changed.
+    void UpdateMobility(bool wasMoving);
+
+    /// The body that entities without a mass below this one move along with.
+    std::shared_ptr<Physics::PhysicsNode> GetCarrierOfKids() const;
+    void SetCarrier(const std::shared_ptr<Physics::PhysicsNode>& value);
+    void UpdateCarrierOfKids();
+    /// What the body gets: a kinematic one has no mass.
+    Physics::BodySettings GetBodySettings() const;
     /// Runs `change`, and builds a body that it calls for only afterwards, with all settings at once.
     void ChangePhysics(const std::function<void()>& change);
     template <class T>
@@ -729,6 +740,7 @@ private:
     Vec3 ownVelocity;
     Vec3 ownOmega;
     WeakList<Joint> joints;
+    std::weak_ptr<Physics::PhysicsNode> carrier; ///< The next body with a mass above the entity.
 
     bool awaitsBody = false;    ///< Its body is built once all settings are known.
     bool followsBody = false;   ///< The matrix that it is getting comes from the body.
