@@ -61,6 +61,7 @@ bool SaveWithPlugin(Model& model, const WString& path, const WString& extension,
     // The record of what comes from a file may name that in place of the geometry.
     const auto copy = model.CopyInto(nullptr, true, false)->Self<Model>();
     copy->copiedFrom = nullptr;
+    copy->TakeSettings(model);
     if (ValueOr(Member((*plugin)->GetInfo(), "collapseSavedModels"), false)) copy->Collapse();
     Scene scene;
     scene.entities = {copy};

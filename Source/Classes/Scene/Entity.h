@@ -511,8 +511,8 @@ public:
     virtual std::shared_ptr<Entity> InstantiateInto(std::shared_ptr<World> world, bool recursive = true,
                                                     bool start = true) = 0;
 
-    /// For a copy: takes over all settings and the motion of its source, and so do its descendants. Scripts and actors
-    /// stay where they are.
+    /// For a copy: takes over the settings that copies lack and the motion of its source, and so do its descendants. It
+    /// still has no scripts and no actor.
     void TakeSettings(const Entity& source);
 
     /// Merges the geometry of this subtree into `target`.

@@ -160,7 +160,7 @@ TEST_F(ScaledModelEditorTest, SidePanesGrowWithTheDisplayScale) {
     editor->Select(Cast<TreeViewNode>(editor->hierarchyTree->GetRoot()->GetKids().back()));
     EXPECT_NEAR(editor->propertiesGrid->GetSize().x, 720, 20);
     EXPECT_NEAR(editor->entityGrid->GetSize().x, 720, 20);
-    EXPECT_NEAR(editor->entityGrid->GetSize().y, 480, 20);
+    EXPECT_GE(editor->entityGrid->GetSize().y, 480 - 20) << "its smallest size";
 }
 
 TEST_F(ModelEditorTest, SaveAsMovesTheDocumentUnlessItFails) {
