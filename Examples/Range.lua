@@ -17,6 +17,7 @@ local sun, camera = CreateDirectionalLight(world), CreateCamera(world)
 sun:SetRotation(50, 30, 0)
 camera.position = HERE + Vec3(0, 1.7, 0)
 camera:SetRange(0.1, SIGHT)
+camera:SetFOV(50)
 camera:SetClearColor(0.45, 0.6, 0.8)
 
 local function AddBox(box, position, color)
@@ -28,7 +29,7 @@ local wall = AddBox(CreateBox(world, 30, 6, 1), Vec3(0, 3, 24), Vec4(0.6, 0.55, 
 
 local targets = {}
 for row = 1, 4 do
-    local target = AddBox(CreateBox(world, 1.2, 1.6, 0.1), Vec3(0, 0.8, 4 + 4 * row), Vec4(0.85, 0.15, 0.1, 1))
+    local target = AddBox(CreateBox(world, 1.2, 1.6, 0.1), Vec3(0, 0.8, 4 + 4 * row), Vec4(1, 0.2 * row, 0.1, 1))
     target:AddComponent(folder .. "Range/Target.lua")
     target.speed = 0.02 + 0.015 * row
     targets[row] = target

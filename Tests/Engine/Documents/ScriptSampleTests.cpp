@@ -28,22 +28,24 @@ constexpr const char* PREPARE = R"lua(
     dofile(APP .. "/Scripts/Start/AttachScript.lua")
 )lua";
 
-struct ScriptSample {
-    std::string name, code;
-};
-
-std::vector<ScriptSample> FindScripts() {
-    std::vector<ScriptSample> samples;
+/// By the page and the place on it, as in "Scene2".
+std::map<std::string, std::string> FindScripts() {
+    std::map<std::string, std::string> samples;
     for (const String file : LoadDir(RepositoryFolder() + "/Docs")) {
         if (ExtractExt(file) != "md" || file == "Editor.md") continue; // the editor's own tests run that one
         const auto codes = ReadSamples("Docs/" + file, "lua");
-        for (size_t i = 0; i < codes.size(); ++i)
-            samples.push_back({String(StripExt(file)) + std::to_string(i + 1), codes[i]});
+        for (size_t i = 0; i < codes.size(); ++i) samples[String(StripExt(file)) + std::to_string(i + 1)] = codes[i];
     }
     return samples;
 }
 
-class ScriptSamples : public SampleTest, public testing::WithParamInterface<ScriptSample> {};
+std::vector<std::string> NameScripts() {
+    std::vector<std::string> names;
+    for (const auto& [name, code] : FindScripts()) names.push_back(name);
+    return names;
+}
+
+class ScriptSamples : public SampleTest, public testing::WithParamInterface<std::string> {};
 
 TEST_P(ScriptSamples, Run) {
     Lua::Global("window", window);
@@ -52,12 +54,12 @@ TEST_P(ScriptSamples, Run) {
     Lua::Global("camera", camera);
     Lua::Global("APP", AppDir());
     ASSERT_TRUE(RunLua(PREPARE));
-    EXPECT_TRUE(RunLua(GetParam().code));
+    EXPECT_TRUE(RunLua(FindScripts().at(GetParam())));
     Lua::Shutdown();
 }
 
-INSTANTIATE_TEST_SUITE_P(, ScriptSamples, testing::ValuesIn(FindScripts()),
-                         [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(, ScriptSamples, testing::ValuesIn(NameScripts()),
+                         [](const auto& info) { return info.param; });
 
 TEST(JsonSamples, AreWellFormed) {
     for (const String file : LoadDir(RepositoryFolder() + "/Docs")) {
