@@ -11,8 +11,8 @@ namespace BrelkEngine {
 
 namespace {
 
-/// Far more than a project has. The current folder may also be the root of the disk.
-constexpr int MAX_ENTRIES = 100'000;
+/// More than projects have. The current folder may also be the root of the disk, which would take many seconds.
+constexpr int MAX_ENTRIES = 20'000;
 
 /// Of what LoadDir() has listed. FileType() would look for broken links in other places too.
 int GetListedType(const WString& path) {

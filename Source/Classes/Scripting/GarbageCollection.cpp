@@ -57,9 +57,11 @@ public:
     ~Collection() { machine.finalizedObjects = nullptr; }
 
     void Run() {
-        FindObjects();
-        FindHeld();
-        FindScripted();
+        if (MayHaveCircles()) {
+            FindObjects();
+            FindHeld();
+            FindScripted();
+        }
         for (const Node& node : nodes)
             if (node.MayBeInCircle()) HangFields(node);
         lua_gc(L, LUA_GCCOLLECT, 0);
@@ -83,6 +85,11 @@ private:
     /// What hangs on a userdata meanwhile: its environment, which is the table of the object's fields if it has any,
     /// and the userdata of owned objects.
     enum Hanging { ENVIRONMENT = 1, FIRST_OWNED };
+
+    bool MayHaveCircles() const {
+        const auto hasFields = [](const Detail::ObjectOwner* owner) { return owner->object->scriptFields != nullptr; };
+        return std::ranges::any_of(machine.owners, hasFields) || !machine.connectedEntities.Lock().empty();
+    }
 
     size_t FindNode(Object* object) {
         const auto [place, isNew] = places.try_emplace(object, nodes.size());

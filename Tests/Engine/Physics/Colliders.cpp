@@ -126,13 +126,12 @@ TEST(Collider, RefusesNumbersThatNoSolverCanTake) {
                  CreateBoxCollider(1, NAN, 1) || CreateSphereCollider(1e30f));
 }
 
-TEST(Collider, AMeshOfTinyTrianglesWarnsThatItIsEmpty) {
+TEST(Collider, AMeshWarnsThatItIsEmptyOnlyWhenItsTrianglesHaveNoArea) {
     ClearWarnings();
     const PrintCapture printed;
-    const auto tiny = MakeCollider(ShapeKind::Mesh, {0, 0, 0, 0, 0, 0.05f, 0.05f, 0, 0});
-    tiny->GetShape()->GetCollision(Vec3(10));
+    MakeCollider(ShapeKind::Mesh, {0, 0, 0, 0, 0, 0.001f, 0.001f, 0, 0})->GetShape()->GetCollision(Vec3(1));
     EXPECT_FALSE(printed.Contains("Warning"));
-    tiny->GetShape()->GetCollision(Vec3(1));
+    MakeCollider(ShapeKind::Mesh, {0, 0, 0, 0, 0, 1, 0, 0, 3})->GetShape()->GetCollision(Vec3(1));
     EXPECT_TRUE(printed.Contains("Warning: A mesh collider is empty, since its triangles have no area."));
 }
 

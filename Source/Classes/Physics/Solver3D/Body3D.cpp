@@ -24,6 +24,10 @@ bool IsWithin(float range, const btTransform& pose, const btTransform& other) {
            range * range;
 }
 
+/// The share of a joint's load that a body is still prepared for one substep later, since a chain may go slack and
+/// tighten again.
+constexpr float LOAD_FADING = 0.9f;
+
 /// In metres per second. What is faster has to be stopped by continuous collision.
 constexpr float BULLET_SPEED = 100;
 
@@ -91,7 +95,7 @@ void Body3D::AddJointLoad(const btVector3& force, const btVector3& point) {
 void Body3D::ApplyJointLoad() {
     if (!IsDynamic()) return;
     const bool isLoaded = loadedIn == simulation.GetSubstepCount();
-    heldLoad = isLoaded ? Max(jointLoad, heldLoad * 0.9f) : 0;
+    heldLoad = isLoaded ? Max(jointLoad, heldLoad * LOAD_FADING) : 0;
     const float least = heldLoad * simulation.GetSubstep() * simulation.GetSubstep();
     btVector3 inertia = collision->GetInertia() * GetMass();
     inertia.setMax({least, least, least});

@@ -95,7 +95,7 @@ private:
     bool isCrowded = false, wasCrowded = false;
     float jointLoad = 0; ///< In newton metres, in the substep `loadedIn`.
     unsigned loadedIn = 0;
-    float heldLoad = 0;
+    float heldLoad = 0;                                ///< What the body is prepared for.
     btTransform restPose = btTransform::getIdentity(); ///< Where the body began to keep still.
     btVector3 lastCenter{0, 0, 0};                     ///< The centre of mass at the end of the last substep.
     unsigned placedIn = 0;                             ///< The substep before which the game has last moved the body.
