@@ -1,4 +1,5 @@
-// Shows every kind of widget, and logs what the user does with them. The optional argument is the interface's scale.
+// Shows every kind of widget, and logs what the user does with them. The optional arguments are the interface's
+// scale and a colour-scheme file.
 
 #include "Classes/Core/Event.h"
 #include "Classes/Files/Path.h"
@@ -195,6 +196,8 @@ int main(int count, char** arguments) {
                                      WINDOW_DEFAULT | WINDOW_RESIZABLE | WINDOW_HIDDEN);
     const auto ui = CreateInterface(window);
     const auto root = ui->GetRoot();
+    if (count > 2 && !ui->LoadColorScheme(arguments[2]))
+        std::cerr << "Error: There is no colour scheme in this file.\n";
 
     BuildMenus(root);
     BuildTabs(root);

@@ -120,6 +120,9 @@ public:
     bool OpenFolder(const WString& path);
     bool CloseFolder();
 
+    /// Has whatever is open go on at the new place after a file or folder was moved.
+    void FollowMove(const WString& from, const WString& to);
+
     /// Runs the open project's converters on the stale files in and below a folder.
     virtual void ConvertFolder(const WString& folder);
     void UpdateRecentFoldersMenu();

@@ -35,8 +35,11 @@ bool Program::ProcessEvent(const Event& event) {
         ConvertChangedFile(event.text);
         ReloadChangedAsset(event.text);
         break;
-    case EVENT_FILEDELETE:
-    case EVENT_FILERENAME: ClearFileIndex(); break;
+    case EVENT_FILEDELETE: ClearFileIndex(); break;
+    case EVENT_FILERENAME:
+        ClearFileIndex();
+        FollowMove(event.text.Mid(event.data), event.text.Left(event.data));
+        break;
     }
     return true;
 }

@@ -1,9 +1,11 @@
 #include "Editor/Program.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Files/Asset.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/FileSystemWatcher.h"
 #include "Classes/GUI/Widget.h"
+#include "Editor/AssetEditor/ModelEditor.h"
 #include "Editor/Browser/AssetBrowser.h"
 #include "Editor/Browser/FileOperations.h"
 #include "Editor/Converter.h"
@@ -69,6 +71,13 @@ bool Program::CloseFolder() {
     project = nullptr;
     UpdateStatus();
     return true;
+}
+
+void Program::FollowMove(const WString& from, const WString& to) {
+    // The browser tells of its moves at once, and the watcher of all a little later.
+    if (FileType(from, false) != FILE_NONE || FileType(to, false) == FILE_NONE) return;
+    MoveCachedAssets(from, to);
+    for (const auto& editor : assetEditors) editor->FollowMove(from, to);
 }
 
 void Program::ConvertFolder(const WString& folder) {

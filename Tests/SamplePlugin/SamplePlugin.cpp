@@ -1,7 +1,9 @@
 // Toy formats, each recognised by its first bytes:
-//   "GREY" and one byte for each pixel of a single row; "VER?" answers with a record of an unknown version.
+//   "GREY" and one byte for each pixel of a single row; "VER?" answers with a record of an unknown version, "MAG?" with
+//   one that does not begin as a record does.
 //   "TRI" is a model of one triangle, "MTL" a material.
-//   A file named *.lines is a package whose entries are its lines, each containing its own name.
+//   A file named *.lines is a package whose entries are its lines, each containing its own name. A line that ends with
+//   "=" and a number claims to be so many bytes long.
 
 #include "PluginSDK/GMFFile.h"
 #include "PluginSDK/PluginInterface.h"
@@ -51,6 +53,8 @@ const void* LoadTexture(void* context, const void* data, uint64_t size, const ch
     PluginTextureHeader header;
     if (StartsWith(data, size, "VER?"))
         ++header.version;
+    else if (StartsWith(data, size, "MAG?"))
+        ++header.magic[0];
     else if (!StartsWith(data, size, "GREY"))
         return nullptr;
     header.width = static_cast<int32_t>(size - 4);
@@ -122,7 +126,8 @@ void ClosePackage(void* package) {
 const char* GetPackageEntry(void* package, uint64_t index, uint64_t* size) {
     const Lines& lines = *static_cast<Lines*>(package);
     if (index >= lines.size()) return nullptr;
-    *size = lines[index].size();
+    const size_t claim = lines[index].find('=');
+    *size = claim == std::string::npos ? lines[index].size() : std::stoull(lines[index].substr(claim + 1));
     return lines[index].c_str();
 }
 

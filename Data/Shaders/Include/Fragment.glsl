@@ -23,10 +23,16 @@ vec4 SampleColor(int slot) {
     return isDecoded ? texel : vec4(ToLinear(texel.rgb), texel.a);
 }
 
+// A region is measured in pixels of the target or, with CLIPPED_IN_WORLD, on the X and Y axes of the world.
 bool IsOutsideClipRegion() {
+#ifdef CLIPPED_IN_WORLD
+    vec2 point = fragment.position.xy;
+#else
+    vec2 point = gl_FragCoord.xy;
+#endif
     if (!NodeIsClipped(fragment.node)) return false;
     vec4 region = vec4(NodeClipRegion(fragment.node));
-    return any(lessThan(gl_FragCoord.xy, region.xy)) || any(greaterThan(gl_FragCoord.xy, region.zw));
+    return any(lessThan(point, region.xy)) || any(greaterThan(point, region.zw));
 }
 
 // Call it after the last texture has been sampled.

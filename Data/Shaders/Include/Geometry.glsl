@@ -26,6 +26,13 @@ vec4 ToClipSpace(vec3 position, int face) {
     return clip;
 }
 
+// How long a unit looks at a point of the world, by which tessellation splits edges. The shadows of a sun are split as its
+// camera sees the surfaces, which would else lie in their own shadow.
+float PixelsPerUnit(vec3 point) {
+    bool isPerspective = draw.detailProjection == PROJECTION_PERSPECTIVE;
+    return isPerspective ? draw.detailScale / max(distance(point, draw.detailEye), 1e-3) : draw.detailScale;
+}
+
 // The inverse of FoldDirection() in MeshUpload.cpp.
 vec3 UnfoldDirection(vec2 folded) {
     vec3 direction = vec3(folded, 1.0 - abs(folded.x) - abs(folded.y));

@@ -44,8 +44,7 @@ vec3 IncomingLight(int light, int kind, vec3 position, out vec3 toLight) {
     vec2 range = LightRange(light), shape = LightShape(light);
     float strength;
     if (kind == LIGHT_BOX) {
-        mat3 axes = mat3(matrix);
-        vec3 local = offset * axes / vec3(dot(axes[0], axes[0]), dot(axes[1], axes[1]), dot(axes[2], axes[2]));
+        vec3 local = inverse(mat3(matrix)) * offset;
         strength = float(all(lessThanEqual(abs(local.xy), shape * 0.5)) && local.z >= range.x && local.z <= range.y);
     } else {
         float squaredDistance = max(dot(offset, offset), 1e-8);
@@ -76,9 +75,9 @@ void AddProbe(int probe, Surface surface, vec3 reflected, inout Radiance sum, in
 
     mat4 matrix = NodeMatrix(probe);
     vec3 halfSize = 0.5 * vec3(length(matrix[0]), length(matrix[1]), length(matrix[2]));
-    mat3 axes = mat3(normalize(matrix[0].xyz), normalize(matrix[1].xyz), normalize(matrix[2].xyz));
+    mat3 toUnitCube = inverse(mat3(matrix));
     vec3 offset = surface.position - matrix[3].xyz;
-    vec3 local = offset * axes;
+    vec3 local = toUnitCube * offset * 2.0 * halfSize;
 
     // Each face's value is the distance over which the probe fades in behind it. Walls on the faces still count.
     const float SLACK = 0.01;
@@ -88,7 +87,7 @@ void AddProbe(int probe, Surface surface, vec3 reflected, inout Radiance sum, in
     if (weight == 0.0) return;
 
     // Look up where the reflected ray meets the box, which keeps reflections of a room in their place.
-    vec3 ray = reflected * axes;
+    vec3 ray = toUnitCube * reflected * 2.0 * halfSize;
     vec3 steps = (halfSize - local * sign(ray)) / max(abs(ray), 1e-5);
     vec3 hit = offset + reflected * max(min(steps.x, min(steps.y, steps.z)), 0.0);
 
@@ -166,6 +165,12 @@ Radiance Illuminate(Surface surface, vec3 toEye) {
                     direct.specular * bounces + indirect.specular * surface.occlusion * reflectedShare);
 }
 
+// Whether something opaque stands in front of this surface where the pixel at `offset` from here is.
+bool IsHiddenAt(vec2 offset) {
+    ivec2 texel = clamp(ivec2(gl_FragCoord.xy + offset), ivec2(0), draw.targetSize - 1);
+    return draw.depthTexture >= 0 && texelFetch(textures[draw.depthTexture], texel, 0).r < gl_FragCoord.z;
+}
+
 // For Refraction.frag: how far the scene behind is shifted, as a share of the target's height, and how blurred it is.
 vec4 DescribeRefraction(Surface surface, int material) {
     float bend = materials[material].refractionStrength * (1.0 - 1.0 / max(materials[material].refractionIndex, 0.1));
@@ -173,9 +178,15 @@ vec4 DescribeRefraction(Surface surface, int material) {
     vec2 shift = vec2(-seen.x, seen.y) * bend;
     float presence = smoothstep(0.0, 0.1, surface.alpha); // texels that are cut out bend nothing
 
-    // What stands in front of the surface is not seen through it.
-    ivec2 target = clamp(ivec2(gl_FragCoord.xy + shift * draw.targetSize.y), ivec2(0), draw.targetSize - 1);
-    if (draw.depthTexture >= 0 && texelFetch(textures[draw.depthTexture], target, 0).r < gl_FragCoord.z) shift = vec2(0);
+    // What stands in front of the surface is not seen through it. The shift ends at the edge of that, and spans whole
+    // pixels there, lest the filter mixes in what it must not.
+    const float SMALLEST_STEP = 1.0 / 64.0;
+    if (IsHiddenAt(shift * draw.targetSize.y)) {
+        float share = 0.0;
+        for (float part = 0.5; part >= SMALLEST_STEP; part *= 0.5)
+            if (!IsHiddenAt(trunc(shift * draw.targetSize.y * (share + part)))) share += part;
+        shift = trunc(shift * draw.targetSize.y * share) / draw.targetSize.y;
+    }
     return vec4(shift, bend == 0.0 ? 0.0 : surface.roughness, presence);
 }
 

@@ -81,6 +81,9 @@ layout(push_constant) uniform DrawConstants {
     float tessellation;
     int depthTexture;
     ivec2 cameraIndices;
+    vec3 detailEye; // see PixelsPerUnit()
+    float detailScale;
+    int detailProjection;
 } draw;
 #endif
 
@@ -133,6 +136,8 @@ mat4 NodeMatrix(int node) {
     vec3 x = RecordFloats(node, 0).xyz;
     vec3 y = RecordFloats(node, 16).xyz;
     vec3 z = cross(x, y) * RecordFloats(node, 32).x;
+    uint ownAxis = RecordWords(node, 48).w & 0xFFFFu; // the slot of a Z axis that leans, or 0
+    if (ownAxis != 0u) z = RecordFloats(int(ownAxis), 0).xyz;
     return mat4(vec4(x, 0), vec4(y, 0), vec4(z, 0), vec4(NodePosition(node), 1));
 }
 

@@ -11,10 +11,7 @@ const float MAX_LEVEL = 64.0;
 float EdgeLevel(int from, int to) {
     if (draw.tessellation <= 0.0 || !HasTexture(inCorners[0].material, TEXTURE_DISPLACEMENT)) return 1.0;
     vec3 a = inCorners[from].position, b = inCorners[to].position;
-    float pixels = distance(a, b) * CameraZoom(draw.camera);
-    if (draw.projectionMode == PROJECTION_PERSPECTIVE)
-        pixels *= 0.5 * draw.viewport.w / max(distance((a + b) * 0.5, NodePosition(draw.camera)), 1e-3);
-    return clamp(pixels / draw.tessellation, 1.0, MAX_LEVEL);
+    return clamp(distance(a, b) * PixelsPerUnit((a + b) * 0.5) / draw.tessellation, 1.0, MAX_LEVEL);
 }
 
 void main() {

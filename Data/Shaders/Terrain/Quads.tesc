@@ -16,12 +16,8 @@ float PiecesPerCell(vec2 from, vec2 to) {
     Terrain terrain = inCorners[0].terrain;
     vec3 a = GridToWorld(terrain, from, SampleHeight(terrain, ivec2(from)));
     vec3 edge = GridToWorld(terrain, to, SampleHeight(terrain, ivec2(to))) - a;
-    float pixels = length(edge) / distance(from, to) * CameraZoom(draw.camera);
-    if (draw.projectionMode == PROJECTION_PERSPECTIVE) {
-        vec3 eye = NodePosition(draw.camera) - a;
-        vec3 nearest = edge * clamp(dot(eye, edge) / dot(edge, edge), 0.0, 1.0);
-        pixels *= 0.5 * draw.viewport.w / max(distance(eye, nearest), 1e-3);
-    }
+    vec3 nearest = a + edge * clamp(dot(draw.detailEye - a, edge) / dot(edge, edge), 0.0, 1.0);
+    float pixels = length(edge) / distance(from, to) * PixelsPerUnit(nearest);
     return min(exp2(round(log2(pixels / max(draw.tessellation, 1e-3)))), MAX_PIECES_PER_CELL);
 }
 

@@ -59,9 +59,10 @@ bool TouchesMesh(const ConvexHull& hull, const Mesh& mesh, const Mat4& toHull) {
         if (hull.ContainsPoint(points.emplace_back(toHull * vertex.position))) return true;
     if (mesh.polygonPoints != MESH_TRIANGLES) return false;
 
-    for (size_t i = 0; i + 2 < mesh.indices.size(); i += MESH_TRIANGLES) {
-        const Vec3 corners[] = {points[mesh.indices[i]], points[mesh.indices[i + 1]], points[mesh.indices[i + 2]]};
-        if (TouchesOutline(hull, corners) || Pierces(hull, Triangle(corners[0], corners[1], corners[2]))) return true;
+    const auto corners = mesh.ListCorners();
+    for (size_t i = 0; i < corners.size(); i += MESH_TRIANGLES) {
+        const Vec3 ends[] = {points[corners[i]], points[corners[i + 1]], points[corners[i + 2]]};
+        if (TouchesOutline(hull, ends) || Pierces(hull, Triangle(ends[0], ends[1], ends[2]))) return true;
     }
     return false;
 }

@@ -13,10 +13,16 @@ Json ToJson(const T& value) {
     return value;
 }
 
-template <class T, int N>
-Json ToJson(const Vector<T, N>& value) {
-    Json list = Json::array();
-    for (int i = 0; i < N; ++i) list.push_back(value[i]);
+/// For all that is a list of numbers.
+template <class List>
+requires requires(List list) {
+    list[0] = 0;
+}
+Json ToJson(const List& value) {
+    constexpr size_t SIZE = sizeof(List) / sizeof value[0];
+    Json::array_t list;
+    list.reserve(SIZE);
+    for (size_t i = 0; i < SIZE; ++i) list.emplace_back(value[i]);
     return list;
 }
 
@@ -73,14 +79,32 @@ std::optional<SettingValue> FromJson(const Json& json, const std::set<WString>&)
 
 } // namespace
 
-void WriteSetting(Json& record, const std::string& key, const SettingValue& value) {
-    record[key] = std::visit([](const auto& held) { return ToJson(held); }, value);
+void WriteSettings(Json& record, const NamedSettings& values) {
+    if (!record.is_object()) record = Json::object();
+    auto& members = record.get_ref<Json::object_t&>();
+    auto member = members.begin(); // both are in the order of their keys
+    for (const auto& [key, value] : values) {
+        while (member != members.end() && member->first < *key) ++member;
+        if (member == members.end() || member->first != *key) member = members.emplace_hint(member, *key, nullptr);
+        std::visit([&](const auto& held) { member->second = ToJson(held); }, value);
+    }
 }
 
-std::optional<SettingValue> ReadSetting(const Json& record, const std::string& key, const SettingValue& like) {
-    const Json& json = Member(record, key);
-    if (json.is_null()) return std::nullopt;
-    return std::visit([&](const auto& held) { return FromJson(json, held); }, like);
+std::optional<SettingValue> ReadSetting(const Json& value, const SettingValue& like) {
+    return std::visit([&](const auto& held) { return FromJson(value, held); }, like);
+}
+
+std::vector<const Json*> FindSettings(const Json& record, const SettingPlaces& places) {
+    std::vector<const Json*> found(places.size());
+    if (!record.is_object()) return found;
+    const auto& members = record.get_ref<const Json::object_t&>();
+    auto member = members.begin(); // both are in the order of their keys
+    for (const auto& [key, place] : places) {
+        while (member != members.end() && member->first < key) ++member;
+        if (member == members.end()) break;
+        if (member->first == key) found[place] = &member->second;
+    }
+    return found;
 }
 
 String SplitIntoWords(const std::string& key) {

@@ -7,6 +7,7 @@
 #include <array>
 #include <concepts>
 #include <functional>
+#include <map>
 #include <optional>
 #include <set>
 #include <span>
@@ -33,10 +34,19 @@ enum SettingRule : int {
     SETTING_ALWAYS_EXPORTED = 4, ///< Model files have it even when it is the default.
 };
 
-void WriteSetting(Json& record, const std::string& key, const SettingValue& value);
+/// Values by key, in ascending order.
+using NamedSettings = std::vector<std::pair<const std::string*, SettingValue>>;
 
-/// Nothing when the record lacks the member or it has another type than `like`.
-std::optional<SettingValue> ReadSetting(const Json& record, const std::string& key, const SettingValue& like);
+void WriteSettings(Json& record, const NamedSettings& values);
+
+/// Nothing when it has another type than `like`.
+std::optional<SettingValue> ReadSetting(const Json& value, const SettingValue& like);
+
+/// The places of the settings in their table, by key.
+using SettingPlaces = std::map<std::string, size_t>;
+
+/// The members of a record by the places of the settings that they are for; null for what it lacks.
+std::vector<const Json*> FindSettings(const Json& record, const SettingPlaces& places);
 
 /// "depth test" for "depthTest".
 String SplitIntoWords(const std::string& key);
@@ -98,21 +108,31 @@ public:
 
     /// `fresh` is a new object, whose values become the standard ones.
     SettingTable(std::vector<Setting<T>> settings, const T& fresh) : std::vector<Setting<T>>(std::move(settings)) {
-        for (auto& setting : *this) setting.standard = setting.get(fresh);
+        for (auto& setting : *this) {
+            setting.standard = setting.get(fresh);
+            places.emplace(setting.key, places.size());
+        }
     }
 
     /// Leaves out what is standard, unless files always have it.
     void Write(const T& object, Json& record, SettingRule always = SETTING_ALWAYS_SAVED) const {
-        for (const auto& setting : *this)
+        NamedSettings values;
+        values.reserve(this->size());
+        for (const auto& [key, place] : places) {
+            const auto& setting = (*this)[place];
             if (auto value = setting.get(object); (setting.rules & always) || value != setting.standard)
-                WriteSetting(record, setting.key, value);
+                values.emplace_back(&key, std::move(value));
+        }
+        WriteSettings(record, values);
     }
 
     /// Leaves alone what the record lacks or has in another type. With `resets`, a lack stands for the standard value,
     /// except where files always have the member.
     void Read(T& object, const Json& record, bool resets = false) const {
-        for (const auto& setting : *this) {
-            if (const auto value = ReadSetting(record, setting.key, setting.standard))
+        const auto found = FindSettings(record, places);
+        for (size_t i = 0; i < this->size(); ++i) {
+            const auto& setting = (*this)[i];
+            if (const auto value = found[i] ? ReadSetting(*found[i], setting.standard) : std::nullopt)
                 setting.set(object, *value);
             else if (resets && !(setting.rules & SETTING_ALWAYS_SAVED))
                 setting.set(object, setting.standard);
@@ -123,10 +143,10 @@ public:
         for (const auto& setting : *this) setting.set(object, setting.standard);
     }
 
-    /// Only the settings that have all of the `rules`.
-    void Copy(const T& source, T& target, int rules = SETTING_COPIED) const {
+    /// Gives a copy the settings that copies are to have, or else the others.
+    void Copy(const T& source, T& target, bool others = false) const {
         for (const auto& setting : *this)
-            if ((setting.rules & rules) == rules) setting.copy(source, target);
+            if (!(setting.rules & SETTING_COPIED) == others) setting.copy(source, target);
     }
 
     /// The labels of what a file would lose that has only the settings with the given keys.
@@ -137,6 +157,9 @@ public:
                 losses.push_back(setting.label);
         return losses;
     }
+
+private:
+    SettingPlaces places;
 };
 
 } // namespace BrelkEngine::Core

@@ -65,7 +65,7 @@ void CullingCamera::CollectLights(const CullingWorld& culledWorld, const Culling
     for (const auto& lights : {view.GetLights(), suns}) {
         for (CullingLight* light : lights) {
             light->AssignToLightGrid(grid);
-            light->CullShadows(culledWorld, pass, tessellation);
+            light->CullShadows(culledWorld, pass, tessellation, matrix.GetPosition());
             pass.list.reservations.push_back(light->GetIdHandle());
         }
     }

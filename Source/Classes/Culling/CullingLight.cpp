@@ -18,7 +18,8 @@ constexpr float DECIDED_SHARE = 0.8f;
 
 } // namespace
 
-CullingLight::CullingLight(const Core::LightDescriptor& descriptor) : CullingCamera(true), descriptor(descriptor) {}
+CullingLight::CullingLight(const Core::LightDescriptor& descriptor)
+    : CullingCamera(true), descriptor(descriptor), shadows(descriptor.kind == LIGHT_PROBE) {}
 
 void CullingLight::Release() {
     cascades.clear();
@@ -71,18 +72,24 @@ ConvexVolume CullingLight::GetDecidedVolume() const {
 }
 
 void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPass& pass, float newTessellation,
-                               const CullingLight* nearer) {
+                               const Vec3& newEye) {
     if (!idHandle) return;
+    if (descriptor.kind != LIGHT_DIRECTIONAL) return CullShadowMap(culledWorld, pass, newTessellation, newEye);
     const CullingLight* previous = nullptr;
     for (const auto& cascade : cascades) {
-        cascade->CullShadows(culledWorld, pass, newTessellation, previous);
+        if (!cascade->idHandle) continue;
+        cascade->CullShadowMap(culledWorld, pass, newTessellation, newEye, previous);
         previous = cascade.get();
         pass.list.reservations.push_back(cascade->idHandle);
     }
-    if (descriptor.kind == LIGHT_DIRECTIONAL || !castShadows) return;
-    if (culledSerial == pass.list.serial) return;
+}
+
+void CullingLight::CullShadowMap(const CullingWorld& culledWorld, const CullingPass& pass, float newTessellation,
+                                 const Vec3& newEye, const CullingLight* nearer) {
+    if (!castShadows || culledSerial == pass.list.serial) return;
     if (std::exchange(tessellation, newTessellation) != newTessellation) InvalidateShadows();
-    if (!shadows.NeedsLook()) return;
+    const bool seesOtherLevels = isCascade && std::exchange(eye, newEye) != newEye;
+    if (!seesOtherLevels && !shadows.NeedsLook()) return;
     culledSerial = pass.list.serial;
 
     CullingView::Settings settings{.matrix = GetSpace(),
@@ -92,10 +99,15 @@ void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPas
                                    .renderMask = GetRenderMask(),
                                    .tessellation = tessellation,
                                    .light = descriptor.kind};
+    if (isCascade) settings.eye = eye;
     if (nearer) settings.exempt = nearer->GetDecidedVolume();
     CullingView view(pass, settings);
     culledWorld.Walk(view);
-    if (shadows.Look(view.GetCasterDigest(), pass.list.serial)) view.Build().camera = renderCamera;
+    uint64_t digest = view.GetCasterDigest();
+    if (view.IsProbe()) digest += pass.list.world->GetLightStamp().Get();
+    if (isCascade && view.IsTessellated())
+        digest += std::hash<std::string_view>()({reinterpret_cast<const char*>(&eye), sizeof eye});
+    if (shadows.Look(digest, pass.list.serial)) view.Build().camera = renderCamera;
 }
 
 } // namespace BrelkEngine::Culling

@@ -31,10 +31,8 @@ public:
     void AssignToLightGrid(LightGrid& grid) const;
 
     /// Adds the light's list to the pass when its shadows are out of date; likewise for its cascades. `tessellation` is
-    /// that of the camera, so that displaced surfaces cast the shadows that suit them. A cascade leaves out what only
-    /// casts shadows inside the `nearer` one.
-    void CullShadows(const CullingWorld& culledWorld, const CullingPass& pass, float tessellation,
-                     const CullingLight* nearer = nullptr);
+    /// that of the camera and `eye` its position, so that surfaces cast the shadows that suit them.
+    void CullShadows(const CullingWorld& culledWorld, const CullingPass& pass, float tessellation, const Vec3& eye);
 
 protected:
     void Visit(CullingView& view) override;
@@ -49,11 +47,16 @@ private:
     /// What casts all of its shadows where pixels ask this cascade and no farther one.
     ConvexVolume GetDecidedVolume() const;
 
+    /// The same for one shadow map. A cascade leaves out what only casts shadows inside the `nearer` one.
+    void CullShadowMap(const CullingWorld& culledWorld, const CullingPass& pass, float newTessellation,
+                       const Vec3& newEye, const CullingLight* nearer = nullptr);
+
     Core::LightDescriptor descriptor;
     std::vector<std::shared_ptr<CullingLight>> cascades;
     bool isCascade = false;
     ShadowState shadows;
     float tessellation = 0; // of the latest look
+    Vec3 eye;               // likewise; only cascades serve a single camera, and follow it
     uint64_t culledSerial = 0;
 };
 

@@ -23,11 +23,15 @@ struct CullingMaterial : Mirror {
         CasterStamp::ReportChange();
     }
 
+    /// The material's record has changed, which only probes see.
+    void InvalidateColors() { colorStamp.Renew(); }
+
     void SetRefraction(bool value) { refraction = value; }
 
     const std::shared_ptr<Core::IDHandle> index; ///< of its record; null for a material that got none
     Render::RenderPipelineSettings settings;     ///< transparent surfaces are drawn one by one, from far to near
     CasterStamp stamp;
+    ColorStamp colorStamp;
     bool castShadows = true;
     bool refraction = false;
 };

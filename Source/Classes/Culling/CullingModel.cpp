@@ -34,12 +34,13 @@ size_t CullingModel::ChooseLod(float distance) const {
 
 void CullingModel::Visit(CullingView& view) {
     const CullingView::Instance instance{.nodeId = uint16_t(idHandle->GetID()),
-                                         .distance = view.GetPosition().DistanceToPoint(bounds.center),
+                                         .distance = view.GetEye().DistanceToPoint(bounds.center),
                                          .radius = bounds.radius,
                                          .position = matrix.GetPosition(),
                                          .order = int(userValue),
                                          .stamp = stamp.Get(),
                                          .maskStamp = maskStamp.Get(),
+                                         .colorStamp = colorStamp.Get(),
                                          .isStatic = isStatic,
                                          .isMirrored = matrix.GetDeterminant() < 0,
                                          .isClipped = isClipped};

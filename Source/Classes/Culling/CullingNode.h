@@ -52,6 +52,9 @@ public:
     /// The same, of the node alone and only where its material is masked.
     void InvalidateMask() { maskStamp.Renew(); }
 
+    /// The node has another colour, which only probes see.
+    void InvalidateColor() { colorStamp.Renew(); }
+
     /// Itself or through an ancestor.
     bool IsHidden() const;
     const Mat4& GetMatrix() const { return matrix; }
@@ -74,6 +77,7 @@ protected:
     int64_t userValue = 0;
     int skeletonId = -1;
     CasterStamp stamp, maskStamp;
+    ColorStamp colorStamp;
     bool castShadows;
     bool isStatic = false;
     bool isClipped = false;

@@ -29,12 +29,6 @@ std::array<uint16_t, 3> ToHalves(const Vec3& v) {
     return {FloatToHalf(v.x), FloatToHalf(v.y), FloatToHalf(v.z)};
 }
 
-uint64_t Digest(const CullingSurface& surface, const CullingMaterial& material, const CullingView::Instance& instance) {
-    const std::array<uint64_t, 5> identity{surface.geometry->revision, material.stamp.Get(), instance.nodeId,
-                                           instance.stamp, material.settings.IsMasked() ? instance.maskStamp : 0};
-    return std::hash<std::string_view>()({reinterpret_cast<const char*>(identity.data()), sizeof identity});
-}
-
 } // namespace
 
 CullingView::CullingView(const CullingPass& pass, const Settings& settings)
@@ -60,6 +54,18 @@ const CullingMaterial* CullingView::FindDrawableMaterial(const CullingSurface& s
     return material;
 }
 
+uint64_t CullingView::Digest(const CullingSurface& surface, const CullingMaterial& material,
+                             const Instance& instance) const {
+    const std::array<uint64_t, 7> identity{surface.geometry->revision,
+                                           material.stamp.Get(),
+                                           instance.nodeId,
+                                           instance.stamp,
+                                           material.settings.IsMasked() ? instance.maskStamp : 0,
+                                           IsProbe() ? material.colorStamp.Get() : 0,
+                                           IsProbe() ? instance.colorStamp : 0};
+    return std::hash<std::string_view>()({reinterpret_cast<const char*>(identity.data()), sizeof identity});
+}
+
 void CullingView::AddSurface(const CullingSurface& surface, const Instance& instance) {
     const CullingMaterial* material = FindDrawableMaterial(surface);
     if (!material) return;
@@ -68,6 +74,7 @@ void CullingView::AddSurface(const CullingSurface& surface, const Instance& inst
     Group& group = groups[kind];
     // A sum, so that the order in which the walk finds the instances does not matter.
     if (IsLight()) casterDigests[kind] += Digest(surface, *material, instance);
+    tessellated |= settings.tessellation > 0 && material->settings.tessellation;
     const bool isMirrored = instance.isMirrored != mirrored;
     if (material->settings.transparent || !material->settings.depthWrite) {
         const float depth = settings.perspective ? GetPosition().DistanceToPoint(instance.position)

@@ -23,6 +23,7 @@ class CullingView {
 public:
     struct Settings {
         Mat4 matrix;
+        std::optional<Vec3> eye{};            ///< from where levels of detail are judged, if not from the view itself
         ConvexVolume volume;                  ///< in world space
         std::optional<ConvexVolume> exempt{}; ///< what lies inside need not be drawn
         bool perspective = true;
@@ -44,6 +45,7 @@ public:
         int order = 0;
         uint64_t stamp = 0;
         uint64_t maskStamp = 0;
+        uint64_t colorStamp = 0;
         bool isStatic = false;
         bool isMirrored = false;
         bool isClipped = false;
@@ -54,6 +56,7 @@ public:
     const CullingPass& GetPass() const { return pass; }
     const ConvexVolume& GetVolume() const { return settings.volume; }
     Vec3 GetPosition() const { return settings.matrix.GetPosition(); }
+    Vec3 GetEye() const { return settings.eye.value_or(GetPosition()); }
     uint32_t GetRenderMask() const { return settings.renderMask; }
     bool IsLight() const { return settings.light.has_value(); }
     bool IsProbe() const { return settings.light == LIGHT_PROBE; }
@@ -81,6 +84,9 @@ public:
     /// Of a light: differs when the casters found so far differ, or look different.
     uint64_t GetCasterDigest() const { return casterDigests[BATCHES_MAIN] + casterDigests[BATCHES_STATIC]; }
 
+    /// Whether some surface found so far is split by tessellation, and thus looks different from every place.
+    bool IsTessellated() const { return tessellated; }
+
     /// Appends the view's list, draw data and commands to the pass's visibility list. Call it once.
     CameraVisibilityList& Build();
 
@@ -91,6 +97,7 @@ private:
     };
 
     const CullingMaterial* FindDrawableMaterial(const CullingSurface& surface) const;
+    uint64_t Digest(const CullingSurface& surface, const CullingMaterial& material, const Instance& instance) const;
     Render::RenderPipelineSettings GetBatchKey(const SurfaceBatch& batch) const;
     std::vector<ShaderBatch> BuildGroup(Group& group);
     void WriteDraw(SurfaceBatch& batch, bool patches);
@@ -105,6 +112,7 @@ private:
     std::array<Group, BATCH_GROUP_COUNT> groups;
     std::array<uint64_t, BATCH_GROUP_COUNT> casterDigests{};
     std::vector<CullingLight*> lights;
+    bool tessellated = false;
     float areaWithoutPrepass = 0; ///< in pixels
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Culling/Mirror.h"
+#include "Classes/Culling/ShadowState.h"
 
 #include <memory>
 #include <vector>
@@ -20,6 +21,10 @@ public:
     void AddLinkedWorld(std::shared_ptr<CullingWorld> other) { linkedWorlds.push_back(std::move(other)); }
     void AddCamera(std::weak_ptr<CullingCamera> camera) { cameras.push_back(std::move(camera)); }
 
+    /// The ambient light or an environment map has changed.
+    void InvalidateLight() { lightStamp.Renew(); }
+    const ColorStamp& GetLightStamp() const { return lightStamp; }
+
     /// Null for a world without a background.
     void SetSky(std::shared_ptr<CullingSurface> surface) { sky = std::move(surface); }
     void Release() { *this = {}; }
@@ -36,6 +41,7 @@ public:
 private:
     std::shared_ptr<CullingOctreeNode> octree;
     std::shared_ptr<CullingSurface> sky;
+    ColorStamp lightStamp;
     std::vector<std::weak_ptr<CullingCamera>> cameras;
     std::vector<std::shared_ptr<CullingWorld>> linkedWorlds;
 };

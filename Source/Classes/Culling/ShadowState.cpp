@@ -5,7 +5,7 @@
 namespace BrelkEngine::Culling {
 
 bool ShadowState::Look(uint64_t newDigest, uint64_t serial) {
-    seenChanges = CasterStamp::GetLatest();
+    seenChanges = CountChanges();
     if (digest != newDigest) {
         digest = newDigest;
         // With a rendering thread, casters still glide towards their places while the first list is drawn.

@@ -1,7 +1,9 @@
 #include "Classes/Files/Asset.h"
 
+#include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Loader.h"
+#include "Classes/Files/Package.h"
 #include "Classes/Files/Stream.h"
 
 #include <mutex>
@@ -22,6 +24,12 @@ struct AssetCache {
     static AssetCache& Get() {
         static auto& cache = *new AssetCache;
         return cache;
+    }
+
+    std::shared_ptr<Asset> Find(const WString& key) {
+        const std::scoped_lock lock(mutex);
+        const auto entry = entries.find(key);
+        return entry == entries.end() ? nullptr : entry->second.asset.lock();
     }
 
     std::mutex mutex;
@@ -119,11 +127,31 @@ void Asset::RemoveFromCache() {
 }
 
 std::shared_ptr<Asset> FindCachedAsset(const WString& path) {
-    const WString key = AbsolutePath(path);
     AssetCache& cache = AssetCache::Get();
-    const std::scoped_lock lock(cache.mutex);
-    const auto entry = cache.entries.find(key);
-    return entry == cache.entries.end() ? nullptr : entry->second.asset.lock();
+    const auto asset = cache.Find(AbsolutePath(path));
+    return asset || IsUrl(path) ? asset : cache.Find(FindProgramData(path));
+}
+
+std::optional<WString> FollowMove(const WString& path, const WString& from, const WString& to) {
+    const auto inside = PathBelow(path, from);
+    if (!inside) return std::nullopt;
+    return inside->empty() ? to : JoinPath(to, *inside);
+}
+
+void MoveCachedAssets(const WString& from, const WString& to) {
+    std::vector<std::pair<std::shared_ptr<Asset>, WString>> moved;
+    {
+        AssetCache& cache = AssetCache::Get();
+        const std::scoped_lock lock(cache.mutex);
+        for (const auto& [key, entry] : cache.entries)
+            if (const auto path = FollowMove(key, from, to))
+                if (auto asset = entry.asset.lock()) moved.emplace_back(std::move(asset), *path);
+    }
+    for (const auto& [asset, path] : moved) {
+        asset->SetPath(path);
+        asset->AddToCache();
+        if (const auto package = Cast<Package>(asset)) package->Reload(LOAD_QUIET); // which writes to its file
+    }
 }
 
 } // namespace BrelkEngine

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 namespace BrelkEngine {
 
@@ -96,7 +97,14 @@ private:
     std::unique_ptr<Json> metaData;
 };
 
-/// The live asset, of any kind, cached under the absolute form of `path`; or null. Letter case counts.
+/// The live asset, of any kind, cached under the absolute form of `path` or under what FindProgramData() finds; or
+/// null. Letter case counts.
 std::shared_ptr<Asset> FindCachedAsset(const WString& path);
+
+/// Where `path` is after the file or folder `from` was moved to `to`; nothing when it did not lie there.
+std::optional<WString> FollowMove(const WString& path, const WString& from, const WString& to);
+
+/// Gives the cached assets that came from a moved file or folder their new paths. Main thread only.
+void MoveCachedAssets(const WString& from, const WString& to);
 
 } // namespace BrelkEngine

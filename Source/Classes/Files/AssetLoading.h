@@ -6,19 +6,21 @@
 
 namespace BrelkEngine {
 
-/// A path as messages show it: in quotes, and relative when it lies below the current folder.
-inline WString ShownPath(const WString& path) {
-    return "\"" + RelativePath(path) + "\"";
-}
-
 /// Relative when the path lies below the program's folder, and otherwise as it is.
 inline WString WithoutAppDir(const WString& path) {
     const WString prefix = AppDir() + "/";
     return path.StartsWith(prefix) ? path.Mid(prefix.GetSize()) : path;
 }
 
+/// A path as messages show it: in quotes, and relative when it lies below the current folder or the program's.
+inline WString ShownPath(const WString& path) {
+    const WString nearby = RelativePath(path), data = WithoutAppDir(path);
+    return "\"" + (data.size() < nearby.size() ? data : nearby) + "\"";
+}
+
 /// The usual body of a Load function. Gives the cached asset (null when that is of another kind), or has
-/// `read(asset)` fill a new one that carries the absolute path, and caches it. Null when `read` returns false.
+/// `read(asset)` fill a new one that carries the path at which its file was found, and caches it. Null when `read`
+/// returns false.
 template <class T, class Read>
 std::shared_ptr<T> LoadCachedAsset(const WString& path, int flags, Read read) {
     if (path.empty()) return nullptr;
@@ -26,7 +28,7 @@ std::shared_ptr<T> LoadCachedAsset(const WString& path, int flags, Read read) {
     if (const auto cached = managed ? FindCachedAsset(path) : nullptr) return Cast<T>(cached);
 
     auto asset = std::make_shared<T>();
-    asset->SetPath(AbsolutePath(path));
+    asset->SetPath(FindProgramData(path));
     if (!read(*asset)) {
         asset->SetPath({}); // so that its destructor announces nothing
         return nullptr;

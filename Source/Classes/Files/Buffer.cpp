@@ -12,11 +12,10 @@ namespace BrelkEngine {
 namespace {
 
 constexpr double HEADROOM = 1.3;
-constexpr uint64_t MAX_SIZE = uint64_t(1) << 32;
 
 /// The system promises more memory than it has, so an absurd size would end the process instead of failing.
 uint64_t CheckSize(uint64_t size) {
-    Assert(size <= MAX_SIZE, "Buffer size is too large.");
+    Assert(size <= Buffer::MAX_SIZE, "Buffer size is too large.");
     return size;
 }
 

@@ -14,6 +14,8 @@ namespace BrelkEngine {
 /// A block of bytes. Values are little-endian; any access past the end raises RuntimeError.
 class Buffer : public Object {
 public:
+    static constexpr uint64_t MAX_SIZE = uint64_t(1) << 32;
+
     explicit Buffer(uint64_t size);
     Buffer(void* data, uint64_t size, std::shared_ptr<const void> owner);
     Buffer(const Buffer&) = delete;
@@ -79,7 +81,7 @@ private:
     bool isStatic = false;
 };
 
-/// Filled with zeros. More than 4 GiB is a runtime error.
+/// Filled with zeros. More than Buffer::MAX_SIZE is a runtime error.
 std::shared_ptr<Buffer> CreateBuffer(uint64_t size = 0);
 
 /// Holds a copy of the bytes.

@@ -20,6 +20,9 @@ WString FromDiskPath(const std::string& path);
 std::optional<std::string> FindDiskFile(const WString& path);
 std::optional<std::string> FindDiskFolder(const WString& path);
 
+/// The same place beside the program, for a path below the current folder.
+std::optional<WString> PathBesideProgram(const WString& path);
+
 /// With links resolved, as far as the path exists; also a last one that leads to no file.
 WString RealPath(const WString& path);
 

@@ -8,6 +8,7 @@
 #include "Classes/Files/Package.h"
 #include "Classes/Files/Web.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <nlohmann/json.hpp>
 
@@ -20,22 +21,13 @@ using Platform::FileAccess;
 constexpr uint16_t UTF16_MARK = 0xFEFF;
 constexpr std::string_view UTF8_MARK = "\xEF\xBB\xBF";
 
-std::shared_ptr<Stream> ReadFromDisk(const WString& file, const WString& streamPath) {
-    const auto found = FindDiskFile(file);
-    return found ? FileStream::Open(*found, FileAccess::Read, streamPath) : nullptr;
-}
-
-std::shared_ptr<Stream> ReadFromPackages(const WString& path) {
+/// From the disk or the mounted packages.
+std::shared_ptr<Stream> ReadAt(const WString& path, int flags) {
+    if (const auto found = FindDiskFile(path)) return FileStream::Open(*found, FileAccess::Read, path);
+    if (flags & LOAD_SKIP_PACKAGES) return nullptr;
     for (const auto& [package, inside] : LocateInPackages(path))
         if (auto stream = package->ReadFile(inside)) return stream;
     return nullptr;
-}
-
-std::shared_ptr<Stream> ReadBesideProgram(const WString& path) {
-    const auto relative = PathBelow(AbsolutePath(path), CurrentDir());
-    if (!relative) return nullptr;
-    const WString file = JoinPath(AppDir(), *relative);
-    return ReadFromDisk(file, file);
 }
 
 std::string_view AsText(const Buffer& buffer) {
@@ -52,9 +44,9 @@ std::shared_ptr<Stream> ReadFile(const WString& path, int flags) {
     if (path.empty()) return nullptr;
     if (IsUrl(path)) return FileStream::Open(DiskPath(CacheUrl(path, flags & LOAD_UNMANAGED)), FileAccess::Read, path);
 
-    std::shared_ptr<Stream> stream = ReadFromDisk(path, path);
-    if (!stream && !(flags & LOAD_SKIP_PACKAGES)) stream = ReadFromPackages(path);
-    if (!stream) stream = ReadBesideProgram(path);
+    std::shared_ptr<Stream> stream = ReadAt(path, flags);
+    if (!stream)
+        if (const auto beside = PathBesideProgram(path)) stream = ReadAt(*beside, flags);
     return stream ? stream : OpenBuiltinFile(path);
 }
 
@@ -63,8 +55,10 @@ std::shared_ptr<Stream> WriteFile(const WString& path) {
 }
 
 std::shared_ptr<Stream> OpenFile(const WString& path) {
-    if (FileType(path) != FILE_FILE && !CreateFile(path)) return nullptr;
-    return FileStream::Open(FindDiskFile(path).value_or(""), FileAccess::Update, {});
+    const auto isPacked = [](const PackageLocation& place) { return place.package->FileType(place.path) == FILE_FILE; };
+    const auto file = FindDiskFile(path);
+    if (!file && (std::ranges::any_of(LocateInPackages(path), isPacked) || !CreateFile(path))) return nullptr;
+    return FileStream::Open(file.value_or(DiskPath(path)), FileAccess::Update, {});
 }
 
 void* LoadFileToMemory(const WString& path, uint64_t& size) {

@@ -1,5 +1,6 @@
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Package.h"
 
 #include <filesystem>
 #include <map>
@@ -10,57 +11,87 @@ namespace BrelkEngine {
 
 namespace {
 
-struct FileIndex {
-    void Rebuild() {
-        root = CurrentDir();
+/// More than projects have. The current folder may also be the root of the disk, which would take many seconds.
+constexpr int MAX_ENTRIES = 20'000;
+
+/// Of what LoadDir() has listed. FileType() would look for broken links in other places too.
+int GetListedType(const WString& path) {
+    int type = FileType(path, false);
+    for (const auto& [package, inside] : LocateInPackages(path))
+        if (type == FILE_NONE) type = package->FileType(inside);
+    return type;
+}
+
+/// The files below one folder.
+class FileIndex {
+public:
+    /// Builds the index unless there is one for that folder.
+    WString Find(const WString& name, const WString& folder) {
+        if (paths.empty() || root != folder) Rebuild(folder);
+        const auto found = paths.find(name.Lower());
+        return found != paths.end() && FileType(found->second) == FILE_FILE ? found->second : WString();
+    }
+
+    void Rebuild(const WString& folder) {
+        root = folder;
         paths.clear();
+        entriesLeft = MAX_ENTRIES;
         std::set<std::string> visited;
         Add(root, visited);
     }
 
+    void Clear() { paths.clear(); }
+
+private:
     void Add(const WString& folder, std::set<std::string>& visited) {
         // Links may lead in a circle.
         std::error_code error;
         if (!visited.insert(std::filesystem::weakly_canonical(DiskPath(folder), error)).second) return;
 
         for (const WString& name : LoadDir(folder)) {
+            if (--entriesLeft < 0) return;
             const WString path = JoinPath(folder, name);
-            const int type = FileType(path);
+            const int type = GetListedType(path);
             if (type == FILE_FILE) paths[name.Lower()] = path;
             if (type == FILE_FOLDER) Add(path, visited);
         }
     }
 
-    std::mutex mutex;
     WString root;
     std::map<std::u16string, WString> paths; // by lower-case name
+    int entriesLeft = 0;
 };
 
-FileIndex& GetIndex() {
-    static FileIndex index;
-    return index;
-}
+struct Indexes {
+    static Indexes& Get() {
+        static Indexes indexes;
+        return indexes;
+    }
+
+    std::mutex mutex;
+    FileIndex current, program;
+};
 
 } // namespace
 
 WString FindFile(const WString& name) {
-    FileIndex& index = GetIndex();
-    const std::scoped_lock lock(index.mutex);
-    if (index.paths.empty() || index.root != CurrentDir()) index.Rebuild();
-    const auto found = index.paths.find(name.Lower());
-    return found != index.paths.end() && FileType(found->second) == FILE_FILE ? found->second : WString();
+    Indexes& indexes = Indexes::Get();
+    const std::scoped_lock lock(indexes.mutex);
+    const WString found = indexes.current.Find(name, CurrentDir());
+    return found.empty() ? indexes.program.Find(name, AppDir()) : found;
 }
 
 void ClearFileIndex() {
-    FileIndex& index = GetIndex();
-    const std::scoped_lock lock(index.mutex);
-    index.paths.clear();
+    Indexes& indexes = Indexes::Get();
+    const std::scoped_lock lock(indexes.mutex);
+    indexes.current.Clear();
+    indexes.program.Clear();
 }
 
 bool RebuildFileIndex() {
-    FileIndex& index = GetIndex();
-    const std::scoped_lock lock(index.mutex);
-    index.Rebuild();
+    Indexes& indexes = Indexes::Get();
+    const std::scoped_lock lock(indexes.mutex);
+    indexes.current.Rebuild(CurrentDir());
     return true;
 }
 

@@ -19,16 +19,29 @@ namespace {
 
 constexpr uint64_t COPY_BLOCK_SIZE = 65536;
 
-std::optional<Platform::FileStatus> DiskStatus(const WString& path, bool anyCase) {
-    if (const auto status = Platform::GetFileStatus(DiskPath(path))) return status;
-    const auto file = anyCase ? FindDiskFile(path) : std::nullopt;
-    return file ? Platform::GetFileStatus(*file) : std::nullopt;
+/// What a path leads to, if anything: a file or folder on disk, or else an entry of a package.
+struct Found {
+    explicit operator bool() const { return status || entry; }
+    bool IsFileOnDisk() const { return status && status->isFile; }
+
+    std::optional<Platform::FileStatus> status;
+    std::optional<PackageLocation> entry;
+};
+
+Found FindAt(const WString& path) {
+    if (const auto status = Platform::GetFileStatus(DiskPath(path))) return {status, {}};
+    if (const auto file = FindDiskFile(path)) return {Platform::GetFileStatus(*file), {}};
+    for (const PackageLocation& location : LocateInPackages(path))
+        if (location.package->FileType(location.path) != FILE_NONE) return {{}, location};
+    return {};
 }
 
-std::optional<PackageLocation> FindInPackages(const WString& path) {
-    for (const PackageLocation& location : LocateInPackages(path))
-        if (location.package->FileType(location.path) != FILE_NONE) return location;
-    return std::nullopt;
+/// Looks where ReadFile() does or, without `everywhere`, for exactly that path on disk.
+Found Find(const WString& path, bool everywhere) {
+    if (!everywhere) return {Platform::GetFileStatus(DiskPath(path)), {}};
+    if (const Found found = FindAt(path)) return found;
+    const auto beside = PathBesideProgram(path);
+    return beside ? FindAt(*beside) : Found();
 }
 
 WString HiddenListPath(const WString& path) {
@@ -93,19 +106,17 @@ WString RealPath(const WString& path) {
 int FileType(const WString& path, bool searchPackages) {
     if (IsUrl(path)) return CacheUrl(path).empty() ? FILE_NONE : FILE_FILE;
     if (path.empty()) return FILE_NONE;
-    if (const auto status = DiskStatus(path, searchPackages)) {
-        if (status->isFolder) return FILE_FOLDER;
-        if (status->isFile) return FILE_FILE;
-    }
-    const auto entry = searchPackages ? FindInPackages(path) : std::nullopt;
-    return entry ? entry->package->FileType(entry->path) : FILE_NONE;
+    const auto [status, entry] = Find(path, searchPackages);
+    if (entry) return entry->package->FileType(entry->path);
+    if (!status) return FILE_NONE;
+    return status->isFolder ? FILE_FOLDER : status->isFile ? FILE_FILE : FILE_NONE;
 }
 
 int64_t FileSize(const WString& path, bool searchPackages) {
     if (IsUrl(path)) return FileType(path) == FILE_FILE ? -1 : 0;
-    if (const auto status = DiskStatus(path, searchPackages); status && status->isFile) return status->size;
-    const auto entry = searchPackages ? FindInPackages(path) : std::nullopt;
-    return entry ? entry->package->FileSize(entry->path) : 0;
+    const Found found = Find(path, searchPackages);
+    if (found.IsFileOnDisk()) return found.status->size;
+    return found.entry ? found.entry->package->FileSize(found.entry->path) : 0;
 }
 
 int64_t FileTime(const WString& path, bool searchPackages) {
@@ -113,11 +124,17 @@ int64_t FileTime(const WString& path, bool searchPackages) {
 }
 
 int64_t ExactFileTime(const WString& path, bool searchPackages) {
-    if (const auto status = DiskStatus(path, searchPackages); status && status->isFile) return status->modified;
-    const auto entry = searchPackages ? FindInPackages(path) : std::nullopt;
-    if (!entry) return 0;
-    const int64_t time = ExactFileTime(entry->package->GetPath(), false);
-    return time != 0 ? time : entry->package->GetExactFileTime();
+    const Found found = Find(path, searchPackages);
+    if (found.IsFileOnDisk()) return found.status->modified;
+    if (!found.entry) return 0;
+    const int64_t time = ExactFileTime(found.entry->package->GetPath(), false);
+    return time != 0 ? time : found.entry->package->GetExactFileTime();
+}
+
+WString FindProgramData(const WString& path) {
+    const WString absolute = AbsolutePath(path);
+    const auto beside = FindAt(absolute) ? std::nullopt : PathBesideProgram(path);
+    return beside && FindAt(*beside) ? *beside : absolute;
 }
 
 bool SetFileTime(const WString& path, int64_t time) {
@@ -125,7 +142,7 @@ bool SetFileTime(const WString& path, int64_t time) {
 }
 
 int GetFileMode(const WString& path) {
-    const auto status = DiskStatus(CleanPath(path), false);
+    const auto status = Platform::GetFileStatus(DiskPath(CleanPath(path)));
     return status ? status->mode : -1;
 }
 
@@ -180,7 +197,7 @@ bool CopyDir(const WString& source, const WString& destination, bool recursive) 
 }
 
 std::vector<WString> LoadDir(const WString& path, bool searchPackages) {
-    const WString folder = AbsolutePath(path);
+    const WString folder = searchPackages ? FindProgramData(path) : AbsolutePath(path);
     std::vector<std::pair<std::u16string, std::u16string>> sorted;
     const auto add = [&](const WString& name) { sorted.emplace_back(name.Lower(), name); };
 

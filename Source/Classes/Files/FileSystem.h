@@ -17,8 +17,8 @@ class Stream;
 
 enum FileKind { FILE_NONE = 0, FILE_FILE = 1, FILE_FOLDER = 2 };
 
-/// A FileKind. With `searchPackages` it also finds package entries and a file whose path differs only in letter case.
-/// A URL is downloaded into the web cache.
+/// A FileKind. With `searchPackages` it looks wherever ReadFile() does, except among the built-in files; without, only
+/// for exactly that path on disk. A URL is downloaded into the web cache.
 int FileType(const WString& path, bool searchPackages = true);
 
 /// In bytes; 0 when there is no such file, -1 when it cannot be examined.
@@ -64,8 +64,9 @@ bool CopyFile(const WString& source, const WString& destination, int flags = SAV
 bool RenameFile(const WString& oldPath, const WString& newPath);
 bool MoveFile(const WString& oldPath, const WString& newPath);
 
-/// The full path of a file of that name, in any letter case, anywhere below the current folder; or empty.
-/// The index is built once for each current folder and does not notice later changes.
+/// The full path of a file of that name, in any letter case, anywhere below the current folder or else the program's;
+/// or empty. The first 20,000 entries of each are indexed once and not watched. It may well be another file than the
+/// one that was meant, so use what it finds, but never save its path.
 WString FindFile(const WString& name);
 void ClearFileIndex();
 bool RebuildFileIndex();

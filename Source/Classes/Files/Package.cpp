@@ -6,6 +6,7 @@
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/LiveList.h"
+#include "Platform/System/Disk.h"
 
 #include <algorithm>
 
@@ -119,6 +120,7 @@ bool Package::AddFile(const WString& inside, const std::shared_ptr<Buffer>& cont
     WString stored = Normalized(inside);
     const std::scoped_lock lock(mutex);
     if (!archive || !contents || stored.empty()) return false;
+    if (const auto file = FindDiskFile(path); file && !Platform::IsWritable(*file)) return false;
     if (const Node* existing = Find(stored)) {
         if (existing->isFolder) return false;
         stored = archive->List().at(existing->entry).path; // which may be spelled in another letter case
@@ -138,7 +140,7 @@ std::shared_ptr<Package> LoadPackage(const WString& path, int flags) {
     if (const auto cached = managed ? FindCachedAsset(path) : nullptr) return cached->As<Package>();
 
     auto package = std::make_shared<Package>();
-    package->SetPath(AbsolutePath(path));
+    package->SetPath(FindProgramData(path));
     if (!package->Reload(flags)) {
         if (!(flags & LOAD_QUIET)) Print("Error: Failed to load package \"" + path + "\"");
         return nullptr;

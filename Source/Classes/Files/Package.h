@@ -34,7 +34,7 @@ public:
     /// Its path is where the entry appears in the file system, so that relative references resolve.
     std::shared_ptr<Stream> ReadFile(const WString& path);
 
-    /// Adds or replaces an entry and writes the package's file.
+    /// Adds or replaces an entry and writes the package's file. False when that is read-only.
     bool AddFile(const WString& name, const std::shared_ptr<Buffer>& contents, bool compress = true);
 
     /// For the encrypted entries of a zip archive.
@@ -57,7 +57,8 @@ private:
     String password;
 };
 
-/// Opens and mounts a package, or gives null. It stays mounted for as long as it is referenced.
+/// Opens and mounts the package that FindProgramData() finds, or gives null. It stays mounted for as long as it is
+/// referenced.
 std::shared_ptr<Package> LoadPackage(const WString& path, int flags = LOAD_DEFAULT);
 
 /// In the order of mounting.

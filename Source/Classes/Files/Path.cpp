@@ -1,6 +1,7 @@
 #include "Classes/Files/Path.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Platform/System/Environment.h"
@@ -150,9 +151,17 @@ WString FixPathCase(const WString& path) {
     return result;
 }
 
-WString FindProgramData(const WString& path) {
-    if (IsAbsolutePath(path) || FileType(path) != FILE_NONE) return AbsolutePath(path);
-    return AbsolutePath(JoinPath(AppDir(), path));
+std::optional<WString> PathBesideProgram(const WString& path) {
+    const WString folder = CurrentDir();
+    const auto relative = folder == AppDir() ? std::nullopt : PathBelow(AbsolutePath(path), folder);
+    if (!relative || relative->empty()) return std::nullopt;
+    return JoinPath(AppDir(), *relative);
+}
+
+WString PortablePath(const WString& path) {
+    const WString nearby = RelativePath(path), data = WithoutAppDir(path);
+    const bool isData = data.size() <= nearby.size() && (data == path || FindProgramData(data) == path);
+    return isData ? data : nearby;
 }
 
 WString CleanPath(const WString& path) {

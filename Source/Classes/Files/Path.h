@@ -40,8 +40,13 @@ bool IsInsideDir(const WString& path, const WString& folder);
 /// The path with each name in the letter case found on disk or in a package; empty when one is missing. Slow.
 WString FixPathCase(const WString& path);
 
-/// Where a relative path of the program's own data is: in the current folder if it is there, else beside the program.
+/// Where reading finds a path: at that place, on disk or in a package; else, if it lies below the current folder, at
+/// the same place beside the program. Absolute. A path that leads nowhere stays where it is.
 WString FindProgramData(const WString& path);
+
+/// The reverse, for a path that a file is to hold: relative to the nearer of the two folders if it is found there
+/// again, else absolute.
+WString PortablePath(const WString& path);
 
 /// Turns backslashes into "/" and drops one trailing separator.
 WString CleanPath(const WString& path);

@@ -37,6 +37,7 @@ PluginTexture ReadTextureRecord(MemReader in) {
     in.Read(&header, std::min<uint64_t>(headerSize, sizeof header));
     in.Seek(headerSize);
 
+    if (!std::ranges::equal(header.magic, PluginTextureHeader().magic)) throw FormatError("not a texture record");
     const bool hasSizes = header.version == PluginTextureHeader::VERSION;
     if (!hasSizes && header.version != PluginTextureHeader::VERSION_WITHOUT_SIZES) throw FormatError("unknown version");
     if (std::min({header.width, header.height, header.mipmaps, header.faces}) < 1) throw FormatError("empty texture");

@@ -4,6 +4,8 @@
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/Plugin.h"
 
+#include <cstdlib>
+
 namespace BrelkEngine {
 
 namespace {
@@ -30,9 +32,12 @@ public:
     std::shared_ptr<Buffer> Read(size_t entry, const String&) override {
         const PluginCall call(*plugin);
         uint64_t size = 0;
-        if (!functions.getPackageEntry(handle, entry, &size)) return nullptr;
-        auto contents = CreateBuffer(size);
-        return functions.readPackageEntry(handle, entry, contents->Data(), size) ? contents : nullptr;
+        if (!functions.getPackageEntry(handle, entry, &size) || size > Buffer::MAX_SIZE) return nullptr;
+
+        // The stated size may be far from true. These pages cost nothing until the plug-in writes to them.
+        const std::unique_ptr<void, decltype(&std::free)> pages(std::calloc(size + 1, 1), std::free);
+        if (!pages || !functions.readPackageEntry(handle, entry, pages.get(), size)) return nullptr;
+        return CreateBuffer(pages.get(), size);
     }
 
     bool Write(const WString& path, const Buffer& contents, bool compress, const String&) override {

@@ -1,6 +1,7 @@
 #include "Classes/Files/Archive.h"
 #include "Classes/Files/BinaryReader.h"
 #include "Classes/Files/DiskPath.h"
+#include "Classes/Files/FileSystem.h"
 
 #include <lzma.h>
 #include <zip.h>
@@ -34,6 +35,7 @@ std::shared_ptr<Buffer> ReadBlocks(uint64_t statedSize, const auto& read) {
 /// Real data of that size does not shrink to so little; an archive made to exhaust the memory does.
 bool IsBomb(const zip_stat_t& status) {
     constexpr uint64_t HARMLESS_BYTES = 256 << 20, MAX_EXPANSION = 200;
+    if (std::max(status.size, status.comp_size) > Buffer::MAX_SIZE) return true;
     return status.size > HARMLESS_BYTES && status.size / MAX_EXPANSION > status.comp_size;
 }
 
@@ -143,10 +145,10 @@ private:
 
 std::unique_ptr<Archive> OpenZipArchive(const WString& path, int flags) {
     std::unique_ptr<ZipArchive> archive;
-    if (const auto file = FindDiskFile(path))
-        archive = std::make_unique<ZipArchive>(*file);
-    else if (auto bytes = LoadBuffer(path, flags))
-        archive = std::make_unique<ZipArchive>(std::move(bytes));
+    if (const auto file = FindDiskFile(path)) // writing replaces what a link leads to, and not the link
+        archive = std::make_unique<ZipArchive>(DiskPath(RealPath(FromDiskPath(*file))));
+    else if (const auto stream = ReadFile(path, flags); stream && stream->GetSize() <= Buffer::MAX_SIZE)
+        archive = std::make_unique<ZipArchive>(stream->ReadRemaining());
     return archive && archive->IsOpen() ? std::move(archive) : nullptr;
 }
 

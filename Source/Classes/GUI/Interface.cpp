@@ -109,7 +109,7 @@ int Interface::GetLineHeight(const std::shared_ptr<Font>& face, float fontScale,
 int Interface::GetFontHeight(const std::shared_ptr<Font>& face, float fontScale, bool bold) const {
     const auto owner = GetWindow();
     if (!owner) return GetLineHeight(face, fontScale, bold);
-    return owner->GetFontHeight(face, float(std::max(Round(fontScale * scale), 1)), bold);
+    return owner->GetFontHeight(face, fontScale * scale, bold);
 }
 
 int Interface::GetTextWidth(const std::shared_ptr<Font>& face, float fontScale, const WString& text, bool bold) const {

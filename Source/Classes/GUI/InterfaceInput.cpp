@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Event.h"
 #include "Classes/GUI/Rectangles.h"
+#include "Classes/GUI/Widgets/ScrollContainer.h"
 #include "Classes/GUI/Window.h"
 
 #include <algorithm>
@@ -15,6 +16,16 @@ void Deliver(const std::shared_ptr<Widget>& widget, Handler handler, int x, int 
     if (!widget) return;
     const iVec2 origin = widget->GetPosition(true);
     (*widget.*handler)(leading..., x - origin.x, y - origin.y);
+}
+
+/// Lists the fields below a widget, and the focus wherever it is, in their order.
+void ListTabStops(const Widget& owner, const std::shared_ptr<Widget>& focus,
+                  std::vector<std::shared_ptr<Widget>>& fields) {
+    for (const auto& kid : owner.GetKids()) {
+        if (kid->GetHidden() || kid->GetDisabled()) continue;
+        if (kid == focus || kid->IsTabStop()) fields.push_back(kid);
+        ListTabStops(*kid, focus, fields);
+    }
 }
 
 } // namespace
@@ -70,9 +81,14 @@ void Interface::RouteMove(int x, int y) {
 }
 
 void Interface::RoutePress(int button, int x, int y) {
-    const auto target = GetWidgetAtPoint(x, y);
+    auto target = GetWidgetAtPoint(x, y);
     if (!target || target->disabled) return;
-    if (target->GetDisabled()) return SetFocus(nullptr);
+    if (target != GetFocus()) {
+        // What was being typed is taken over before the press does anything, and may move the widgets.
+        SetFocus(nullptr);
+        target = GetWidgetAtPoint(x, y);
+    }
+    if (!target || target->GetDisabled()) return;
     // The widget may have appeared under a resting pointer.
     if (target != GetHoveredWidget()) RouteMove(x, y);
     Deliver(target, &Widget::MouseDown, x, y, button);
@@ -98,6 +114,7 @@ void Interface::RouteKey(int key) {
 
 bool Interface::RouteDialogKey(bool (Widget::*handle)(), bool (Widget::*press)()) {
     if (const auto focus = GetFocus(); focus && (*focus.*handle)()) return true;
+    if ((*root.*handle)()) return true; // for what is open without the focus
     return std::ranges::any_of(GetTopLevelWidgets(),
                                [&](const auto& widget) { return !widget->GetHidden() && (*widget.*press)(); });
 }
@@ -116,13 +133,20 @@ void Interface::RouteCharacter(int character) {
 
 void Interface::FocusNextField() {
     const auto focus = GetFocus();
-    if (!focus || !focus->GetParent()) return;
-    const auto& siblings = focus->GetParent()->GetKids();
-    const size_t start = std::ranges::find(siblings, focus) - siblings.begin();
-    for (size_t step = 1; step < siblings.size(); ++step) {
-        const auto& next = siblings[(start + step) % siblings.size()];
-        if (next->IsTabStop() && !next->GetDisabled() && !next->GetHidden()) return SetFocus(next);
+    if (!focus) return;
+
+    // All fields of the form around it, or those beside it; for a part of a composite widget, those further out.
+    std::vector<std::shared_ptr<Widget>> fields;
+    const auto form = FindScrollContainer(*focus);
+    for (auto owner = form ? form : focus->GetParent(); owner && fields.size() < 2; owner = owner->GetParent()) {
+        fields.clear();
+        ListTabStops(*owner, focus, fields);
     }
+    if (fields.size() < 2) return;
+    const auto position = std::ranges::find(fields, focus);
+    const auto next = position + 1 == fields.end() ? fields.front() : *(position + 1);
+    SetFocus(next);
+    ScrollIntoView(*next);
 }
 
 void Interface::SetFocus(std::shared_ptr<Widget> widget) {

@@ -49,6 +49,7 @@ void Widget::Attach(const WString& newText, int x, int y, int width, int height,
     RefreshIcons();
     UpdateClipRegion();
     CreateKids();
+    ColorKids();
     if (!kids.empty()) ArrangeKids();
     Invalidate();
 }
@@ -147,11 +148,13 @@ void Widget::Hide() {
     const auto ui = GetInterface();
     const iVec2 pointer = ui ? ui->mousePosition : iVec2();
     if (ui) {
-        const bool focused = HasFocus();
-        if (const auto focus = ui->GetFocus(); Contains(focus)) focus->ClosePopup();
+        if (const auto focus = ui->GetFocus(); Contains(focus)) {
+            focus->ClosePopup();
+            ui->SetFocus(nullptr); // so that a field reports what was being typed
+            if (hidden) return;
+        }
         const auto pointed = GetWidgetAtPoint(pointer.x, pointer.y);
         (pointed ? pointed : self)->MouseLeave(INT_MAX, INT_MAX);
-        if (focused) LoseFocus();
     }
 
     Invalidate();
@@ -171,14 +174,13 @@ void Widget::Show() {
     if (const auto ui = GetInterface()) {
         // With nothing hovered the pointer may never have been here, and its position means nothing.
         const iVec2 pointer = ui->GetHoveredWidget() ? ui->mousePosition : iVec2(-1, -1);
-        auto pointed = GetWidgetAtPoint(pointer.x, pointer.y);
-        if (!pointed) pointed = self;
-        const iVec2 local = pointer - pointed->GetPosition(true);
-        if (pointed->IsInside(local.x, local.y))
-            pointed->MouseEnter(local.x, local.y);
-        else
-            pointed->MouseLeave(local.x, local.y);
-        pointed->MouseMove(local.x, local.y);
+        if (Contains(ui->GetWidgetAtPoint(pointer.x, pointer.y))) {
+            ui->RouteMove(pointer.x, pointer.y);
+        } else {
+            const iVec2 local = pointer - GetPosition(true);
+            MouseLeave(local.x, local.y);
+            MouseMove(local.x, local.y);
+        }
     }
 
     const auto container = GetParent();

@@ -240,7 +240,8 @@ public:
     /// Gives up the widget's own colours.
     void RestoreColors();
 
-    /// Shows an icon at `scale` times the interface's scale, in place of the pixmap.
+    /// Shows an icon at `scale` times the interface's scale, in place of the pixmap. Icons are tinted with the colour
+    /// of text, so white ones suit every scheme.
     virtual void SetIcon(std::shared_ptr<Icon> value, PixmapAlignment placement = PIXMAP_CENTER, float scale = 1);
     const std::shared_ptr<Icon>& GetIcon() const { return icon; }
     virtual void SetPixmap(std::shared_ptr<Pixmap> value, PixmapAlignment placement = PIXMAP_CENTER,
@@ -340,6 +341,9 @@ protected:
     /// Where it places them; called, if there are kids, after every layout and every change of shape or scale.
     virtual void ArrangeKids() {}
 
+    /// Where it gives them colours that differ from the scheme's; called after CreateKids() and for each new scheme.
+    virtual void ColorKids() {}
+
     /// Called after an item changed.
     virtual void RefreshItems();
 
@@ -358,6 +362,11 @@ protected:
     /// to call after the interface is gone.
     float GetScale() const;
     int Scaled(float pixels) const;
+
+    /// The colour of text, with a share of the background's mixed in.
+    Vec4 MutedInk(float share) const {
+        return colors[COLOR_FOREGROUND] * (1 - share) + colors[COLOR_BACKGROUND] * share;
+    }
 
     /// Metrics of the widget's font, font scale and weight.
     int MeasureText(const WString& sample) const;

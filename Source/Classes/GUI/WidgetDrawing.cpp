@@ -131,6 +131,7 @@ void Widget::ResetColor(int role) {
         colors[role] = ui->GetColorScheme()[role];
     QueueSpriteUpdate(false);
     for (const auto& kid : std::vector(kids)) kid->ResetColor(COLOR_ALL);
+    ColorKids();
 }
 
 void Widget::RestoreColors() {

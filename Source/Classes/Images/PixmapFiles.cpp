@@ -134,7 +134,7 @@ PixmapPtr LoadPixmap(const WString& path, int miplevel, int face, int flags) {
     if (const auto asset = cached ? FindCachedAsset(path) : nullptr) return Cast<Pixmap>(asset);
 
     auto pixmap = CreateEmptyPixmap(miplevel, face);
-    if (!path.empty()) pixmap->SetPath(AbsolutePath(path));
+    if (!path.empty()) pixmap->SetPath(FindProgramData(path));
     if (!pixmap->Reload(flags)) return nullptr;
     if (cached) pixmap->AddToCache();
     return pixmap;

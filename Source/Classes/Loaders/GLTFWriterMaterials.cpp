@@ -113,12 +113,12 @@ int GLTFWriter::AddMaterial(const Material& material) {
 std::optional<Json> GLTFWriter::ReferToTexture(const Material& material, TextureSlot slot) {
     const auto& texture = material.GetTexture(slot);
     std::optional<int> index;
-    if (texture) {
+    if (const WString missing = material.GetMissingTexture(slot); !missing.empty()) {
+        index = AddMissingTexture(missing);
+    } else if (texture) {
         const auto [entry, isNew] = textures.try_emplace(texture.get());
         if (isNew) entry->second = AddTexture(*texture, slot);
         index = entry->second;
-    } else if (const WString missing = material.GetMissingTexture(slot); !missing.empty()) {
-        index = AddMissingTexture(missing);
     }
     if (!index) return std::nullopt;
 

@@ -74,7 +74,10 @@ private:
 
     std::shared_ptr<Material> FindMaterial(const WString& name) const {
         if (name.empty()) return nullptr;
-        return LoadMaterial(FileType(name) == FILE_FILE ? name : FindFile(StripDir(name)), flags);
+        if (FileType(name) == FILE_FILE) return LoadMaterial(name, flags);
+        const auto standIn = LoadMaterial(FindFile(StripDir(name)), flags);
+        if (standIn) asset.standIns.insert(standIn);
+        return standIn;
     }
 
     std::shared_ptr<Material> BuildMaterial(const GMFResource& record) {
@@ -100,7 +103,7 @@ private:
 
         auto mesh = CreateMesh(MESH_TRIANGLES, std::move(vertices), {record.indices.begin(), wholeTriangles});
         if (record.material != 0) mesh->SetMaterial(materials[record.material - 1]);
-        if (!mesh->indices.empty()) mesh->UpdateTangents();
+        mesh->UpdateTangents();
         return mesh;
     }
 

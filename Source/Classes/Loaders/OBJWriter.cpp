@@ -107,9 +107,10 @@ private:
         constexpr std::pair<const char*, TextureSlot> MAPS[] = {
             {"map_Kd ", TEXTURE_BASE}, {"map_Kn ", TEXTURE_NORMAL}, {"map_Ke ", TEXTURE_EMISSION}};
         for (const auto& [keyword, slot] : MAPS) {
-            WriteTexture(keyword, material->GetTexture(slot));
             if (const WString missing = material->GetMissingTexture(slot); !missing.empty())
                 WriteLine(mtl, String(keyword + NameBeside(path, missing)));
+            else
+                WriteTexture(keyword, material->GetTexture(slot));
         }
     }
 

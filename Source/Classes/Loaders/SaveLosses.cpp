@@ -1,5 +1,6 @@
 #include "Classes/Loaders/SaveLosses.h"
 
+#include "Classes/Core/Settings.h"
 #include "Classes/Files/Path.h"
 #include "Classes/Loaders/GLTFMaterials.h"
 #include "Classes/Materials/Material.h"
@@ -68,6 +69,10 @@ private:
         const auto none = [&](auto test) { return std::ranges::none_of(mesh.vertices, test); };
         Note(!mesh.GetSkinned(), "bone weights", hasSkeleton ? ALL : EXCHANGE);
         Note(mesh.polygonPoints >= MESH_TRIANGLES, "points and lines", EXCHANGE);
+        Note(std::ranges::none_of(mesh.primitives, &PrimitiveInfo::flags), "creases", EXCHANGE);
+        constexpr std::string_view NAMED_ABOVE[] = {"name", "skinned"};
+        if (format == OBJ)
+            for (const String& label : Mesh::GetSettings().FindLosses(mesh, NAMED_ABOVE)) losses.insert(label);
         Note(none([](const Vertex& v) { return v.color != Vec4(1); }), "vertex colours", EXCHANGE);
         Note(none([](const Vertex& v) { return Vec2(v.texcoords.z, v.texcoords.w) != Vec2(); }),
              "a second set of texture coordinates", EXCHANGE);
@@ -89,7 +94,9 @@ private:
         Note(!family || IsStandardFamily(String(StripAll(family->GetPath()))), "shader families of your own", GLTF);
 
         for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
-            if (!material.GetTexture(slot) && material.GetMissingTexture(slot).empty()) continue;
+            const bool isMissing = !material.GetMissingTexture(slot).empty();
+            Note(!material.GetTexture(slot) || !isMissing, "textures that stand in for missing files", ALL);
+            if (!material.GetTexture(slot) && !isMissing) continue;
             const bool isPlain = slot == TEXTURE_BASE || slot == TEXTURE_NORMAL || slot == TEXTURE_EMISSION;
             Note(isPlain, "textures beyond colour, normals and emission", OBJ);
             Note(slot <= TEXTURE_OCCLUSION && slot != TEXTURE_BRDF, "textures for shaders of your own", GLTF);

@@ -6,8 +6,6 @@
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Mesh.h"
 
-#include <numeric>
-
 namespace BrelkEngine::Core {
 
 namespace {
@@ -67,9 +65,7 @@ WString UniqueNames::Take(const WString& stem, const WString& suffix) {
 
 std::vector<uint32_t> GetMirroredCorners(const Mesh& mesh) {
     if (mesh.polygonPoints < MESH_TRIANGLES) return {};
-    std::vector<uint32_t> corners = mesh.indices;
-    corners.resize(size_t{mesh.CountPrimitives()} * mesh.polygonPoints);
-    if (mesh.indices.empty()) std::iota(corners.begin(), corners.end(), 0);
+    auto corners = mesh.ListCorners();
 
     // Quads wind the other way already.
     if (mesh.polygonPoints == MESH_TRIANGLES)

@@ -153,6 +153,7 @@ void Material::SetShadow(bool value) {
 }
 
 void Material::SetShaderFamily(std::shared_ptr<ShaderFamily> family) {
+    missingShaderFamily.clear();
     if (family == shaderFamily) return;
     shaderFamily = std::move(family);
     Post(&RenderMaterial::SetShaderFamily, renderMaterial, shaderFamily ? shaderFamily->GetRenderFamily() : nullptr);
@@ -195,7 +196,7 @@ iVec3 Material::GetTextureSize() const {
 }
 
 void Material::SetMissingTexture(const WString& file, int index) {
-    if (IsSlot(index) && !textures[index]) missingTextures[index] = file;
+    if (IsSlot(index)) missingTextures[index] = file;
 }
 
 WString Material::GetMissingTexture(int index) const {
@@ -221,6 +222,7 @@ std::shared_ptr<Asset> Material::Copy() {
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) copy->SetTexture(textures[slot], slot);
     copy->missingTextures = missingTextures;
     copy->SetShaderFamily(shaderFamily);
+    copy->missingShaderFamily = missingShaderFamily;
     GetSettings().Copy(*this, *copy);
     copy->emissionChosen = true;
     return copy;

@@ -93,10 +93,9 @@ public:
     /// That of the first texture; 1024 by 1024 without any.
     iVec3 GetTextureSize() const;
 
-    /// Notes the path of a file that should be in an empty slot but did not load, so that saving keeps the reference.
+    /// Notes the path of a file that should be in a slot but did not load, so that saving keeps the reference. The slot
+    /// is empty, or holds what stands in for the file. SetTexture() forgets the path.
     void SetMissingTexture(const WString& file, int index);
-
-    /// Empty unless the slot is.
     WString GetMissingTexture(int index) const;
 
     /// Scales, then shifts, the texture coordinates of one slot.
@@ -113,6 +112,9 @@ public:
 
     void SetShaderFamily(std::shared_ptr<ShaderFamily> family);
     const std::shared_ptr<ShaderFamily>& GetShaderFamily() const { return shaderFamily; }
+
+    /// The same as SetMissingTexture() for the shader family, in whose place another one serves.
+    void SetMissingShaderFamily(const WString& file) { missingShaderFamily = file; }
 
     /// A transparent material casts no shadow.
     void SetTransparent(bool value);
@@ -185,6 +187,7 @@ private:
     int spareMode = 2;
     std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT> textures;
     std::map<int, WString> missingTextures;
+    WString missingShaderFamily;
     std::map<int, Vec4> textureMappings;
     std::shared_ptr<ShaderFamily> shaderFamily;
     std::shared_ptr<Render::RenderMaterial> renderMaterial;

@@ -3,7 +3,9 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Core/Settings.h"
 #include "Classes/Files/AssetLoading.h"
+#include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/ModelBase.h"
@@ -65,6 +67,11 @@ public:
     }
 
 private:
+    struct Located {
+        WString path;           ///< Empty when there is no file.
+        bool isStandIn = false; ///< It only has the right name.
+    };
+
     void WarnOfSize(const char* key, const char* label, size_t size) const {
         if (const Json& value = Member(source, key); value.is_array() && value.size() != size)
             Print(String("Warning: ") + label + " attribute must be size " + String(size) + ".");
@@ -81,29 +88,41 @@ private:
     void ReadShaderFamily() {
         const Json& family = Member(source, "shaderFamily");
         if (family == NO_SHADER_FAMILY) return material.SetShaderFamily(nullptr);
-        if (const WString path = JsonToWString(family); !path.empty())
-            material.SetShaderFamily(LoadShaderFamily(ResolveDot(path)));
-        if (!material.GetShaderFamily()) material.SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY));
+        const WString path = ResolveDot(JsonToWString(family));
+        if (!path.empty()) material.SetShaderFamily(LoadShaderFamily(path));
+        if (material.GetShaderFamily()) return;
+        material.SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY));
+        material.SetMissingShaderFamily(path);
     }
 
     void ReadSlotKeys() {
         for (int slot = 0; slot < FILE_SLOT_COUNT; ++slot) {
             const WString written = CleanPath(JsonToWString(Member(source, SlotKey(slot))));
             if (written.empty()) continue;
-            const WString path = Find(written);
-            const auto texture = path.empty() ? LoadEmbedded(written) : LoadTexture(path, flags);
+
+            // A name such as "car.glb#2" stands for a texture inside a model's file.
+            Located file = Find(written);
+            const size_t mark = file.path.empty() ? written.rfind(u'#') : WString::npos;
+            if (mark != WString::npos) file = Find(written.Left(static_cast<int>(mark)));
+            const auto texture =
+                mark == WString::npos ? LoadTexture(file.path, flags) : LoadEmbedded(file, written, mark);
+
+            // Without a dot in front, the file may have meant a place beside it or one in the project.
+            const WString named = written.StartsWith("./") || written.StartsWith("../") ? Beside(written) : written;
+            if (!texture && (mark != WString::npos || file.path.empty())) {
+                SkipTexture(named, slot);
+                continue;
+            }
             if (texture) NeutralizeFactor(slot);
-            if (texture || !path.empty())
-                SetTexture(texture, path, slot);
-            else
-                SkipTexture(Beside(written), slot);
+            SetTexture(texture, file, named, slot);
         }
     }
 
     /// The file is not there, and the next save still names it.
     void SkipTexture(const WString& path, int slot) {
         if (!(flags & LOAD_QUIET)) Print("Error: Failed to load texture " + ShownPath(path));
-        material.SetMissingTexture(path, slot);
+        if (slot >= 0 && slot < TEXTURE_SLOT_COUNT && !material.GetTexture(slot))
+            material.SetMissingTexture(path, slot);
     }
 
     WString Beside(const WString& written) const {
@@ -111,16 +130,13 @@ private:
         return folder.empty() || IsAbsolutePath(path) ? path : folder + "/" + path;
     }
 
-    WString Find(const WString& written) const {
-        return FileType(Beside(written)) == FILE_FILE ? Beside(written) : Locate(written);
+    std::shared_ptr<Texture> LoadEmbedded(const Located& model, const WString& written, size_t mark) const {
+        const int number = written.Mid(static_cast<int>(mark) + 1).ToInt();
+        return model.path.empty() ? nullptr : LoadEmbeddedTexture(model.path, number, flags);
     }
 
-    /// A name such as "car.glb#2" stands for a texture inside a model's file.
-    std::shared_ptr<Texture> LoadEmbedded(const WString& written) const {
-        const size_t mark = written.rfind(u'#');
-        const WString model = mark == written.npos ? WString() : Find(written.Left(static_cast<int>(mark)));
-        return model.empty() ? nullptr
-                             : LoadEmbeddedTexture(model, written.Mid(static_cast<int>(mark) + 1).ToInt(), flags);
+    Located Find(const WString& written) const {
+        return FileType(Beside(written)) == FILE_FILE ? Located{Beside(written)} : Locate(written);
     }
 
     void ReadTextureArray() {
@@ -128,16 +144,17 @@ private:
         if (!list.is_array()) return;
         for (int position = 0; position < std::ssize(list); ++position) {
             const Json& entry = list[position];
-            const WString written = ResolveDot(CleanPath(FileOf(entry))), path = Locate(written);
+            const WString written = ResolveDot(CleanPath(FileOf(entry)));
+            const Located file = Locate(written);
             const int slot = entry.contains("slot") ? SlotOf(entry["slot"]) : position;
-            if (path.empty()) {
+            if (file.path.empty()) {
                 if (!written.empty()) SkipTexture(written, slot);
                 continue;
             }
-            const auto texture = LoadTexture(path, flags);
+            const auto texture = LoadTexture(file.path, flags);
             ReadDisplacementScale(entry, slot);
             if (texture) NeutralizeFactor(slot);
-            SetTexture(texture, path, slot);
+            SetTexture(texture, file, written, slot);
         }
     }
 
@@ -146,15 +163,19 @@ private:
             const Json& entry = Member(source, NAMED_TEXTURE_KEYS[slot]);
             if (!entry.is_object()) continue;
             const WString written = ResolveDot(FileOf(entry));
-            SetTexture(LoadTexture(Locate(written), flags), written, slot);
+            const Located file = Locate(written);
+            SetTexture(LoadTexture(file.path, flags), file, written, slot);
             NeutralizeFactor(slot);
             ReadDisplacementScale(entry, slot);
         }
     }
 
-    void SetTexture(const std::shared_ptr<Texture>& texture, const WString& path, int slot) {
+    /// What only stands in for the named file is shown, but the next save still names that file.
+    void SetTexture(const std::shared_ptr<Texture>& texture, const Located& file, const WString& named, int slot) {
         material.SetTexture(texture, slot);
-        if (!texture) material.SetMissingTexture(path, slot);
+        if (!texture || file.isStandIn) material.SetMissingTexture(named, slot);
+        if (texture && file.isStandIn && !(flags & LOAD_QUIET))
+            Print("Warning: " + ShownPath(file.path) + " stands in for the missing texture " + ShownPath(named) + ".");
     }
 
     void ReadDisplacementScale(const Json& entry, int slot) {
@@ -187,9 +208,10 @@ private:
         return folder.empty() ? path.Mid(2) : folder + path.Mid(1);
     }
 
-    /// The path itself, else a file of the same name anywhere in the project, else empty.
-    static WString Locate(const WString& path) {
-        return path.empty() || FileType(path) == FILE_FILE ? path : FindFile(StripDir(path));
+    /// The path itself, else a file of the same name anywhere in the project.
+    static Located Locate(const WString& path) {
+        if (path.empty() || FileType(path) == FILE_FILE) return {path};
+        return {FindFile(StripDir(path)), true};
     }
 
     Material& material;
@@ -198,12 +220,26 @@ private:
     const WString folder;
 };
 
-WString PathOf(const Texture& texture) {
-    return texture.GetEmbeddedFile() && !texture.embeddedPath.empty() ? texture.embeddedPath : texture.GetPath();
+/// How a material's file names another one.
+WString ShortenPath(const WString& path, const WString& materialPath) {
+    if (path.empty()) return path;
+    if (ExtractDir(path) == ExtractDir(materialPath)) return "./" + StripDir(path);
+
+    // A material outside the current folder belongs to another project, whose files it names from its own place.
+    const auto real = [](const WString& file) { return JoinPath(RealPath(ExtractDir(file)), StripDir(file)); };
+    const WString home = materialPath.empty() ? WString() : real(materialPath);
+    const bool isForeign = !home.empty() && !IsInsideDir(home, CurrentDir());
+    const bool isProgramData = !IsAbsolutePath(path) || IsUrl(path) || IsInsideDir(path, AppDir());
+    if (!isForeign || isProgramData || SplitPath(real(path)).front() != SplitPath(home).front())
+        return PortablePath(path);
+    return "./" + Core::NameBeside(home, real(path));
 }
 
-Json ShortenPath(const WString& path, const WString& materialPath) {
-    return WStringToJson(ExtractDir(path) == ExtractDir(materialPath) ? "./" + StripDir(path) : RelativePath(path));
+WString ReferTo(const Texture& texture, const WString& materialPath) {
+    const size_t mark = texture.GetEmbeddedFile() ? texture.embeddedPath.rfind(u'#') : WString::npos;
+    if (mark == WString::npos) return ShortenPath(texture.GetPath(), materialPath);
+    const int length = static_cast<int>(mark);
+    return ShortenPath(texture.embeddedPath.Left(length), materialPath) + texture.embeddedPath.Mid(length);
 }
 
 } // namespace
@@ -229,11 +265,13 @@ void Material::Save(Json& material, const WString& filePath) const {
     SaveSettings(material);
     if (extras && extras->is_object() && !extras->empty()) material["extras"] = *extras;
     if (!shaderFamily) material["shaderFamily"] = NO_SHADER_FAMILY;
-    if (shaderFamily && !shaderFamily->GetPath().empty())
-        material["shaderFamily"] = ShortenPath(shaderFamily->GetPath(), filePath);
+    const WString family = missingShaderFamily.empty() && shaderFamily ? shaderFamily->GetPath() : missingShaderFamily;
+    if (!family.empty()) material["shaderFamily"] = WStringToJson(ShortenPath(family, filePath));
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
-        const WString path = textures[slot] ? PathOf(*textures[slot]) : GetMissingTexture(slot);
-        if (!path.empty()) material[SlotKey(slot).c_str()] = ShortenPath(path, filePath);
+        const WString missing = GetMissingTexture(slot);
+        const WString path =
+            missing.empty() && textures[slot] ? ReferTo(*textures[slot], filePath) : ShortenPath(missing, filePath);
+        if (!path.empty()) material[SlotKey(slot).c_str()] = WStringToJson(path);
     }
 }
 

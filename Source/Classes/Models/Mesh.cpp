@@ -6,6 +6,7 @@
 #include "Classes/Rendering/RenderMesh.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace BrelkEngine {
 
@@ -48,6 +49,13 @@ uint32_t Mesh::CountPrimitives() const {
     return static_cast<uint32_t>((indices.empty() ? vertices.size() : indices.size()) / polygonPoints);
 }
 
+std::vector<uint32_t> Mesh::ListCorners() const {
+    std::vector<uint32_t> corners = indices;
+    corners.resize(size_t{CountPrimitives()} * polygonPoints);
+    if (indices.empty()) std::iota(corners.begin(), corners.end(), 0);
+    return corners;
+}
+
 void Mesh::ShapeChanged() {
     ClearPickGeometry();
     Finalize();
@@ -63,10 +71,13 @@ Vertex& Mesh::GetVertex(uint32_t vertex) {
     return data.vertices[vertex];
 }
 
-std::span<const uint32_t> Mesh::GetCorners(uint32_t polygon) const {
+Mesh::Corners Mesh::GetCorners(uint32_t polygon) const {
+    Assert(polygon < CountPrimitives());
+    Corners corners{{}, polygonPoints};
     const size_t first = size_t(polygon) * polygonPoints;
-    Assert(first + polygonPoints <= indices.size());
-    return {indices.data() + first, size_t(polygonPoints)};
+    for (int i = 0; i < polygonPoints; ++i)
+        corners.vertices[i] = indices.empty() ? uint32_t(first + i) : indices[first + i];
+    return corners;
 }
 
 uint32_t Mesh::AddVertex(const Vertex& vertex) {
@@ -197,13 +208,13 @@ std::span<Vertex> Mesh::EditVertices() {
 }
 
 uint32_t Mesh::GetPolygonVertex(uint32_t polygon, uint32_t corner) const {
-    const auto corners = GetCorners(polygon);
-    Assert(corner < corners.size());
-    return corners[corner];
+    Assert(corner < uint32_t(polygonPoints));
+    return GetCorners(polygon)[corner];
 }
 
 void Mesh::SetPolygonVertex(uint32_t polygon, uint32_t corner, uint32_t vertex) {
-    Assert(corner < GetCorners(polygon).size());
+    Assert(polygon < CountPrimitives() && corner < uint32_t(polygonPoints) && vertex < vertices.size());
+    NumberCorners();
     SetIndice(polygon * polygonPoints + corner, vertex);
 }
 

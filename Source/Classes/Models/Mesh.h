@@ -3,10 +3,12 @@
 #include "Classes/Core/Json.h"
 #include "Classes/Core/Object.h"
 #include "Classes/Core/String.h"
+#include "Classes/Core/WeakList.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Mat4.h"
 #include "Classes/Models/Vertex.h"
 
+#include <array>
 #include <memory>
 #include <span>
 #include <vector>
@@ -15,6 +17,7 @@ namespace BrelkEngine {
 
 class Material;
 class MeshCollider;
+class Model;
 class Scene;
 class Stream;
 struct PickInfo;
@@ -81,8 +84,10 @@ public:
     const std::shared_ptr<Render::RenderMesh>& renderMesh = mirror;
 
     uint32_t CountVertices() const { return static_cast<uint32_t>(data.vertices.size()); }
-    /// The number of polygons; a mesh without indices counts its vertices as corners.
+    /// The number of polygons. In a mesh without indices, the vertices in their order are the corners.
     uint32_t CountPrimitives() const;
+    /// The vertices of all polygons, one after the other, with or without indices.
+    std::vector<uint32_t> ListCorners() const;
     Aabb GetBounds() const { return data.bounds; }
 
     /// Returns the new vertex's index. In a point mesh the vertex also becomes a point.
@@ -162,6 +167,10 @@ public:
     bool Validate() const;
 
     void UpdateBounds();
+    /// Brings the bounds of every model that shows the mesh up to date. Uploads do that too.
+    void FitModels() const;
+    /// The model has come to show the mesh.
+    void AddModel(std::weak_ptr<Model> model) { models.Add(std::move(model)); }
     /// Adds the normals of the surrounding polygons to each vertex's normal and normalises the sum.
     void UpdateNormals();
     /// False for points and lines.
@@ -219,10 +228,19 @@ public:
     static void UploadPending();
 
 private:
+    /// The vertices of one polygon.
+    struct Corners {
+        std::array<uint32_t, MESH_QUADS> vertices;
+        int count;
+
+        const uint32_t* begin() const { return vertices.data(); }
+        const uint32_t* end() const { return vertices.data() + count; }
+        uint32_t operator[](uint32_t corner) const { return vertices[corner]; }
+    };
+
     const Vertex& GetVertex(uint32_t vertex) const;
     Vertex& GetVertex(uint32_t vertex);
-    /// The corners of one polygon. Needs an index array.
-    std::span<const uint32_t> GetCorners(uint32_t polygon) const;
+    Corners GetCorners(uint32_t polygon) const;
     uint32_t AddPolygon(std::initializer_list<uint32_t> corners, int flags);
     template <class T>
     void AppendTo(const std::shared_ptr<Mesh>& target, const Matrix4<T>& matrix) const;
@@ -234,6 +252,8 @@ private:
     void ShapeChanged();
 
     std::shared_ptr<MeshCollider> pickGeometry;
+    WeakList<Model> models; ///< some may no longer show the mesh
+    Aabb uploadedBounds;
     int surfaceValue = -1;
     bool skinned = false;
     bool uploaded = false;

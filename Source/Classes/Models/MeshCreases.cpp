@@ -174,7 +174,7 @@ private:
 void Mesh::UpdateCreases(float tolerance) {
     if (polygonPoints < MESH_TRIANGLES) return;
     const uint32_t count = CountPrimitives();
-    Assert(count == 0 || !indices.empty());
+    NumberCorners();
     if (primitives.size() < count) data.primitives.resize(count);
 
     for (Vertex& vertex : data.vertices) vertex.displacementNormal = Vec3();

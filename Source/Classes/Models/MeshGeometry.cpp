@@ -1,5 +1,6 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Models/Mesh.h"
+#include "Classes/Models/Model.h"
 #include "Classes/Models/PickInfo.h"
 #include "Classes/Physics/MeshCollider.h"
 
@@ -80,9 +81,9 @@ std::optional<TrianglePair> PairTriangles(std::span<const uint32_t> first, std::
 std::shared_ptr<Mesh> TrianglesToQuads(const Mesh& mesh) {
     std::vector<Vertex> vertices;
     std::vector<uint32_t> indices;
-    const std::span corners(mesh.indices);
+    const auto corners = mesh.ListCorners();
     for (size_t i = 0; i + 6 <= corners.size(); i += 6) {
-        const auto pair = PairTriangles(corners.subspan(i, 3), corners.subspan(i + 3, 3));
+        const auto pair = PairTriangles({&corners[i], 3}, {&corners[i + 3], 3});
         if (!pair) continue;
         const auto base = static_cast<uint32_t>(vertices.size());
         for (const uint32_t vertex : pair->cycle) vertices.push_back(mesh.vertices[vertex]);
@@ -95,13 +96,14 @@ std::shared_ptr<Mesh> TrianglesToQuads(const Mesh& mesh) {
 }
 
 std::shared_ptr<Mesh> QuadsToTriangles(const Mesh& mesh) {
+    const auto corners = mesh.ListCorners();
     std::vector<uint32_t> indices;
-    indices.reserve(mesh.indices.size() / 4 * 6);
+    indices.reserve(corners.size() / 4 * 6);
     const auto add = [&](uint32_t a, uint32_t b, uint32_t c) {
         if (a != b && b != c && c != a) indices.insert(indices.end(), {a, b, c});
     };
-    for (size_t i = 0; i + 4 <= mesh.indices.size(); i += 4) {
-        const uint32_t* quad = &mesh.indices[i];
+    for (size_t i = 0; i < corners.size(); i += 4) {
+        const uint32_t* quad = &corners[i];
         add(quad[0], quad[2], quad[1]);
         add(quad[2], quad[0], quad[3]);
     }
@@ -125,6 +127,10 @@ void Mesh::UpdateBounds() {
     if (vertices.empty()) return;
     EncloseVertices(0);
     Finalize();
+}
+
+void Mesh::FitModels() const {
+    for (const auto& model : models.Lock()) model->FitMeshes();
 }
 
 Vec3 Mesh::GetPolygonNormal(uint32_t polygon, int sub) const {
@@ -203,20 +209,21 @@ void Mesh::Rebuild() {
 }
 
 float Mesh::GetAverageEdgeLength() const {
-    const size_t count = indices.size() / 3;
+    const auto corners = ListCorners();
+    const size_t count = corners.size() / 3;
     if (count == 0) return NAN;
     double sum = 0;
     for (size_t i = 0; i < count * 3; i += 3) {
-        const Vec3 &a = vertices[indices[i]].position, &b = vertices[indices[i + 1]].position,
-                   &c = vertices[indices[i + 2]].position;
+        const Vec3 &a = vertices[corners[i]].position, &b = vertices[corners[i + 1]].position,
+                   &c = vertices[corners[i + 2]].position;
         sum += std::max({a.DistanceToPoint(b), b.DistanceToPoint(c), c.DistanceToPoint(a)});
     }
     return static_cast<float>(sum / count);
 }
 
 void Mesh::FlipNormals() {
-    const uint32_t count = CountPrimitives();
-    Assert(count == 0 || (polygonPoints >= MESH_TRIANGLES && !indices.empty()));
+    Assert(CountPrimitives() == 0 || polygonPoints >= MESH_TRIANGLES);
+    NumberCorners();
     ReverseCorners(data.indices, polygonPoints);
     for (Vertex& vertex : data.vertices) vertex.normal = -vertex.normal;
     ClearPickGeometry();
@@ -254,9 +261,7 @@ void Mesh::Center(bool x, bool y, bool z) {
 }
 
 void Mesh::NumberCorners() {
-    if (!indices.empty()) return;
-    data.indices.resize(size_t{CountPrimitives()} * polygonPoints);
-    std::iota(data.indices.begin(), data.indices.end(), 0);
+    if (indices.empty()) data.indices = ListCorners();
 }
 
 template <class T>
@@ -268,13 +273,10 @@ void Mesh::AppendTo(const std::shared_ptr<Mesh>& target, const Matrix4<T>& matri
     // By position rather than by iterator, since a mesh may be appended to itself.
     const size_t base = target->vertices.size(), vertexCount = vertices.size();
     const size_t indexBase = target->indices.size();
-    const bool numbered = !indices.empty();
-    const size_t indexCount = numbered ? indices.size() : size_t{CountPrimitives()} * polygonPoints;
+    const auto corners = ListCorners();
     target->data.vertices.resize(base + vertexCount);
-    target->data.indices.resize(indexBase + indexCount);
     std::copy_n(vertices.begin(), vertexCount, target->data.vertices.begin() + base);
-    for (size_t i = 0; i < indexCount; ++i)
-        target->data.indices[indexBase + i] = static_cast<uint32_t>(base + (numbered ? indices[i] : i));
+    for (const uint32_t corner : corners) target->data.indices.push_back(static_cast<uint32_t>(base + corner));
 
     if (matrix != Matrix4<T>()) TransformVertices(std::span(target->data.vertices).subspan(base), matrix, true);
     if (matrix.GetDeterminant() < 0) ReverseCorners(std::span(target->data.indices).subspan(indexBase), polygonPoints);
@@ -305,7 +307,6 @@ void Mesh::AddTo(const std::shared_ptr<Mesh>& target, const dMat4& from, const d
 std::shared_ptr<Mesh> Mesh::ConvertPolygons(MeshPrimitives size) const {
     const bool toQuads = polygonPoints == MESH_TRIANGLES && size == MESH_QUADS;
     if (!toQuads && !(polygonPoints == MESH_QUADS && size == MESH_TRIANGLES)) return nullptr;
-    Assert(!indices.empty() || CountPrimitives() == 0);
     auto converted = toQuads ? TrianglesToQuads(*this) : QuadsToTriangles(*this);
     converted->data.bounds = bounds;
     return converted;
@@ -313,13 +314,11 @@ std::shared_ptr<Mesh> Mesh::ConvertPolygons(MeshPrimitives size) const {
 
 bool Mesh::BuildPickGeometry() {
     // The collider takes the side from which corners run clockwise for the front; a quad's run the other way.
-    std::vector<uint32_t> reversed;
-    if (polygonPoints == MESH_QUADS) {
-        reversed = indices;
-        for (size_t i = 0; i + 4 <= reversed.size(); i += 4) std::swap(reversed[i + 1], reversed[i + 3]);
-    }
+    auto corners = ListCorners();
+    if (polygonPoints == MESH_QUADS)
+        for (size_t i = 0; i < corners.size(); i += 4) std::swap(corners[i + 1], corners[i + 3]);
     pickGeometry = std::make_shared<MeshCollider>();
-    if (!pickGeometry->Build(vertices, reversed.empty() ? indices : reversed, polygonPoints)) pickGeometry.reset();
+    if (!pickGeometry->Build(vertices, corners, polygonPoints)) pickGeometry.reset();
     return pickGeometry != nullptr;
 }
 

@@ -70,15 +70,16 @@ std::vector<uint8_t> FindSeams(const Mesh& mesh) {
         const Vertex *low, *high; ///< as the first of its polygons has them
         bool isSeam = true;       ///< until another polygon joins it
     };
-    const uint32_t sides = mesh.polygonPoints, corners = mesh.CountPrimitives() * sides;
-    if (sides < MESH_TRIANGLES || mesh.indices.size() < corners) return {};
+    const uint32_t sides = mesh.polygonPoints;
+    if (sides < MESH_TRIANGLES) return {};
+    const auto corners = mesh.ListCorners();
     const auto places = NumberPlaces(mesh.vertices, Max(mesh.bounds.radius, 1e-3f) * SAME_PLACE);
     std::unordered_map<uint64_t, Edge> edges;
     const auto forEachEdge = [&](auto visit) {
-        for (uint32_t corner = 0; corner < corners; ++corner) {
+        for (uint32_t corner = 0; corner < corners.size(); ++corner) {
             const uint32_t next = corner % sides + 1 == sides ? corner + 1 - sides : corner + 1;
-            const bool swapped = places[mesh.indices[corner]] > places[mesh.indices[next]];
-            const uint32_t low = mesh.indices[swapped ? next : corner], high = mesh.indices[swapped ? corner : next];
+            const bool swapped = places[corners[corner]] > places[corners[next]];
+            const uint32_t low = corners[swapped ? next : corner], high = corners[swapped ? corner : next];
             visit(corner, low, high, uint64_t(places[low]) << 32 | places[high]);
         }
     };
@@ -94,9 +95,9 @@ std::vector<uint8_t> FindSeams(const Mesh& mesh) {
         if (edges.at(key).isSeam) isOnSeam[places[low]] = isOnSeam[places[high]] = true;
     });
 
-    std::vector<uint8_t> seams(corners);
+    std::vector<uint8_t> seams(corners.size());
     forEachEdge([&](uint32_t corner, uint32_t, uint32_t, uint64_t key) {
-        if (isOnSeam[places[mesh.indices[corner]]]) seams[corner] |= SEAM_CORNER;
+        if (isOnSeam[places[corners[corner]]]) seams[corner] |= SEAM_CORNER;
         if (edges.at(key).isSeam) seams[corner] |= SEAM_EDGE;
     });
     return std::ranges::count(isOnSeam, true) ? seams : std::vector<uint8_t>();

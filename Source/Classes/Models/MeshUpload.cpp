@@ -136,7 +136,7 @@ PackedMesh PackMesh(const Mesh& mesh) {
     packed.vertices.reserve(mesh.vertices.size());
     for (const Vertex& vertex : mesh.vertices) packed.vertices.push_back(PackVertex(vertex, mesh.GetSkinned()));
     packed.primitives = PackPrimitives(mesh);
-    packed.indices.assign(mesh.indices.begin(), mesh.indices.end() - mesh.indices.size() % mesh.polygonPoints);
+    packed.indices = mesh.ListCorners();
     if (IsDisplaced(mesh)) MarkSeams(mesh, packed);
     if (mesh.polygonPoints == MESH_TRIANGLES && !packed.indices.empty()) OptimizeTriangleOrder(packed);
     return packed;
@@ -149,6 +149,7 @@ void Mesh::Finalize() {
 void Mesh::Upload() {
     uploaded = true;
     EncloseVertices(0);
+    if (std::exchange(uploadedBounds, bounds) != bounds) FitModels();
     for (Vertex& vertex : data.vertices) vertex.boneweights = Max(vertex.boneweights, Vec4());
     if (!primitives.empty() && primitives.size() < CountPrimitives()) data.primitives.resize(CountPrimitives());
 

@@ -95,6 +95,7 @@ void Model::AddMesh(std::shared_ptr<Mesh> mesh, int lod) {
     if (lod < 0) return;
     Assert(mesh);
     while (std::ssize(levels) <= lod) AddLod();
+    mesh->AddModel(Self<Model>());
     Post(&Render::RenderModel::AddMesh, GetRenderModel(), mesh->renderMesh, lod);
     levels[lod]->meshList.push_back(std::move(mesh));
 }
@@ -131,6 +132,12 @@ Aabb Model::ComputeLocalBounds() {
     Aabb box = meshes[0]->bounds;
     for (const auto& mesh : meshes) box.Expand(mesh->bounds);
     return box;
+}
+
+void Model::FitMeshes() {
+    if (ComputeLocalBounds() == GetBounds(BOUNDS_LOCAL)) return;
+    UpdateBounds();
+    UpdateOctree();
 }
 
 void Model::SetMaterial(std::shared_ptr<Material> material, bool recursive) {
@@ -183,8 +190,7 @@ void Model::ConvertPolygons(MeshPrimitives polygonPoints, bool recursive) {
 
 void Model::ReshapeMeshes(const std::function<void(Mesh&)>& edit) {
     ForEachMesh(edit);
-    UpdateBounds();
-    UpdateOctree();
+    ForEachMesh(&Mesh::FitModels);
 }
 
 void Model::TranslateMeshes(float x, float y, float z) {

@@ -54,7 +54,8 @@ public:
     void SetLodDistance(float distance);
     float GetLodDistance() const { return lodDistance; }
 
-    /// Adds levels as needed; a negative level is ignored. Call UpdateBounds() once the geometry is complete.
+    /// Adds levels as needed; a negative level is ignored. Once the geometry is complete, call UpdateBounds() or wait
+    /// for the next render.
     void AddMesh(std::shared_ptr<Mesh> mesh, int lod = 0);
     /// Adds an empty mesh. Null for a negative level or a polygon size outside 1 to 4.
     std::shared_ptr<Mesh> AddMesh(MeshPrimitives polygonPoints = MESH_TRIANGLES, int lod = 0);
@@ -63,6 +64,8 @@ public:
                                    MeshPrimitives polygonPoints = MESH_TRIANGLES, bool skinned = false) const;
     /// Leaves one empty level.
     void Clear();
+    /// Updates the bounds if those of the meshes have changed.
+    void FitMeshes();
 
     // These act on every mesh of every level; `recursive` includes the child models.
     void SetMaterial(std::shared_ptr<Material> material, bool recursive = false) override;

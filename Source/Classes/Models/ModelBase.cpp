@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ScopedFlag.h"
+#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Loader.h"
 #include "Classes/Files/Stream.h"
@@ -21,7 +22,7 @@ constexpr int LOAD_LOD_SIBLING = 0x80;
 constexpr int MAX_LOD_SIBLINGS = 3;
 
 void PrintPath(const char* text, const WString& path) {
-    Print(WString(text) + " \"" + path.Replace(CurrentDir() + "/", "") + "\"");
+    Print(WString(text) + " " + ShownPath(path));
 }
 
 /// Loaders may change into the model's folder to find its textures.
@@ -68,6 +69,7 @@ void ModelBase::Unload() {
     root.reset();
     parts.clear();
     materials.clear();
+    standIns.clear();
     loaderObjects.clear();
     embeddedTextures.clear();
     missing.clear();
@@ -157,9 +159,10 @@ std::shared_ptr<Model> LoadModel(std::shared_ptr<World> world, const WString& pa
         return asset ? asset->Instantiate(std::move(world)) : nullptr;
     }
 
-    const auto asset = LoadAsset(path, flags, [&](ModelBase& target) { return target.Reload(flags); });
+    const WString file = FindProgramData(path);
+    const auto asset = LoadAsset(file, flags, [&](ModelBase& target) { return target.Reload(flags); });
     if (!asset) return nullptr;
-    if (managed) asset->AddToCache(path);
+    if (managed) asset->AddToCache(file);
     return asset->Instantiate(std::move(world));
 }
 

@@ -30,7 +30,8 @@ public:
     bool occlusionCulling = false;                      ///< Given to every instance.
     std::set<String> missing;                           ///< What the file has and is not loaded: "morph targets".
     std::string copyright;                              ///< The author's notice, which a save as glTF keeps.
-    std::vector<WString> geometryFiles;                 ///< Files besides its own that the loader took data from.
+    std::set<std::shared_ptr<Material>> standIns; ///< Found by name for missing files. Scenes do not refer to them.
+    std::vector<WString> geometryFiles;           ///< Files besides its own that the loader took data from.
 
     void Unload() override;
     /// Also takes up to three coarser levels from the files "NAME_LOD1" to "NAME_LOD3" beside this one, and a

@@ -172,7 +172,7 @@ private:
         if (!mesh) throw FormatError("vertex index out of range");
         mesh->SetMaterial(surface.material);
         mesh->SetSkinned(surface.skinned);
-        if (!mesh->indices.empty()) mesh->UpdateTangents();
+        mesh->UpdateTangents();
         model.AddMesh(mesh);
     }
 

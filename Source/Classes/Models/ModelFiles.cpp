@@ -33,7 +33,8 @@ bool SaveEmbeddedImages(const Entity& entity, const WString& path, Scene& scene,
     for (const auto& mesh : model ? model->lods[0]->meshes : std::vector<std::shared_ptr<Mesh>>()) {
         for (int slot = 0; mesh->material && slot < TEXTURE_SLOT_COUNT; ++slot) {
             const auto& texture = mesh->material->GetTexture(slot);
-            const int position = texture && texture->GetEmbeddedFile() ? scene.AddMaterial(mesh->material) : 0;
+            const bool isOwn = texture && texture->GetEmbeddedFile() && mesh->material->GetMissingTexture(slot).empty();
+            const int position = isOwn ? scene.AddMaterial(mesh->material) : 0;
             if (position == 0) continue;
             const auto image = Core::ReadImageFile(*texture, path);
             const WString name = companions.AddPicture(files, image->name, image->bytes);
@@ -60,6 +61,7 @@ bool SaveWithPlugin(Model& model, const WString& path, const WString& extension,
     // The record of what comes from a file may name that in place of the geometry.
     const auto copy = model.CopyInto(nullptr, true, false)->Self<Model>();
     copy->copiedFrom = nullptr;
+    copy->TakeSettings(model);
     if (ValueOr(Member((*plugin)->GetInfo(), "collapseSavedModels"), false)) copy->Collapse();
     Scene scene;
     scene.entities = {copy};

@@ -85,6 +85,7 @@ void CollectParts(const Entity& entity, std::vector<std::shared_ptr<Model>>& par
 
 /// The material of a mesh that comes from a model file.
 Json DescribeMaterial(const std::shared_ptr<Material>& material, const ModelBase* file, Scene& scene) {
+    if (file && file->standIns.contains(material)) return {{"material", nullptr}};
     Json record = {{"material", material ? scene.ReferTo(material) : Json()}};
     const bool isReplaced = file && material && std::ranges::find(file->materials, material) == file->materials.end();
     if (isReplaced && record["material"].is_number()) record["isReplaced"] = true;

@@ -19,6 +19,8 @@ public:
         int size = 0;
         int alignment = TEXT_LEFT; ///< TextAlignment bits: where the text lies from the sprite's origin
         float lineSpacing = 1;
+        int wrapWidth = 0; ///< wider lines are broken, unless it is 0
+        bool bold = false;
 
         bool operator==(const TextStyle&) const = default;
     };

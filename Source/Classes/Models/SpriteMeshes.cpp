@@ -12,6 +12,9 @@ namespace {
 constexpr int MIN_CORNER_RADIUS = 2;
 constexpr int MAX_CORNER_SEGMENTS = 256;
 
+/// Bold glyphs are drawn twice, one pixel apart for each so many pixels of text size.
+constexpr int SIZE_PER_BOLD_PIXEL = 14;
+
 uint32_t AddCorner(Mesh& mesh, const Vec2& point, const Vec2& texcoords) {
     return mesh.AddVertex(Vec3(point.x, point.y, 0), Vec3(0, 0, -1), texcoords);
 }
@@ -59,6 +62,29 @@ const Font::Glyph* FindGlyph(const Font::GlyphMap& glyphs, char16_t character) {
     return nullptr;
 }
 
+/// Breaks lines that are wider than the style allows, between words where it can.
+std::vector<WString> BreakLines(const WString& text, const Sprite::TextStyle& style) {
+    if (style.wrapWidth <= 0) return text.Split("\n");
+    const Font::GlyphMap& glyphs = style.font->GetGlyphs(style.size);
+    std::vector<WString> lines;
+    for (const WString& whole : text.Split("\n")) {
+        int start = 0, wordStart = 0, width = 0;
+        for (int i = 0; i < whole.GetSize(); ++i) {
+            if (const auto glyph = glyphs.find(whole[i]); glyph != glyphs.end()) width += glyph->second.advance;
+            if (whole[i] == ' ') wordStart = i + 1;
+            if (whole[i] == ' ' || width <= style.wrapWidth || i == start) continue;
+
+            const bool betweenWords = wordStart > start;
+            const int next = betweenWords ? wordStart : i;
+            lines.push_back(whole.Mid(start, next - start - betweenWords));
+            start = next;
+            width = style.font->GetTextWidth(whole.Mid(start, i + 1 - start), style.size);
+        }
+        lines.push_back(whole.Mid(start));
+    }
+    return lines;
+}
+
 } // namespace
 
 std::shared_ptr<Mesh> BuildRectangleMesh(const Vec2& size, bool wireframe, float radius) {
@@ -92,8 +118,11 @@ std::shared_ptr<Mesh> BuildTextMesh(const WString& text, const Sprite::TextStyle
     Font& font = *style.font;
     const Vec2 texel = Vec2(1, 1) / Vec2(font.GetAtlas(style.size)->size);
     const float lineAdvance = font.GetHeight(style.size) * style.lineSpacing;
-    const std::vector<WString> lines = text.Split("\n");
+    const std::vector<WString> lines = BreakLines(text, style);
     float baseline = FirstBaseline(style.alignment, std::ssize(lines), font.GetHeight(style.size), lineAdvance);
+
+    std::vector<int> shifts{0};
+    if (style.bold) shifts.push_back(std::max(style.size / SIZE_PER_BOLD_PIXEL, 1));
 
     const auto mesh = CreateMesh(MESH_TRIANGLES);
     for (const WString& line : lines) {
@@ -107,8 +136,9 @@ std::shared_ptr<Mesh> BuildTextMesh(const WString& text, const Sprite::TextStyle
             const Vec2 topLeft(pen + glyph->bearingx - 1, std::round(baseline) + glyph->bearingy + 1);
             const Vec2 extent(glyph->width + 2, glyph->height + 2);
             const auto& [left, top, right, bottom] = glyph->texcoords;
-            AddQuad(*mesh, {topLeft.x, topLeft.y - extent.y}, {topLeft.x + extent.x, topLeft.y},
-                    {left - texel.x, bottom + texel.y}, {right + texel.x, top - texel.y});
+            for (const int shift : shifts)
+                AddQuad(*mesh, {topLeft.x + shift, topLeft.y - extent.y}, {topLeft.x + shift + extent.x, topLeft.y},
+                        {left - texel.x, bottom + texel.y}, {right + texel.x, top - texel.y});
             pen += glyph->advance;
         }
         baseline -= lineAdvance;

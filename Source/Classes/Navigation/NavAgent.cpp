@@ -28,7 +28,8 @@ constexpr float ARRIVAL_DISTANCE = 10; ///< In radii. Nobody forces a way to a p
 
 NavAgent::NavAgent(std::shared_ptr<NavMesh> home, float radius, float height)
     : mesh(std::move(home)), radius(radius > 0 ? radius : mesh->settings.agentRadius),
-      height(height > 0 ? height : mesh->settings.agentHeight) {}
+      height(height > 0 ? height : mesh->settings.agentHeight),
+      searchHeight(std::max(height > 0 ? height : mesh->boxHeight, mesh->settings.agentHeight)) {}
 
 NavAgent::~NavAgent() {
     LeaveCrowd();
@@ -58,7 +59,7 @@ void NavAgent::SendCrowdParameters() {
 }
 
 Vec3 NavAgent::GetReach() const {
-    return Detour::GetReach(std::max(radius, mesh->settings.agentRadius), std::max(height, mesh->settings.agentHeight));
+    return Detour::GetReach(std::max(radius, mesh->settings.agentRadius), searchHeight);
 }
 
 bool NavAgent::AddToCrowd() {

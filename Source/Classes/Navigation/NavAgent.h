@@ -68,6 +68,7 @@ private:
     const std::shared_ptr<NavMesh> mesh;
     const float radius;
     const float height;
+    const float searchHeight; ///< Twice this far up and down an agent looks for the floor.
     float maxSpeed = 3.5f;
     float acceleration = 16;
     int crowdIndex = -1;

@@ -189,6 +189,7 @@ std::shared_ptr<NavMesh> CreateNavMesh(const std::shared_ptr<World>& world, floa
     const Vec3 origin = Vec3(width, height, depth) * -0.5f;
     auto mesh = std::make_shared<NavMesh>();
     mesh->world = world;
+    mesh->boxHeight = height;
     mesh->settings = {tileSize / tileCells, tileCells, agentRadius, agentHeight, maxClimb};
     mesh->detour = std::make_unique<Detour>(mesh->settings, origin, tilesX * tilesZ);
     for (int x = 0; x < tilesX; ++x) {

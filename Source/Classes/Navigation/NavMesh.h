@@ -72,6 +72,7 @@ private:
     std::shared_ptr<World> world;
     Mat4 matrix;
     Navigation::BuildSettings settings;
+    float boxHeight = 0;
     bool empty = true;
     bool debugging = false;
     std::shared_ptr<Material> faceMaterial;

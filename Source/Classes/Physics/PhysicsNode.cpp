@@ -38,6 +38,8 @@ void PhysicsNode::Build() {
 
 void PhysicsNode::DestroyBody() {
     while (!joints.empty()) joints.back()->Release();
+    while (!carried.empty()) carried.back()->LeaveCarrier();
+    LeaveCarrier();
     body.reset();
     if (std::exchange(registered, false)) world->RemoveNode(*this);
     world.reset();
@@ -107,6 +109,28 @@ void PhysicsNode::AddPointForce(const Vec3& force, const Vec3& point, bool globa
         body->AddPointForce(force, point);
     else
         body->AddPointForce(matrix.TransformVector(force), matrix * point);
+}
+
+void PhysicsNode::SetCarrier(const std::shared_ptr<PhysicsNode>& value) {
+    LeaveCarrier();
+    carrier = value.get();
+    if (!carrier) return;
+    carrier->carried.push_back(this);
+    carrier->Wake();
+}
+
+void PhysicsNode::LeaveCarrier() {
+    if (!carrier) return;
+    std::erase(carrier->carried, this);
+    std::exchange(carrier, nullptr)->Wake();
+}
+
+bool PhysicsNode::Carries(const PhysicsNode& other) const {
+    if (other.settings.mass > 0) return false;
+    for (const PhysicsNode* body = other.carrier; body; body = body->carrier)
+        if (body == this || std::ranges::any_of(joints, [&](const PhysicsJoint* joint) { return joint->Joins(*body); }))
+            return true;
+    return false;
 }
 
 void PhysicsNode::SetVelocity(const Vec3& value) {

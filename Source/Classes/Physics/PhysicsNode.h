@@ -54,6 +54,12 @@ public:
     void AddTorque(const Vec3& torque);
     void AddPointForce(const Vec3& force, const Vec3& point, bool global);
 
+    /// The next body with a mass above the entity, if any. One without a mass moves along with it.
+    void SetCarrier(const std::shared_ptr<PhysicsNode>& value);
+
+    /// Whether the other has no mass of its own and moves along with this body, or with one that is joined to it.
+    bool Carries(const PhysicsNode& other) const;
+
     virtual void SetVelocity(const Vec3& value);
     virtual void SetOmega(const Vec3& value);
     virtual Vec3 GetVelocity() const;
@@ -100,11 +106,15 @@ protected:
 private:
     friend class PhysicsJoint;
 
+    void LeaveCarrier();
+
     /// True when the scale changed. Ignores a matrix that is not finite.
     bool StoreMatrix(const Mat4& value);
 
     const std::weak_ptr<Entity> entity;
     std::vector<PhysicsJoint*> joints;
+    PhysicsNode* carrier = nullptr;
+    std::vector<PhysicsNode*> carried;
 };
 
 } // namespace Physics

@@ -69,10 +69,6 @@ float SlopeOf(const Vec3& normal) {
     return ACos(Clamp(normal.y, -1.0f, 1.0f));
 }
 
-std::vector<Touch> Overlaps(const CollisionShape& shape, const Vec3& position, const Body3D& body) {
-    return FindOverlaps({shape, Translation(position)}, {body.GetCollision(), body.GetPose()});
-}
-
 /// Turns a step that was blocked along the obstacle, at the speed that it asked for.
 void Redirect(Vec3& step, const Vec3& made, const Vec3& velocity) {
     const float wanted = Level(step).Length(), got = Level(made).Length();
@@ -94,7 +90,6 @@ struct PhysicsPlayer::Ground {
 /// A body that the player is being pushed out of.
 struct PhysicsPlayer::Obstacle {
     PhysicsNode& node;
-    bool solid;
     Vec3 step;          ///< The player's last own move.
     Vec3 entryVelocity; ///< The player's.
     Vec3 lowest = {};   ///< Of the corrections, on each axis.
@@ -108,6 +103,10 @@ void PhysicsPlayer::Build() {
                         MakeCylinder(SOLID_SHIN_RADIUS, SOLID_BOTTOM, STEP_HEIGHT)};
     PhysicsNode::Build();
     NoteSolidState();
+}
+
+const CollisionShape& PhysicsPlayer::GetUpperShape() const {
+    return crouched ? GetShapes().crouching : GetShapes().standing;
 }
 
 Body3D& PhysicsPlayer::GetSolid() const {
@@ -126,7 +125,10 @@ void PhysicsPlayer::ApplyImpulse(const Vec3& impulse) {
 void PhysicsPlayer::SetMatrix(const Mat4& value) {
     const Vec3 before = matrix.GetPosition();
     PhysicsNode::SetMatrix(value);
-    if (matrix.GetPosition() != before) position = matrix.GetPosition();
+    if (matrix.GetPosition() != before) {
+        center = matrix.GetPosition();
+        position = {};
+    }
     if (body) NoteSolidState();
     Wake();
 }
@@ -145,7 +147,8 @@ void PhysicsPlayer::Update(float seconds) {
     TakeShoves();
     if (resting && input.strafe == 0 && input.move == 0 && input.jump == 0 && input.crouch == crouched) return;
 
-    overlapping = false;
+    Recenter();
+    triggers.clear();
     GatherNearby(seconds);
     UpdateCrouch();
     if (settings.mass > 0) {
@@ -166,17 +169,32 @@ void PhysicsPlayer::TakeShoves() {
     if (shove.Length() > REST_LIMIT) resting = false;
 }
 
+void PhysicsPlayer::Recenter() {
+    const Vec3 before = std::exchange(center, center + position);
+    position -= center - before;
+}
+
 void PhysicsPlayer::GatherNearby(float seconds) {
     const Vec3 reach = Vec3(RADIUS, 0, RADIUS) + SEARCH_MARGIN + Abs(velocity + shove) * seconds;
     auto& simulation = static_cast<Simulation3D&>(world->GetSimulation());
-    nearby = simulation.FindBodies(Aabb(position - reach, position + reach + Vec3(0, HEIGHT, 0)));
+    nearby = simulation.FindBodies(Aabb(center - reach, center + reach + Vec3(0, HEIGHT, 0)));
     std::erase(nearby, body.get());
+}
+
+PlacedShape PhysicsPlayer::Place(const Body3D& other) const {
+    btTransform pose = other.GetPose();
+    pose.setOrigin(pose.getOrigin() - ToBullet(center));
+    return {other.GetCollision(), pose};
+}
+
+std::vector<Touch> PhysicsPlayer::Overlaps(const CollisionShape& part, const Body3D& other) const {
+    return FindOverlaps({part, Translation(position)}, Place(other));
 }
 
 void PhysicsPlayer::UpdateCrouch() {
     const auto blocksHead = [&](const Body3D* other) {
         return world->GetCollisionResponse(*this, other->GetNode()) == RESPONSE_COLLIDE &&
-               !Overlaps(GetShapes().headroom, position, *other).empty();
+               !Overlaps(GetShapes().headroom, *other).empty();
     };
     crouched = input.crouch || (crouched && std::ranges::any_of(nearby, blocksHead));
 }
@@ -245,7 +263,7 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY) cons
     std::optional<Ground> best;
     for (const Body3D* other : nearby) {
         if (world->GetCollisionResponse(*this, other->GetNode()) != RESPONSE_COLLIDE) continue;
-        for (Touch touch : ConvexCast(foot, {other->GetCollision(), other->GetPose()})) {
+        for (Touch touch : ConvexCast(foot, Place(*other))) {
             if (touch.fraction == 0 || SlopeOf(touch.normal) > MAX_SLOPE) continue;
             touch.point.y = fromY + drop.y * touch.fraction;
             if (!best || touch.point.y > best->touch.point.y) best = {&other->GetNode(), touch};
@@ -261,55 +279,67 @@ void PhysicsPlayer::GroundTest(float previousY) {
 
     airborne = false;
     groundNormal = touch.normal;
-    platformVelocity = node->GetPointVelocity({position.x, touch.point.y, position.z});
     position.y = touch.point.y;
-    if (velocity.y < 0) node->AddPointForce(Vec3(0, settings.mass * velocity.y * LANDING_FORCE, 0), position, true);
+    platformVelocity = node->GetPointVelocity(center + position);
+    if (velocity.y < 0)
+        node->AddPointForce(Vec3(0, settings.mass * velocity.y * LANDING_FORCE, 0), center + position, true);
     const float landingSpeed = wasStanding ? 0 : Max(platformVelocity.y - velocity.y, 0.0f) * groundNormal.y;
     velocity.y = Max(velocity.y, platformVelocity.y);
-    world->AddContact(*this, *node, touch.point, -groundNormal, landingSpeed, touch.faces[1]);
+    world->AddContact(*this, *node, center + touch.point, -groundNormal, landingSpeed, touch.faces[1]);
 }
 
 void PhysicsPlayer::Collide(const Vec3& step, float seconds) {
-    const CollisionShape& upper = crouched ? GetShapes().crouching : GetShapes().standing;
     const Vec3 entryVelocity = velocity;
     for (const Body3D* other : nearby) {
         const int response = world->GetCollisionResponse(*this, other->GetNode());
         if (response == RESPONSE_NONE) continue;
-        if (response == RESPONSE_OVERLAP) {
-            if (Overlaps(upper, position, *other).empty()) continue;
-            world->AddContact(*this, other->GetNode());
-            overlapping = true;
+        if (response != RESPONSE_COLLIDE) {
+            TellTrigger(*other, response);
             continue;
         }
 
-        Obstacle obstacle{other->GetNode(), response == RESPONSE_COLLIDE, step, entryVelocity};
-        for (const Touch& touch : Overlaps(upper, position, *other)) Resolve(obstacle, Part::Upper, touch, seconds);
-        for (const Touch& touch : Overlaps(GetShapes().shin, position, *other))
-            Resolve(obstacle, Part::Foot, touch, seconds);
+        Obstacle obstacle{other->GetNode(), step, entryVelocity};
+        for (const Touch& touch : Overlaps(GetUpperShape(), *other)) Resolve(obstacle, Part::Upper, touch, seconds);
+        for (const Touch& touch : Overlaps(GetShapes().shin, *other)) Resolve(obstacle, Part::Foot, touch, seconds);
         position += obstacle.lowest + obstacle.highest;
     }
 }
 
-void PhysicsPlayer::Resolve(Obstacle& obstacle, Part part, const Touch& touch, float seconds) {
-    Vec3 normal = touch.normal;
-    if (obstacle.solid) {
-        // Ground is for GroundTest() to find, and steep faces act as walls.
-        if (SlopeOf(normal) <= MAX_SLOPE) return;
-        if (normal.y > 0 || part == Part::Foot) normal = Level(normal).Normalize();
-        if (normal == Vec3()) return;
+/// Once in each update, whether the player walks or stands there.
+void PhysicsPlayer::TellTrigger(const Body3D& trigger, int response) {
+    if (std::ranges::find(triggers, &trigger) != triggers.end()) return;
+    auto touches = Overlaps(GetUpperShape(), trigger);
+    if (touches.empty() && response == RESPONSE_SENSOR) touches = Overlaps(GetShapes().shin, trigger);
+    if (touches.empty()) return;
+    triggers.push_back(&trigger);
+    if (response == RESPONSE_SENSOR)
+        Report(trigger.GetNode(), std::ranges::min(touches, {}, &Touch::distance), velocity);
+    else
+        world->AddContact(*this, trigger.GetNode());
+}
 
-        // Scenery moves the player out of its way. Bodies with a mass are parted by the solver, which weighs them
-        // against each other, and here the player only takes back its own step.
-        const bool isLoose = obstacle.node.GetSettings().mass > 0;
-        const float ownShare = isLoose ? Max(-normal.Dot(obstacle.step), 0.0f) : MAX_PUSH_OUT;
-        const Vec3 correction = normal * Min(-touch.distance, ownShare);
-        obstacle.lowest = Min(obstacle.lowest, correction);
-        obstacle.highest = Max(obstacle.highest, correction);
-        Push(obstacle.node, touch.point, -correction, seconds);
-    }
+void PhysicsPlayer::Report(const PhysicsNode& other, const Touch& touch, const Vec3& ownVelocity) {
+    const Vec3 point = center + touch.point;
+    const float speed = touch.normal.Dot(other.GetPointVelocity(point) - ownVelocity);
+    world->AddContact(*this, other, point, touch.normal, Max(speed, 0.0f), touch.faces[1]);
+}
 
-    const float speed = normal.Dot(obstacle.node.GetPointVelocity(touch.point) - obstacle.entryVelocity);
-    world->AddContact(*this, obstacle.node, touch.point, normal, Max(speed, 0.0f), touch.faces[1]);
+void PhysicsPlayer::Resolve(Obstacle& obstacle, Part part, Touch touch, float seconds) {
+    // Ground is for GroundTest() to find, and steep faces act as walls.
+    Vec3& normal = touch.normal;
+    if (SlopeOf(normal) <= MAX_SLOPE) return;
+    if (normal.y > 0 || part == Part::Foot) normal = Level(normal).Normalize();
+    if (normal == Vec3()) return;
+
+    // Scenery moves the player out of its way. Bodies with a mass are parted by the solver, which weighs them against
+    // each other, and here the player only takes back its own step.
+    const bool isLoose = obstacle.node.GetSettings().mass > 0;
+    const float ownShare = isLoose ? Max(-normal.Dot(obstacle.step), 0.0f) : MAX_PUSH_OUT;
+    const Vec3 correction = normal * Min(-touch.distance, ownShare);
+    obstacle.lowest = Min(obstacle.lowest, correction);
+    obstacle.highest = Max(obstacle.highest, correction);
+    Push(obstacle.node, center + touch.point, -correction, seconds);
+    Report(obstacle.node, touch, obstacle.entryVelocity);
 }
 
 /// Hands over the momentum that the body took from the player, as far as the player's strength goes.
@@ -324,15 +354,16 @@ void PhysicsPlayer::Push(PhysicsNode& other, const Vec3& point, const Vec3& over
 
 void PhysicsPlayer::Publish() {
     const Vec3 before = matrix.GetPosition();
-    Vec3 shown = position;
-    if (before.y < position.y) shown.y = Mix(before.y, position.y, STEP_EASING);
+    const Vec3 place = center + position;
+    Vec3 shown = place;
+    if (before.y < place.y) shown.y = Mix(before.y, place.y, STEP_EASING);
 
     Mat4 pose = matrix;
     pose.SetPosition(shown);
     OnMoved(pose);
     if (shown.DistanceToPoint(before) > TOUCH_DISTANCE) body->MatrixChanged();
-    resting = !overlapping && !airborne && (velocity + shove).Length() + platformVelocity.Length() < REST_LIMIT &&
-              shown.DistanceToPoint(position) < REST_LIMIT;
+    resting = triggers.empty() && !airborne && (velocity + shove).Length() + platformVelocity.Length() < REST_LIMIT &&
+              place.y - shown.y < REST_LIMIT;
 
     // Whoever stands on the ground cannot be pressed into it.
     GetSolid().GetRigidBody().setLinearFactor({1, airborne ? 1.0f : 0.0f, 1});

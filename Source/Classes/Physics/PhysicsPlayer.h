@@ -7,6 +7,8 @@
 namespace BrelkEngine::Physics {
 
 class Body3D;
+class CollisionShape;
+struct PlacedShape;
 struct Touch;
 
 /// A character in a 3-D world: an upright cylinder, standing on the entity's origin, that walks by its own rules. The
@@ -57,34 +59,45 @@ private:
     enum class Part { Upper, Foot };
 
     Body3D& GetSolid() const;
+    const CollisionShape& GetUpperShape() const;
     void TakeShoves();
+    void Recenter();
     void GatherNearby(float seconds);
     void UpdateCrouch();
     void Accelerate(float seconds);
     void Move(float seconds);
     void UpdateVelocity(const Vec3& start, float seconds);
+    PlacedShape Place(const Body3D& other) const;
+    std::vector<Touch> Overlaps(const CollisionShape& part, const Body3D& other) const;
     std::optional<Ground> PickGround(float fromY) const;
     void GroundTest(float previousY);
     void Collide(const Vec3& step, float seconds);
-    void Resolve(Obstacle& obstacle, Part part, const Touch& touch, float seconds);
+    void TellTrigger(const Body3D& trigger, int response);
+    void Report(const PhysicsNode& other, const Touch& touch, const Vec3& ownVelocity);
+    void Resolve(Obstacle& obstacle, Part part, Touch touch, float seconds);
     void Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap, float seconds);
     void Publish();
     void NoteSolidState();
 
     ControllerInput input;
-    Vec3 position = matrix.GetPosition(); ///< Of the feet. The matrix lags behind it up a step.
+
+    // The feet are at centre + position; the matrix lags behind them up a step. The centre stays near, since far from
+    // the origin a float has no room for small steps.
+    Vec3 center = matrix.GetPosition();
+    Vec3 position;
+
     Vec3 velocity;
     Vec3 shove;         ///< The speed that other bodies have given the player, beside its own.
     Vec3 solidPosition; ///< Where the solver was given the player's body, and how fast.
     Vec3 solidVelocity;
     Vec3 platformVelocity;
-    Vec3 groundNormal;           ///< Points out of the ground.
-    std::vector<Body3D*> nearby; ///< Only during Update().
+    Vec3 groundNormal;                   ///< Points out of the ground.
+    std::vector<Body3D*> nearby;         ///< Only during Update().
+    std::vector<const Body3D*> triggers; ///< Those that the last update has told of the player.
     bool airborne = true;
     bool wasStanding = false; ///< Before this step.
     bool crouched = false;
     bool resting = false;
-    bool overlapping = false;
 };
 
 } // namespace BrelkEngine::Physics

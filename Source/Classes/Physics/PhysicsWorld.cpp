@@ -77,6 +77,7 @@ void PhysicsWorld::SettingsChanged() {
 }
 
 int PhysicsWorld::GetCollisionResponse(const PhysicsNode& a, const PhysicsNode& b) const {
+    if (a.Carries(b) || b.Carries(a)) return RESPONSE_NONE;
     return responses.Get(a.GetSettings().collisionType, b.GetSettings().collisionType);
 }
 

@@ -43,6 +43,8 @@ public:
     void SetCollisionResponse(int typeA, int typeB, int response);
     void ClearCollisionResponses();
     const CollisionResponses& GetCollisionResponses() const { return responses; }
+
+    /// Going by their types, except that a body has nothing to do with what it carries.
     int GetCollisionResponse(const PhysicsNode& a, const PhysicsNode& b) const;
 
     void SetRecordStats(bool value) { recordStats = value; }

@@ -76,7 +76,8 @@ enum NodeFlags : uint32_t {
 
 inline constexpr int NODE_FLAGS_SHIFT = 24;
 
-/// The first slot of every node. The Z axis is cross(xAxis, yAxis) * zScale, so shear is lost.
+/// The first slot of every node. The Z axis is cross(xAxis, yAxis) * zScale. Where that is wrong, because the node
+/// leans or is flat, the low 16 bits of `flags` are the id of another slot, which starts with the axis.
 struct NodeRecord {
     Vec3 xAxis;
     uint32_t color = 0; ///< RGBA bytes; multiply r, g and b by their range
@@ -87,7 +88,7 @@ struct NodeRecord {
     uint32_t textureMapping = 0; ///< bytes: offset u, v (byte / 255), scale u, v ((byte + 1) / 16)
     uint32_t clipEnd = 0;        ///< bottom right corner of the clip region, 0 without clipping
     Vec3 position;
-    uint32_t flags = 0; ///< NodeFlags << NODE_FLAGS_SHIFT
+    uint32_t flags = 0; ///< NodeFlags << NODE_FLAGS_SHIFT, and the slot of the Z axis or 0
 };
 static_assert(sizeof(NodeRecord) == NODE_SLOT_SIZE && offsetof(NodeRecord, zScale) == 32);
 
@@ -229,7 +230,10 @@ struct DrawConstants {
     float tessellation = 0;
     int32_t depthTexture = -1;
     iVec2 cameraIndices;
-    std::array<int32_t, 8> reserved2{};
+    Vec3 detailEye;               ///< tessellation is judged from here; shadow cascades have their camera's place
+    float detailScale = 0;        ///< pixels to a unit, in perspective at a distance of 1
+    int32_t detailProjection = 0; ///< the projection mode that these two belong to
+    std::array<int32_t, 3> reserved2{};
 };
 static_assert(offsetof(DrawConstants, targetSize) == 32 && offsetof(DrawConstants, gamma) == 64);
 static_assert(offsetof(DrawConstants, tessellation) == 80 && sizeof(DrawConstants) == 128);

@@ -143,6 +143,7 @@ void RenderCamera::Render(const RenderBuffer& window, const Culling::CameraVisib
     targets.Update(size, settings.multisample, chain, refraction, KeepsPicture());
 
     projection = GetProjection(size);
+    pictureHeight = float(settings.viewport ? settings.viewport->w : size.y);
     cullingView = list.inverseView;
     if (voxelCascades) voxelCascades->Follow(GetTargetMatrix().GetPosition());
     RequestRefresh();
@@ -191,6 +192,11 @@ CameraRecord RenderCamera::GetCameraRecord() const {
         record.voxelSize = cascadeRole->voxelSize;
     }
     return record;
+}
+
+DetailView RenderCamera::GetDetailView(float height) const {
+    const bool isPerspective = settings.projectionMode == PROJECTION_PERSPECTIVE;
+    return {GetMatrix().GetPosition(), settings.zoom * (isPerspective ? height / 2 : 1), settings.projectionMode};
 }
 
 void RenderCamera::UpdateRecord() {

@@ -31,6 +31,13 @@ struct CameraSettings {
     std::shared_ptr<RenderBuffer> renderTarget; ///< null for the window; a light's shadow buffer
 };
 
+/// How long edges look, by which tessellation splits them; see DrawConstants.
+struct DetailView {
+    Vec3 eye;
+    float scale = 0;
+    CameraProjectionMode projectionMode = PROJECTION_PERSPECTIVE;
+};
+
 /// The rendering thread's mirror of a camera, and the base of lights, which see the scene to draw its shadows.
 class RenderCamera : public RenderNode {
 public:
@@ -98,6 +105,12 @@ public:
 
     CameraRecord GetCameraRecord() const;
 
+    /// `height` is that of the picture in pixels.
+    virtual DetailView GetDetailView(float height) const;
+
+    /// In pixels, as of the latest Render().
+    float GetPictureHeight() const { return pictureHeight; }
+
 protected:
     explicit RenderCamera(std::shared_ptr<Culling::CullingCamera> twin);
 
@@ -127,6 +140,7 @@ private:
     std::vector<std::shared_ptr<RenderPostEffect>> postEffects;
     CameraTargets targets;
     Mat4 projection, cullingView;
+    float pictureHeight = 0;
     std::optional<uint64_t> requestedSerial; // the culling request that a single render is waiting for
     std::unique_ptr<VoxelCascades> voxelCascades;
     std::optional<CascadeRole> cascadeRole;

@@ -140,12 +140,14 @@ void RenderLight::ReportDrawn(uint64_t cullingSerial) {
 }
 
 void RenderLight::SetCamera(const std::shared_ptr<RenderCamera>& camera) {
+    servedCamera = camera;
     Post(&Culling::CullingCamera::AddDirectionalLight,
          std::static_pointer_cast<Culling::CullingCamera>(camera->GetCullingNode()), std::weak_ptr(GetCullingLight()));
 }
 
 void RenderLight::AddChildLight(const std::shared_ptr<RenderLight>& light) {
     childLights.push_back(light);
+    light->servedCamera = servedCamera;
     Post(&CullingLight::AddCascade, GetCullingLight(), light->GetCullingLight());
     RequestRefresh();
 }
@@ -219,6 +221,11 @@ void RenderLight::Render(const RenderBuffer&, const Culling::CameraVisibilityLis
 
 void RenderLight::FinishRender(uint64_t) {
     cachedCasters = staticCasters;
+}
+
+DetailView RenderLight::GetDetailView(float height) const {
+    const auto served = servedCamera.lock();
+    return served ? served->GetDetailView(served->GetPictureHeight()) : RenderCamera::GetDetailView(height);
 }
 
 void RenderLight::UpdateProjection() {

@@ -64,6 +64,8 @@ public:
     void Render(const RenderBuffer& window, const Culling::CameraVisibilityList& list) override;
     void FinishRender(uint64_t cullingSerial) override;
 
+    DetailView GetDetailView(float height) const override;
+
     LightRecord GetLightRecord() const;
 
 protected:
@@ -85,6 +87,7 @@ private:
     int shadowMapSize;
     bool castShadows = true;
     std::vector<std::shared_ptr<RenderLight>> childLights;
+    std::weak_ptr<RenderCamera> servedCamera; ///< of a directional light and its cascades
 
     std::shared_ptr<RenderBuffer> staticShadowBuffer;
     uint64_t staticCasters = 0;

@@ -171,7 +171,9 @@ MaterialRecord RenderMaterial::GetRecord() const {
 }
 
 void RenderMaterial::QueueUpload() {
-    if (index && !std::exchange(uploadQueued, true)) GetRenderingThreadManager()->QueueUpload(Self<RenderMaterial>());
+    if (!index || std::exchange(uploadQueued, true)) return;
+    GetRenderingThreadManager()->QueueUpload(Self<RenderMaterial>());
+    Post(&CullingMaterial::InvalidateColors, cullingMaterial);
 }
 
 void RenderMaterial::Upload() {

@@ -21,6 +21,7 @@ constexpr int RESERVED_NODE_IDS = 4096;
 constexpr float MAX_COLOR = 8;
 constexpr float MAX_TEXTURE_SCALE = 16;
 constexpr float UNIT_SCALE_TOLERANCE = 0.001f;
+constexpr float Z_AXIS_TOLERANCE = 1e-5f; // as a share of its length
 
 int ToByte(float fraction) {
     return SaturateCast<int>(Clamp(fraction, 0, 1) * 255);
@@ -40,13 +41,27 @@ void PackColor(const Vec4& color, NodeRecord& record) {
     record.colorRange = PackBytes(ToByte(range.r), ToByte(range.g), ToByte(range.b), 255);
 }
 
-void PackMatrix(const Mat4& matrix, NodeRecord& record) {
-    record.xAxis = matrix.i.xyz();
-    record.yAxis = matrix.j.xyz();
-    record.position = matrix.GetPosition();
-    const Vec3 normal = record.xAxis.Cross(record.yAxis), zAxis = matrix.k.xyz();
+float GetZScale(const Mat4& matrix) {
+    const Vec3 normal = matrix.i.xyz().Cross(matrix.j.xyz()), zAxis = matrix.k.xyz();
     const float area = normal.Length();
-    record.zScale = area > 0 ? Sign(normal.Dot(zAxis)) * zAxis.Length() / area : 0;
+    return area > 0 ? Sign(normal.Dot(zAxis)) * zAxis.Length() / area : 0;
+}
+
+// Below an unevenly scaled parent, a turned child leans.
+bool NeedsZAxis(const Mat4& matrix) {
+    const Vec3 zAxis = matrix.k.xyz(), rebuilt = matrix.i.xyz().Cross(matrix.j.xyz()) * GetZScale(matrix);
+    return (zAxis - rebuilt).LengthSquared() > zAxis.LengthSquared() * Z_AXIS_TOLERANCE * Z_AXIS_TOLERANCE;
+}
+
+// Null when too few are left. The last ones are only for those who may take from the reserve.
+std::shared_ptr<Core::IDHandle> TakeNodeIds(int count, bool fromReserve) {
+    auto ids = GetRenderingThreadManager()->nodeIds->Allocate(count);
+    if (ids && !fromReserve && ids->GetID() + count > MAX_NODE_IDS - RESERVED_NODE_IDS) ids.reset();
+    return ids;
+}
+
+void WriteSlot(int id, const void* data, size_t size) {
+    GPUDevice::Get().GetBuffer(BUFFER_NODES).Write(data, uint64_t(id) * NODE_SLOT_SIZE, size);
 }
 
 bool HasUnitScale(const Mat4& matrix) {
@@ -76,13 +91,13 @@ void RenderNode::Release() {
     hidden = true;
     missingIds = 0;
     parent.reset();
+    if (zAxisSlot) GetRenderingThreadManager()->Retire(zAxisSlot);
     Post(&CullingNode::Release, cullingNode);
 }
 
 void RenderNode::AllocateId(int count, bool fromReserve) {
     if (idHandle) return;
-    idHandle = GetRenderingThreadManager()->nodeIds->Allocate(count);
-    if (idHandle && !fromReserve && idHandle->GetID() + count > MAX_NODE_IDS - RESERVED_NODE_IDS) idHandle.reset();
+    idHandle = TakeNodeIds(count, fromReserve);
     missingIds = idHandle ? 0 : count;
     hasIdReserve = fromReserve;
     if (idHandle)
@@ -97,6 +112,7 @@ int RenderNode::GetID() const {
 
 void RenderNode::SetTransform(const Mat4& global, const Vec3& position, const Quat& rotation, const Vec3& scale,
                               const Vec4& newColor) {
+    if (newColor != latest.color) Post(&CullingNode::InvalidateColor, cullingNode);
     if (newColor.a != latest.color.a) Post(&CullingNode::InvalidateMask, cullingNode);
     color = latest.color = newColor;
     if (!isStatic) {
@@ -204,6 +220,7 @@ void RenderNode::SetSkeleton(const std::shared_ptr<RenderSkeleton>& value) {
 void RenderNode::SetTextureMapping(float offsetU, float offsetV, float scaleU, float scaleV) {
     textureMapping = {offsetU, offsetV, scaleU, scaleV};
     Post(&CullingNode::InvalidateMask, cullingNode);
+    Post(&CullingNode::InvalidateColor, cullingNode);
     RequestRefresh();
 }
 
@@ -236,8 +253,18 @@ void RenderNode::Refresh() {
     refreshRequested = false;
     placed = true;
     if (missingIds > 0) AllocateId(missingIds, hasIdReserve);
-    if (idHandle) UpdateRecord();
+    if (idHandle) {
+        WriteZAxis();
+        UpdateRecord();
+    }
     if (missingIds > 0) RequestRefresh();
+}
+
+void RenderNode::WriteZAxis() {
+    const Mat4 shown = GetRecordMatrix();
+    if (!NeedsZAxis(shown)) return;
+    if (!zAxisSlot) zAxisSlot = TakeNodeIds(1, hasIdReserve);
+    if (zAxisSlot) WriteSlot(zAxisSlot->GetID(), &shown.k, sizeof shown.k);
 }
 
 void RenderNode::UpdateRecord() {
@@ -246,13 +273,16 @@ void RenderNode::UpdateRecord() {
 }
 
 void RenderNode::WriteRecord(const void* data, size_t size, int slot) const {
-    GPUDevice::Get().GetBuffer(BUFFER_NODES).Write(data, uint64_t(GetID() + slot) * NODE_SLOT_SIZE, size);
+    WriteSlot(GetID() + slot, data, size);
 }
 
 NodeRecord RenderNode::GetNodeRecord() const {
     const Mat4 shown = GetRecordMatrix();
     NodeRecord record;
-    PackMatrix(shown, record);
+    record.xAxis = shown.i.xyz();
+    record.yAxis = shown.j.xyz();
+    record.zScale = GetZScale(shown);
+    record.position = shown.GetPosition();
     PackColor(color, record);
     record.textureMapping =
         PackBytes(ToByte(Mod(textureMapping.x, 1.0f)), ToByte(Mod(textureMapping.y, 1.0f)),
@@ -277,6 +307,7 @@ NodeRecord RenderNode::GetNodeRecord() const {
         record.clipEnd = Max(PackCorner(int64_t(region.x) + region.z, int64_t(region.y) + region.w), 1u);
     }
     record.flags = flags << NODE_FLAGS_SHIFT;
+    if (zAxisSlot && NeedsZAxis(shown)) record.flags |= uint32_t(zAxisSlot->GetID());
     return record;
 }
 

@@ -136,9 +136,13 @@ private:
     void FinishInterpolation();
     void Refresh();
 
+    /// Gives a Z axis that the other two do not tell a slot of its own.
+    void WriteZAxis();
+
     const std::shared_ptr<Culling::CullingNode> cullingNode;
     std::weak_ptr<RenderWorld> world;
     std::shared_ptr<Core::IDHandle> idHandle;
+    std::shared_ptr<Core::IDHandle> zAxisSlot;
     int missingIds = 0; ///< still to be allocated
     bool hasIdReserve = false;
 

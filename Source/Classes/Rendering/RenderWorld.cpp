@@ -35,7 +35,11 @@ void RenderWorld::Release() {
 }
 
 void RenderWorld::SetEnvironmentMap(const std::shared_ptr<RenderTexture>& texture, int index) {
-    if (std::exchange(environmentMaps.at(index), texture) != texture && index == BACKGROUND_MAP) UpdateSky();
+    if (std::exchange(environmentMaps.at(index), texture) == texture) return;
+    if (index == BACKGROUND_MAP)
+        UpdateSky();
+    else
+        Post(&CullingWorld::InvalidateLight, cullingWorld);
 }
 
 void RenderWorld::SetSkyMesh(const std::shared_ptr<RenderMesh>& mesh) {
@@ -55,6 +59,7 @@ void RenderWorld::UpdateSky() {
 
 void RenderWorld::SetAmbientLight(const Vec3& color) {
     ambientLight = color;
+    Post(&CullingWorld::InvalidateLight, cullingWorld);
 }
 void RenderWorld::SetRecordFactor(float value) {
     recordFactor = value;

@@ -511,8 +511,8 @@ public:
     virtual std::shared_ptr<Entity> InstantiateInto(std::shared_ptr<World> world, bool recursive = true,
                                                     bool start = true) = 0;
 
-    /// For a copy: takes over all settings and the motion of its source, and so do its descendants. Scripts and actors
-    /// stay where they are.
+    /// For a copy: takes over the settings that copies lack and the motion of its source, and so do its descendants. It
+    /// still has no scripts and no actor.
     void TakeSettings(const Entity& source);
 
     /// Merges the geometry of this subtree into `target`.
@@ -579,9 +579,6 @@ protected:
 
     /// Tells the world that a navigation obstacle changed.
     void UpdateNavigation();
-
-    /// The surface that navigation meshes see, in the entity's space: that of its collider. Only `area` is needed.
-    virtual std::vector<std::shared_ptr<Mesh>> GetNavigationMeshes(const Aabb& area);
 
     /// Gives the entity a plain render mirror unless it has one.
     void CreateRenderNode();
@@ -679,6 +676,17 @@ private:
     void ResetBody();
     void BuildPhysicsBody();
     void DestroyPhysicsBody();
+    /// False for scenery and for kinematic bodies, which only the game moves.
+    bool IsMovedByPhysics() const { return bodySettings.mass > 0 && physicsMode != PHYSICS_KINEMATICBODY; }
+    /// To be called when that may have changed.
+    void UpdateMobility(bool wasMoving);
+
+    /// The body that entities without a mass below this one move along with.
+    std::shared_ptr<Physics::PhysicsNode> GetCarrierOfKids() const;
+    void SetCarrier(const std::shared_ptr<Physics::PhysicsNode>& value);
+    void UpdateCarrierOfKids();
+    /// What the body gets: a kinematic one has no mass.
+    Physics::BodySettings GetBodySettings() const;
     /// Runs `change`, and builds a body that it calls for only afterwards, with all settings at once.
     void ChangePhysics(const std::function<void()>& change);
     template <class T>
@@ -729,6 +737,7 @@ private:
     Vec3 ownVelocity;
     Vec3 ownOmega;
     WeakList<Joint> joints;
+    std::weak_ptr<Physics::PhysicsNode> carrier; ///< The next body with a mass above the entity.
 
     bool awaitsBody = false;    ///< Its body is built once all settings are known.
     bool followsBody = false;   ///< The matrix that it is getting comes from the body.

@@ -37,7 +37,7 @@ void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
     copy.UpdateMatrix(false);
     copy.ChangePhysics([&] {
         if (ownCollider) copy.SetCollider(ownCollider);
-        GetSettings().Copy(*this, copy, Core::SETTING_COPIED);
+        GetSettings().Copy(*this, copy, false);
     });
     if (body) copy.BuildPhysicsBody();
 
@@ -47,7 +47,7 @@ void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
 }
 
 void Entity::TakeSettings(const Entity& source) {
-    ChangePhysics([&] { GetSettings().Copy(source, *this, 0); });
+    ChangePhysics([&] { source.GetSettings().Copy(source, *this, true); });
     if (source.ownVelocity != ownVelocity) SetVelocity(source.ownVelocity);
     if (source.ownOmega != ownOmega) SetOmega(source.ownOmega);
     if (source.extras) extras = std::make_shared<Json>(*source.extras);

@@ -35,6 +35,7 @@ void Entity::SetParent(const std::shared_ptr<Entity>& requested, bool keepGlobal
 
 void Entity::EnterSpace(bool keepGlobal) {
     Post(&Render::RenderNode::SetParent, renderNode, parent ? parent->renderNode : nullptr);
+    SetCarrier(parent ? parent->GetCarrierOfKids() : nullptr);
     if (keepGlobal)
         UpdateGlobals();
     else

@@ -45,7 +45,13 @@ template <class T>
 void Entity::ChangeBodySetting(T BodySettings::*setting, const std::type_identity_t<T>& value) {
     if (value == bodySettings.*setting) return;
     bodySettings.*setting = value;
-    PostToBody(&PhysicsNode::SetSettings, bodySettings);
+    PostToBody(&PhysicsNode::SetSettings, GetBodySettings());
+}
+
+BodySettings Entity::GetBodySettings() const {
+    BodySettings settings = bodySettings;
+    if (!IsMovedByPhysics()) settings.mass = 0;
+    return settings;
 }
 
 void Entity::BuildPhysicsBody() {
@@ -55,14 +61,16 @@ void Entity::BuildPhysicsBody() {
 
     const auto& mirror = home->physicsThread->GetWorld();
     if (physicsMode == PHYSICS_PLAYER)
-        body = std::make_shared<PhysicsPlayer>(mirror, Self<Entity>(), bodySettings, ownMatrix);
+        body = std::make_shared<PhysicsPlayer>(mirror, Self<Entity>(), GetBodySettings(), ownMatrix);
     else if (physicsMode == PHYSICS_RIGIDBODY || physicsMode == PHYSICS_KINEMATICBODY || physicsMode == PHYSICS_2D)
-        body = Core::MakePooled<PhysicsNode>(mirror, Self<Entity>(), bodySettings, ownMatrix);
+        body = Core::MakePooled<PhysicsNode>(mirror, Self<Entity>(), GetBodySettings(), ownMatrix);
 
     bodyPosition = ownMatrix.GetPosition();
     physicsStamp = home->physicsThread->GetNextStep();
     if (ownCollider) PostToBody(&PhysicsNode::SetShape, ownCollider->GetShape());
     PostToBody(&PhysicsNode::Build);
+    if (const auto above = carrier.lock()) PostToBody(&PhysicsNode::SetCarrier, above);
+    UpdateCarrierOfKids();
     for (const auto& joint : joints.Lock()) joint->Reconnect();
 }
 
@@ -83,6 +91,24 @@ void Entity::DestroyPhysicsBody() {
         home->physicsThread->Post(&PhysicsNode::DestroyBody, std::move(body));
     }
     body.reset();
+    UpdateCarrierOfKids();
+}
+
+std::shared_ptr<PhysicsNode> Entity::GetCarrierOfKids() const {
+    return body && IsMovedByPhysics() ? body : carrier.lock();
+}
+
+void Entity::SetCarrier(const std::shared_ptr<PhysicsNode>& value) {
+    if (value == carrier.lock()) return;
+    carrier = value;
+    PostToBody(&PhysicsNode::SetCarrier, value);
+    UpdateCarrierOfKids();
+}
+
+void Entity::UpdateCarrierOfKids() {
+    if (ownKids.empty()) return;
+    const auto value = GetCarrierOfKids();
+    for (const auto& kid : ownKids) kid->SetCarrier(value);
 }
 
 void Entity::QueuePhysicsMatrix() {
@@ -109,7 +135,7 @@ void Entity::SendPhysicsMatrix(World& home) {
 
 void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step) {
     FlushPhysicsMatrix(); // a collision handler may just have moved the entity
-    if (!body || bodySettings.mass == 0 || step < physicsStamp) return;
+    if (!body || !IsMovedByPhysics() || step < physicsStamp) return;
 
     Mat4 placed = ownMatrix;
     if (step >= rotationStamp) {
@@ -137,22 +163,31 @@ void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64
 
 void Entity::SetPhysicsMode(PhysicsMode mode) {
     if (mode == physicsMode) return;
+    const bool wasMoving = IsMovedByPhysics();
     physicsMode = mode;
     const bool needsNewBody = NeedsBody(mode);
     if (needsNewBody || mode == PHYSICS_DISABLED) DestroyPhysicsBody();
-    if (needsNewBody) BuildPhysicsBody();
+    if (needsNewBody) return BuildPhysicsBody();
+    PostToBody(&PhysicsNode::SetSettings, GetBodySettings());
+    UpdateMobility(wasMoving);
+}
+
+void Entity::UpdateMobility(bool wasMoving) {
+    if (wasMoving == IsMovedByPhysics()) return;
+    if (wasMoving) {
+        PostToBody(&PhysicsNode::SetMatrix, matrix); // the body is a step ahead
+        ownVelocity = ownOmega = {};
+        SetSoundVelocity({});
+    }
+    UpdateCarrierOfKids();
 }
 
 void Entity::SetMass(float value) {
     if (value == bodySettings.mass) return;
     if (!Physics::IsUsableMass(value)) return Print("Error: A mass of " + String(value) + " cannot be simulated.");
-    const bool wasMoving = bodySettings.mass > 0;
+    const bool wasMoving = IsMovedByPhysics();
     ChangeBodySetting(&BodySettings::mass, Max(value, 0.0f));
-    if (wasMoving && bodySettings.mass == 0) {
-        PostToBody(&PhysicsNode::SetMatrix, matrix); // the body is a step ahead
-        ownVelocity = ownOmega = {};
-        SetSoundVelocity({});
-    }
+    UpdateMobility(wasMoving);
     BuildPhysicsBody();
 }
 

@@ -10,6 +10,7 @@
 #include <nlohmann/json.hpp>
 
 #include <bit>
+#include <charconv>
 #include <cmath>
 #include <optional>
 #include <unordered_map>
@@ -20,10 +21,18 @@ namespace {
 /// Floats are stored as the hexadecimal text of their bits, so that they come back exactly.
 template <class T>
 Json ToExactJson(const T& value) {
-    Json list = Json::array();
-    for (const uint32_t bits : std::bit_cast<std::array<uint32_t, sizeof(T) / sizeof(float)>>(value))
-        list.push_back(std::string(Hex(bits).Lower()));
+    const auto floats = std::bit_cast<std::array<uint32_t, sizeof(T) / sizeof(float)>>(value);
+    Json::array_t list;
+    list.reserve(floats.size());
+    for (const uint32_t bits : floats) list.emplace_back(std::string(Hex(bits)));
     return list;
+}
+
+uint32_t ReadBits(const std::string& text) {
+    uint32_t bits = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), bits, 16);
+    const bool isPlain = error == std::errc() && end == text.data() + text.size();
+    return isPlain ? bits : static_cast<uint32_t>(String(text).HexToInt());
 }
 
 /// Also takes plain numbers. Nothing unless there are enough elements, all of them finite.
@@ -32,9 +41,8 @@ std::optional<T> FromExactJson(const Json& list) {
     std::array<float, sizeof(T) / sizeof(float)> values;
     if (!list.is_array() || list.size() < values.size()) return std::nullopt;
     for (size_t i = 0; i < values.size(); ++i) {
-        values[i] = list[i].is_string()
-                        ? std::bit_cast<float>(static_cast<uint32_t>(String(list[i].get<std::string>()).HexToInt()))
-                        : ValueOr(list[i], NAN);
+        values[i] = list[i].is_string() ? std::bit_cast<float>(ReadBits(list[i].get_ref<const std::string&>()))
+                                        : ValueOr(list[i], NAN);
         if (!std::isfinite(values[i])) return std::nullopt;
     }
     return std::bit_cast<T>(values);

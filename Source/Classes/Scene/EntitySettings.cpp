@@ -80,7 +80,7 @@ void EntitySettings::WriteChanges(const Entity& entity, const Entity& original, 
     const auto write = [&](const SettingTable<Entity>& table, Json& target) {
         for (const auto& setting : table)
             if (!(setting.rules & SETTING_ALWAYS_SAVED) && !setting.IsDefault(original))
-                WriteSetting(target, setting.key, setting.get(entity));
+                WriteSettings(target, {{&setting.key, setting.get(entity)}});
     };
     write(common, record);
     write(own, record[member]);
@@ -95,9 +95,9 @@ void EntitySettings::Read(Entity& entity, const Json& record, bool resets) const
     common.Read(entity, record, resets);
 }
 
-void EntitySettings::Copy(const Entity& source, Entity& target, int rules) const {
-    if (&target.GetSettings() == this) own.Copy(source, target, rules);
-    common.Copy(source, target, rules);
+void EntitySettings::Copy(const Entity& source, Entity& target, bool others) const {
+    if (&target.GetSettings() == this) own.Copy(source, target, others);
+    common.Copy(source, target, others);
 }
 
 } // namespace BrelkEngine

@@ -26,8 +26,8 @@ public:
     /// Leaves alone what the record lacks. With `resets` it gets the standard value, unless older files lack it.
     void Read(Entity& entity, const Json& record, bool resets) const;
 
-    /// Only the settings that have all of the `rules`. Those of its own class are for a target of that class.
-    void Copy(const Entity& source, Entity& target, int rules) const;
+    /// Gives a copy the settings that copies are to have, or else the others.
+    void Copy(const Entity& source, Entity& target, bool others) const;
 
     const Core::SettingTable<Entity> common; ///< Those of all entities.
     const std::string member;

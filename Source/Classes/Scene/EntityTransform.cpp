@@ -256,7 +256,7 @@ void Entity::SplitLocalMatrix(const Mat4& local) {
 
 void Entity::UpdateChildren() {
     for (const auto& kid : ownKids) {
-        if (kid->isStatic || (kid->body && kid->bodySettings.mass != 0))
+        if (kid->isStatic || (kid->body && kid->IsMovedByPhysics()))
             kid->UpdateGlobals(); // it stays where it is, with its body if it has one
         else
             kid->UpdateTransform();

@@ -5,6 +5,9 @@
 #include "Classes/Materials/Texture.h"
 #include "Classes/Rendering/RenderLight.h"
 #include "Classes/Scene/EntitySettings.h"
+#include "Classes/Scene/Scene.h"
+
+#include <nlohmann/json.hpp>
 
 namespace BrelkEngine {
 
@@ -12,6 +15,7 @@ Probe::Probe() : Light({.kind = LIGHT_PROBE, .range = {0.1f, 5.01f}}, 256) {}
 
 void Probe::SetTexture(std::shared_ptr<Texture> cube, int) {
     if (cube && cube->GetType() != TEXTURE_CUBE) RuntimeError("Texture must be a cubemap");
+    missingTexture = {};
     if (cube == texture) return;
     texture = std::move(cube);
     Post(&Render::RenderLight::SetTexture, GetRenderLight(), texture ? texture->GetRenderTexture() : nullptr);
@@ -28,6 +32,18 @@ void Probe::CopyLightState(Light& target) const {
     static_cast<Probe&>(target).SetTexture(texture);
 }
 
+WString Probe::GetTextureFile() const {
+    const WString& file = texture ? texture->GetPath() : missingTexture;
+    return file.empty() ? file : JsonToWString(Core::ScenePathToJson(file));
+}
+
+void Probe::SetTextureFile(const WString& file) {
+    const WString path = Core::JsonToScenePath(WStringToJson(file));
+    const auto cube = path.empty() ? nullptr : LoadTexture(path);
+    SetTexture(cube && cube->GetType() == TEXTURE_CUBE ? cube : nullptr);
+    if (!texture) missingTexture = path;
+}
+
 const EntitySettings& Probe::GetSettings() const {
     using namespace Core;
     static const EntitySettings settings(
@@ -37,7 +53,8 @@ const EntitySettings& Probe::GetSettings() const {
                                          for (int face = 0; face < CUBE_FACE_COUNT; ++face)
                                              probe.SetFaceValue(values[face], face);
                                      },
-                                     SETTING_ALWAYS_SAVED | SETTING_COPIED}});
+                                     SETTING_ALWAYS_SAVED | SETTING_COPIED},
+                                    {"texture", &Probe::GetTextureFile, &Probe::SetTextureFile}});
     return settings;
 }
 

@@ -28,7 +28,12 @@ protected:
     void CopyLightState(Light& target) const override;
 
 private:
+    /// What scene files name. It stays while the file is away.
+    WString GetTextureFile() const;
+    void SetTextureFile(const WString& file);
+
     std::shared_ptr<Texture> texture;
+    WString missingTexture;
 };
 
 std::shared_ptr<Probe> CreateProbe(const std::shared_ptr<World>& world);

@@ -155,17 +155,14 @@ AtExit(Action) -> AtExit<Action>;
 
 Json Core::ScenePathToJson(const WString& path) {
     const WString onDisk = IsUrl(path) || FileType(path, false) == FILE_FILE ? WString() : FixPathCase(path);
-    const WString full = onDisk.empty() ? path : onDisk;
-
-    // Relative to the nearer of the two folders in which loading looks, unless it would find another file there.
-    const WString nearby = RelativePath(full), data = WithoutAppDir(full);
-    const bool isData = data.size() <= nearby.size() && (data == full || FindProgramData(data) == full);
-    return WStringToJson(isData ? data : nearby);
+    return WStringToJson(PortablePath(onDisk.empty() ? path : onDisk));
 }
 
 WString Core::JsonToScenePath(const Json& value) {
     const WString path = CleanPath(JsonToWString(value));
-    return path.empty() || IsAbsolutePath(path) || FileType(path) == FILE_FILE ? path : FindProgramData(path);
+    if (path.empty() || IsAbsolutePath(path)) return path;
+    const WString found = FindProgramData(path);
+    return found == AbsolutePath(path) ? path : found;
 }
 
 /// The records of entities that failed to load, with the tables that they refer to.
@@ -308,8 +305,9 @@ void Scene::RestoreScripts() {
 }
 
 bool Scene::Reload(const WString& filePath, int flags) {
-    const auto stream = ReadFile(filePath);
-    return stream && Reload(stream, ReadSideFile(filePath), flags);
+    const WString file = FindProgramData(filePath);
+    const auto stream = ReadFile(file);
+    return stream && Reload(stream, ReadSideFile(file), flags);
 }
 
 bool Scene::Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags) {
@@ -512,7 +510,7 @@ std::shared_ptr<Scene> Core::ReadSceneFile(const std::shared_ptr<World>& world, 
 }
 
 std::shared_ptr<Scene> LoadScene(const std::shared_ptr<World>& world, const WString& path, int flags) {
-    const WString file = AbsolutePath(path);
+    const WString file = FindProgramData(path);
     Print("Loading scene " + ShownPath(file));
     const auto stream = ReadFile(file);
     auto scene = stream ? Core::ReadSceneFile(world, stream, file, flags) : nullptr;

@@ -61,7 +61,8 @@ public:
             if (!blocks[i].hidden && ShowsText(blocks[i]))
                 UpdateText(sprite, blocks[i],
                            {interface->GetFont(), interface->GetSpriteTextSize(widget.GetFontScale()),
-                            blocks[i].textflags, LINE_SPACING});
+                            blocks[i].textflags, LINE_SPACING,
+                            blocks[i].textflags & TEXT_WORDWRAP ? blocks[i].size.x : 0, widget.GetFontBold()});
             else if (!blocks[i].hidden)
                 UpdateRectangle(sprite, blocks[i]);
             if (!sprite) continue;
@@ -109,7 +110,8 @@ private:
         const iVec2 origin = widget.GetPosition(true), anchor = origin + AnchorOf(block);
         Place(sprite, Vec3(anchor.x, interface.GetSize().y - anchor.y, sprite.GetPosition().z));
         sprite.SetRenderMask(interface.GetRenderMask());
-        sprite.SetClipRegion(widget.GetClipRegion() + iVec4(origin.x, origin.y, 0, 0));
+        const iVec4 clip = widget.GetClipRegion();
+        sprite.SetClipRegion({origin.x + clip.x, interface.GetSize().y - origin.y - clip.y - clip.w, clip.z, clip.w});
 
         Vec4 color = widget.GetShownColor(block);
         for (int channel = 0; channel < 4; ++channel) color[channel] = std::clamp(color[channel], 0.0f, 1.0f);

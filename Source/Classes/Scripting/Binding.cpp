@@ -59,6 +59,8 @@ Property& PropertyOf(BoundClass& owner, const char* name) {
     PushOwnEntry(L, members, name);
     if (lua_islightuserdata(L, -1)) return *static_cast<Property*>(lua_touserdata(L, -1));
 
+    lua_pushstring(L, name); // for FoundProperty
+    luaL_ref(L, LUA_REGISTRYINDEX);
     Property& property = Core::GetVirtualMachine().properties.emplace_back();
     property.getter.name = property.setter.name = owner.name + "." + name;
     lua_pushlightuserdata(L, &property);
@@ -178,6 +180,16 @@ void AddMethod(BoundClass& owner, const char* name, const Form& form, int defaul
     }
     lua_settop(L, members - 1);
     AddForm(overloads, form, defaultCount);
+}
+
+void ReplaceMetamethod(const ClassInfo& info, const char* name, lua_CFunction function) {
+    const StackGuard guard;
+    lua_State* L = StateWithRoom();
+    const int metatable = PushRegistered(L, info.bound->metatable);
+    PushOwnEntry(L, metatable, name);
+    lua_getupvalue(L, -1, 1);
+    lua_pushcclosure(L, function, 1);
+    lua_setfield(L, metatable, name);
 }
 
 void AddGetter(BoundClass& owner, const char* name, const Form& form) {

@@ -113,9 +113,10 @@ int Invoke(lua_State* L, const Form& form) {
     }
 }
 
+/// Of a metamethod, which Lua calls with instances only.
 inline Instance& CheckSelf(lua_State* L) {
-    Instance* instance = ToInstance(L, SELF);
-    if (!instance) Raise(L, "attempt to use an object that has been released");
+    auto* instance = static_cast<Instance*>(lua_touserdata(L, SELF));
+    if (!instance || instance->mark != Instance::ALIVE) Raise(L, "attempt to use an object that has been released");
     return *instance;
 }
 
@@ -136,17 +137,48 @@ int PushMember(lua_State* L) {
     return lua_type(L, -1);
 }
 
-const Property& ToProperty(lua_State* L) {
-    return *static_cast<const Property*>(lua_touserdata(L, -1));
+FoundProperty& GetFoundProperty(const char* key, const BoundClass* boundClass) {
+    auto& found = Core::GetVirtualMachine().foundProperties;
+    const auto hash = reinterpret_cast<uintptr_t>(key) / 8 ^ reinterpret_cast<uintptr_t>(boundClass) / 16;
+    return found[hash % found.size()];
 }
 
-int GetProperty(lua_State* L, const Instance& instance, const Property& property) {
-    // A getter of the instance's own class, as for `vector.x`, has nothing left to check.
+/// The property that a text names, or else null, with the member that it does name on the stack.
+const Property* FindProperty(lua_State* L, const Instance& instance) {
+    const char* key = lua_tostring(L, KEY);
+    FoundProperty& found = GetFoundProperty(key, instance.boundClass);
+    if (found.key == key && found.boundClass == instance.boundClass) return found.property;
+    if (PushMember(L) != LUA_TLIGHTUSERDATA) return nullptr;
+    found = {key, instance.boundClass, static_cast<const Property*>(lua_touserdata(L, -1))};
+    return found.property;
+}
+
+int GetProperty(lua_State* L, const Property& property) {
+    // The instance has the property, so it fits a getter without further parameters.
     const Form& getter = property.getter.entries.front().form;
-    if (getter.parameterCount == 1 && getter.parameters[0]->instanceOf == instance.boundClass->info)
-        return Invoke(L, getter);
+    if (getter.parameterCount == 1 && getter.parameters[0]->kind == Kind::Instance) return Invoke(L, getter);
     lua_settop(L, SELF);
     return Dispatch(L, property.getter);
+}
+
+int SetProperty(lua_State* L, const Property& property) {
+    if (property.setter.entries.empty()) return Raise(L, property.getter.name + " is read-only");
+    lua_settop(L, VALUE);
+    lua_remove(L, KEY);
+    const Form& setter = property.setter.entries.front().form;
+    if (setter.parameterCount == 2 && AcceptsExactly(L, 2, *setter.parameters[1])) return Invoke(L, setter);
+    return Dispatch(L, property.setter);
+}
+
+/// Pushes the script field that the key names; false, with nothing pushed, when there is none.
+bool PushOwnField(lua_State* L, const Instance& instance) {
+    if (!instance.IsObject() || !instance.GetObject().scriptFields) return false;
+    lua_getfenv(L, SELF);
+    lua_pushvalue(L, KEY);
+    lua_rawget(L, -2);
+    if (!lua_isnil(L, -1)) return true;
+    lua_pop(L, 2);
+    return false;
 }
 
 void SetScriptField(lua_State* L, const Instance& instance) {
@@ -188,33 +220,20 @@ int CallOverloads(lua_State* L) {
 
 int IndexInstance(lua_State* L) {
     const Instance& instance = CheckSelf(L);
-    const int type = PushMember(L);
-    if (type == LUA_TLIGHTUSERDATA) return GetProperty(L, instance, ToProperty(L));
-    if (type != LUA_TFUNCTION && lua_type(L, KEY) != LUA_TSTRING) {
+    if (lua_type(L, KEY) != LUA_TSTRING) {
+        if (PushMember(L) == LUA_TFUNCTION) return 1;
         lua_settop(L, KEY);
         return ForwardKey(L, "__index");
     }
-
-    // A script field hides a method of the same name.
-    if (instance.IsObject() && instance.GetObject().scriptFields && PushFieldTable(L, instance.GetObject())) {
-        lua_pushvalue(L, KEY);
-        lua_rawget(L, -2);
-        if (lua_isnil(L, -1)) lua_pop(L, 2);
-    }
-    return 1;
+    if (PushOwnField(L, instance)) return 1; // it hides a method of the same name
+    const Property* property = FindProperty(L, instance);
+    return property ? GetProperty(L, *property) : 1;
 }
 
 int AssignToInstance(lua_State* L) {
     if (lua_type(L, KEY) != LUA_TSTRING) return ForwardKey(L, "__newindex");
-    if (PushMember(L) == LUA_TLIGHTUSERDATA) {
-        const Property& property = ToProperty(L);
-        if (property.setter.entries.empty()) return Raise(L, property.getter.name + " is read-only");
-        lua_settop(L, VALUE);
-        lua_remove(L, KEY);
-        return Dispatch(L, property.setter);
-    }
-
     const Instance& instance = CheckSelf(L);
+    if (const Property* property = FindProperty(L, instance)) return SetProperty(L, *property);
     if (!instance.IsObject()) return Raise(L, DescribeValue(L, SELF) + " has no field " + lua_tostring(L, KEY));
     SetScriptField(L, instance);
     return 0;

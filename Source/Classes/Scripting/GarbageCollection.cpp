@@ -57,9 +57,11 @@ public:
     ~Collection() { machine.finalizedObjects = nullptr; }
 
     void Run() {
-        FindObjects();
-        FindHeld();
-        FindScripted();
+        if (MayHaveCircles()) {
+            FindObjects();
+            FindHeld();
+            FindScripted();
+        }
         for (const Node& node : nodes)
             if (node.MayBeInCircle()) HangFields(node);
         lua_gc(L, LUA_GCCOLLECT, 0);
@@ -80,8 +82,14 @@ private:
         bool MayBeInCircle() const { return isScripted && !isHeld; }
     };
 
-    /// What hangs on a userdata meanwhile. Userdata of owned objects follow.
-    enum Hanging { ENVIRONMENT = 1, FIELDS, FIRST_OWNED };
+    /// What hangs on a userdata meanwhile: its environment, which is the table of the object's fields if it has any,
+    /// and the userdata of owned objects.
+    enum Hanging { ENVIRONMENT = 1, FIRST_OWNED };
+
+    bool MayHaveCircles() const {
+        const auto hasFields = [](const Detail::ObjectOwner* owner) { return owner->object->scriptFields != nullptr; };
+        return std::ranges::any_of(machine.owners, hasFields) || !machine.connectedEntities.Lock().empty();
+    }
 
     size_t FindNode(Object* object) {
         const auto [place, isNew] = places.try_emplace(object, nodes.size());
@@ -141,11 +149,7 @@ private:
         lua_createtable(L, FIRST_OWNED, 0);
         lua_getfenv(L, -2);
         lua_rawseti(L, -2, ENVIRONMENT);
-        if (auto* fields = Detail::GetFieldTable(*node.object)) {
-            fields->table.Push(L);
-            lua_rawseti(L, -2, FIELDS);
-            fields->table = {};
-        }
+        if (auto* fields = Detail::GetFieldTable(*node.object)) fields->table = {};
         int place = FIRST_OWNED;
         for (size_t edge = node.ownedBegin; edge < node.ownedEnd; ++edge) {
             const Node& other = nodes[owned[edge]];
@@ -164,14 +168,13 @@ private:
             return;
         }
         lua_getfenv(L, -1);
-        lua_rawgeti(L, -1, FIELDS);
+        lua_rawgeti(L, -1, ENVIRONMENT);
         if (auto* fields = Detail::GetFieldTable(*node.object)) fields->table = Reference(L, -1);
-        lua_rawgeti(L, -2, ENVIRONMENT);
         if (lua_istable(L, -1)) // or else a script's own finalizer has fetched the object again
-            lua_setfenv(L, -4);
+            lua_setfenv(L, -3);
         else
             lua_pop(L, 1);
-        lua_pop(L, 3);
+        lua_pop(L, 2);
     }
 
     lua_State* L;

@@ -88,6 +88,7 @@ void Shutdown() {
 
     // References go inert before the finalizers run, and so do any that the finalizers make.
     const uint32_t closingGeneration = ++machine.generation;
+    machine.compiledScripts.clear();
     Core::Global<StateOwner>().state.reset();
     for (Detail::BoundClass& bound : machine.classes) bound.info->bound = nullptr;
     machine = {};

@@ -193,12 +193,17 @@ void WriteObject(lua_State* L, const Object* object) {
     const BoundClass& boundClass = FindMostDerivedClass(*object);
     const bool isOnlyOwner = owner.use_count() <= 2; // with whoever hands the object over
     const size_t weight = isOnlyOwner ? WeighObject(boundClass, *object) : 0;
+    if (FieldTable* stale = GetFieldTable(*object); stale && !stale->table) address->scriptFields.reset();
     FieldTable* fields = GetFieldTable(*object);
     void* memory = BeginValue(L, *boundClass.info, sizeof(ObjectOwner));
     auto* value = new (memory) ObjectOwner{std::move(owner), machine.owners.size(), weight, fields != nullptr};
     machine.owners.push_back(value);
-    if (fields) ++fields->owners;
     FinishValue(L, value);
+    if (fields) {
+        ++fields->owners;
+        fields->table.Push(L);
+        lua_setfenv(L, -2);
+    }
 
     lua_rawgeti(L, LUA_REGISTRYINDEX, machine.objects);
     lua_pushlightuserdata(L, address);
@@ -241,7 +246,7 @@ int DestroyInstance(lua_State* L) {
         machine.owners[owner->place]->place = owner->place;
         machine.owners.pop_back();
         machine.weight -= owner->weight;
-        if (owner->isCounted) --GetFieldTable(*owner->object)->owners;
+        if (auto* fields = GetFieldTable(*owner->object); fields && owner->isCounted) --fields->owners;
         if (machine.finalizedObjects) machine.finalizedObjects->push_back(std::move(owner->object));
         std::destroy_at(owner);
     } else if (const auto destroy = instance->boundClass->info->destroy)

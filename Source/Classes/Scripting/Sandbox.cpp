@@ -158,6 +158,7 @@ void EnterSandbox() {
     const StackGuard guard;
     lua_pushcfunction(Detail::StateWithRoom(), RestrictLibraries);
     Call(0, 0);
+    Core::GetVirtualMachine().compiledScripts.clear(); // which may hold precompiled code
 }
 
 int Detail::LoadChunk(lua_State* L, std::string_view code, const char* chunkName) {

@@ -35,6 +35,10 @@ void Detail::PushOrCreateFieldTable(lua_State* L, const Instance& instance) {
     if (!object.scriptFields) object.scriptFields = std::make_shared<FieldTable>();
     FieldTable& fields = *GetFieldTable(object);
     fields.table = Reference(L, -1);
+    PushUserdata(L, object);
+    lua_pushvalue(L, -2);
+    lua_setfenv(L, -2);
+    lua_pop(L, 1);
     if (!std::exchange(owner->isCounted, true)) ++fields.owners;
 }
 
@@ -85,7 +89,16 @@ Fields GetFields(const Object& object) {
 }
 
 void ClearFields(Object& object) {
-    if (auto* fields = Detail::GetFieldTable(object)) fields->table = {};
+    if (!HasFields(object)) return;
+    const StackGuard guard;
+    lua_State* L = Detail::StateWithRoom();
+    Detail::PushFieldTable(L, object);
+    for (lua_pushnil(L); lua_next(L, -2);) {
+        lua_pop(L, 1);
+        lua_pushvalue(L, -1);
+        lua_pushnil(L);
+        lua_rawset(L, -4);
+    }
 }
 
 bool HasMethod(const Object& object, std::string_view name) {
@@ -95,12 +108,21 @@ bool HasMethod(const Object& object, std::string_view name) {
 }
 
 bool CallMethod(Object& object, std::string_view name, int argumentCount) {
-    if (!HasFields(object) || !PushMethod(Detail::StateWithRoom(), object, name)) {
+    if (!HasFields(object)) {
         Pop(argumentCount);
         return false;
     }
-    lua_State* L = GetState();
+    lua_State* L = Detail::StateWithRoom();
     Detail::WriteObject(L, &object);
+    lua_getfenv(L, -1);
+    Detail::WriteText(L, name);
+    lua_rawget(L, -2);
+    lua_replace(L, -2);
+    if (!lua_isfunction(L, -1)) {
+        Pop(argumentCount + 2);
+        return false;
+    }
+    lua_insert(L, -2);
     for (int i = 0; i < argumentCount; ++i) lua_pushvalue(L, -2 - argumentCount);
     const int status = lua_pcall(L, 1 + argumentCount, 0, 0);
     const std::string message = status == 0 ? std::string() : Detail::ErrorText(L);

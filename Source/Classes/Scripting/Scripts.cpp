@@ -103,6 +103,20 @@ void TakeInnermostLocation(lua_State* L, ScriptError& error) {
     }
 }
 
+/// As LoadChunk, but compiles a file again only after it has changed.
+int LoadScript(lua_State* L, const std::string& code, const WString& file, const String& chunkName) {
+    Lua::Detail::CompiledScript& script = Core::GetVirtualMachine().compiledScripts[file];
+    if (!script.function || script.code != code) {
+        if (const int status = Lua::Detail::LoadChunk(L, code, chunkName.c_str())) return status;
+        script = {code, Lua::Reference(L, -1)};
+        return 0;
+    }
+    script.function.Push(L);
+    lua_pushvalue(L, LUA_GLOBALSINDEX); // the script may have chosen another environment
+    lua_setfenv(L, -2);
+    return 0;
+}
+
 std::optional<ScriptError> RunChunk(const String& code, const WString& file) {
     const Lua::StackGuard guard;
     lua_State* L = Lua::Detail::StateWithRoom();
@@ -110,7 +124,7 @@ std::optional<ScriptError> RunChunk(const String& code, const WString& file) {
     ScriptError error;
     lua_pushlightuserdata(L, &error);
     lua_pushcclosure(L, LocateError, 1);
-    if (Lua::Detail::LoadChunk(L, code, chunkName.c_str()) != 0) {
+    if (LoadScript(L, code, file, chunkName) != 0) {
         error.text = Lua::Detail::ErrorText(L);
         TakeLocation(error, AbbreviatedName(L, chunkName), file);
         return error;
@@ -145,7 +159,7 @@ void ReportFileError(ScriptError error) {
 
 /// The script's path as it is spelled on disk, or empty. Of "a.LUA" and "a.lua", a newer "a.lua" wins.
 WString ResolveScript(const WString& path) {
-    const WString absolute = AbsolutePath(path);
+    const WString absolute = FindProgramData(path);
     const WString file = FileType(absolute, false) == FILE_FILE ? absolute : FixPathCase(absolute);
     if (file.empty()) return {};
     const WString lowerCase = StripExt(file) + ".lua";

@@ -6,7 +6,9 @@
 
 #include <lua.hpp>
 
+#include <array>
 #include <deque>
+#include <map>
 #include <set>
 #include <typeindex>
 #include <unordered_map>
@@ -37,6 +39,20 @@ struct Property {
     Overloads getter, setter;
 };
 
+struct BoundClass;
+
+/// A property that a key has led to. The addresses of such keys stay theirs, as the registry holds them.
+struct FoundProperty {
+    const char* key = nullptr;
+    const BoundClass* boundClass = nullptr;
+    const Property* property = nullptr;
+};
+
+struct CompiledScript {
+    std::string code;
+    Reference function;
+};
+
 /// A class as the current state knows it.
 struct BoundClass {
     ClassInfo* info = nullptr;
@@ -57,7 +73,7 @@ struct ObjectOwner {
     bool isCounted; ///< In FieldTable::owners.
 };
 
-/// What Object::scriptFields points to.
+/// What Object::scriptFields points to. The table is also the environment of the object's userdata.
 struct FieldTable {
     Reference table;
     int owners = 0; ///< The userdata that own the object. Lua may have found some unreachable, but not ended them yet.
@@ -180,7 +196,13 @@ struct VirtualMachine {
     std::deque<Lua::Detail::Property> properties;
     std::unordered_map<std::type_index, Lua::Detail::BoundClass*> mostDerivedClasses;
 
+    /// The latest, by a hash of key and class.
+    std::array<Lua::Detail::FoundProperty, 256> foundProperties;
+
     std::set<WString> importedScripts;
+
+    /// By file. Every entity with a component runs the component's script.
+    std::map<WString, Lua::Detail::CompiledScript> compiledScripts;
 };
 
 inline VirtualMachine& GetVirtualMachine() {

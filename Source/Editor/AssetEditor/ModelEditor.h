@@ -63,6 +63,9 @@ public:
     /// or when the user wants to keep what was not saved yet.
     bool YieldsToFile(const std::shared_ptr<Asset>& changed);
 
+    /// Goes on with the document, and with what it uses, at their new place.
+    void FollowMove(const WString& from, const WString& to);
+
     /// Fills the panels again after `asset` was reloaded from disk.
     void RefreshAsset();
 
@@ -219,6 +222,9 @@ private:
         std::shared_ptr<Package> package;
     } document;
     bool modified = false;
+
+    /// The project that was open when the document was; another may have taken its place since.
+    WString projectFolder;
 
     /// The file's time when it was last loaded or saved, or when the user last turned a change of it down.
     int64_t knownTime = 0;

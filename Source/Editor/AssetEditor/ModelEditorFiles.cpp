@@ -151,6 +151,7 @@ void ModelEditor::BeginDocument(std::shared_ptr<Asset> opened, const WString& pa
     asset = std::move(opened);
     document = Document::Locate(path, package);
     knownTime = ExactFileTime(document.path);
+    projectFolder = program && program->project ? program->project->path : ExtractDir(document.path);
 }
 
 void ModelEditor::ShowDocument() {
@@ -187,6 +188,31 @@ bool ModelEditor::YieldsToFile(const std::shared_ptr<Asset>& changed) {
     if (isDocument) modified = false;
     UpdateTitle();
     return true;
+}
+
+void ModelEditor::FollowMove(const WString& from, const WString& to) {
+    if (!asset) return;
+
+    // What this window loaded for itself alone is not in the cache.
+    std::vector<std::shared_ptr<Asset>> own = {asset};
+    for (const auto& material : statistics.materials) own.push_back(material);
+    for (const auto& texture : statistics.textures) own.push_back(texture);
+    if (const auto material = Cast<Material>(asset))
+        for (const auto& texture : material->GetTextures()) own.push_back(texture);
+    for (const auto& used : own)
+        if (const auto path = used ? BrelkEngine::FollowMove(used->GetPath(), from, to) : std::nullopt)
+            used->SetPath(*path);
+
+    auto path = BrelkEngine::FollowMove(document.path, from, to);
+    if (const auto& package = document.package) {
+        const auto earlier = BrelkEngine::FollowMove(package->GetPath(), to, from);
+        if (earlier)
+            path = BrelkEngine::FollowMove(document.path, ExtractDir(*earlier), ExtractDir(package->GetPath()));
+    }
+    if (!path) return;
+    document.path = *path;
+    UpdateTitle();
+    UpdateFileInformation();
 }
 
 void ModelEditor::RefreshAsset() {
@@ -309,7 +335,8 @@ std::vector<WString> ModelEditor::FindForeignFiles(const WString& target) const 
     std::vector<WString> files = modelInstance->GetModelBase()->geometryFiles;
     for (const auto& texture : statistics.textures) files.push_back(texture->GetPath());
 
-    const WString project = RealPath(program->project ? program->project->path : ExtractDir(document.path));
+    const bool isInOpenProject = program->project && IsInsideDir(target, program->project->path);
+    const WString project = RealPath(isInOpenProject ? program->project->path : projectFolder);
     std::erase_if(files, [&](const WString& file) {
         const WString real = RealPath(AbsolutePath(file));
         return IsUrl(file) || FileType(file, false) != FILE_FILE || IsInsideDir(real, project) ||

@@ -49,7 +49,7 @@ bool TextureConverter::ConvertTextures(const std::shared_ptr<Entity>& model) {
 bool TextureConverter::ConvertMaterial(Material& material) {
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
         const auto texture = material.GetTexture(slot);
-        if (!texture) continue;
+        if (!texture || !material.GetMissingTexture(slot).empty()) continue; // or it stands in for a missing file
         auto& replacement = replacements[texture];
         if (!replacement) replacement = ConvertTexture(texture, slot == GetNormalMapSlot(material));
         if (!replacement) return false;

@@ -30,7 +30,10 @@ void AssetBrowser::DropDraggedFile(const iVec2& point) {
     if (!file) return;
     const auto target = GetNodeInfo(FindDropTarget(point));
     EndDrag();
-    if (target) MoveFileTo(*file, WString(target->path));
+    if (!target) return;
+    const WString folder = target->path;
+    if (MoveFileTo(*file, folder) == FileOutcome::Done && !file->package)
+        program.FollowMove(file->path, JoinPath(folder, StripDir(file->path)));
 }
 
 void AssetBrowser::EndDrag() {
@@ -46,6 +49,7 @@ void AssetBrowser::MoveFolderNode(const std::shared_ptr<TreeViewNode>& node,
     if (MoveFolderTo(source, folder) != FileOutcome::Done) return;
 
     const WString destination = JoinPath(folder, StripDir(source));
+    program.FollowMove(source, destination);
     HandleRenamed(source, destination);
     SelectFolder(destination);
 }

@@ -4,6 +4,8 @@
 #include <csignal>
 #include <fcntl.h>
 #include <spawn.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -67,6 +69,15 @@ std::optional<pid_t> Spawn(const std::string& path, std::vector<std::string> arg
     return id;
 }
 
+/// Leaves the file's position alone, which other processes may share.
+std::string ReadContents(const Descriptor& file) {
+    struct stat status{};
+    fstat(file.Get(), &status);
+    std::string contents(size_t(status.st_size), '\0');
+    contents.resize(size_t(std::max<ssize_t>(pread(file.Get(), contents.data(), contents.size(), 0), 0)));
+    return contents;
+}
+
 Descriptor OpenEmptyInput() {
     return Descriptor(open("/dev/null", O_RDONLY | O_CLOEXEC));
 }
@@ -104,17 +115,15 @@ bool ChildProcess::StartDetached(const std::string& path, std::vector<std::strin
 }
 
 std::optional<int> ChildProcess::Run(const std::string& path, std::vector<std::string> arguments, std::string* output) {
-    PipeEnds pipe;
-    if (output && !pipe.Open()) return std::nullopt;
-    const int target = output ? pipe.write.Get() : STDOUT_FILENO;
+    // Not a pipe: jobs that a command leaves behind would keep it open, and be killed when they write to it later.
+    const Descriptor capture(output ? memfd_create("output", MFD_CLOEXEC) : -1);
+    if (output && !capture) return std::nullopt;
+    const int target = output ? capture.Get() : STDOUT_FILENO;
     const auto id = Spawn(path, std::move(arguments), {OpenEmptyInput().Get(), target, STDERR_FILENO});
-    if (!id || !output) return id ? std::optional(Reap(*id)) : std::nullopt;
-
-    ChildProcess child(*id);
-    const auto reader = std::make_shared<Pipe>(std::move(pipe.read));
-    while (!child.GetExitCode()) Pipe::Drain({&reader, 1});
-    *output += reader->Take();
-    return child.exitCode;
+    if (!id) return std::nullopt;
+    const int exitCode = Reap(*id);
+    if (output) *output += ReadContents(capture);
+    return exitCode;
 }
 
 ChildProcess::~ChildProcess() {

@@ -98,6 +98,7 @@ TEST_F(FileSystem, FindsFilesByName) {
     EXPECT_EQ(FindFile("rock.png"), "");
     ClearFileIndex();
     EXPECT_EQ(FindFile("rock.png"), folder / "rock.png");
+    EXPECT_EQ(FindFile(StripDir(AppPath())), AppPath());
 }
 
 TEST_F(FileSystem, AFailedSaveLeavesTheOldFileWhole) {

@@ -31,6 +31,18 @@ protected:
     std::string large;
 };
 
+/// A folder beside the program, for a game that starts from another one.
+class PackagesBesideTheProgram : public Packages {
+protected:
+    PackagesBesideTheProgram() { EXPECT_TRUE(CopyDir("source", place)); }
+    ~PackagesBesideTheProgram() override { DeleteDir(place, true); }
+
+    const String name = StripDir(folder.Path()), place = [&] {
+        EXPECT_TRUE(CreateDir(BinFolder() + "/" + name));
+        return BinFolder() + "/" + name;
+    }();
+};
+
 } // namespace
 
 TEST_F(Packages, EntriesAppearBesideTheFileWhileItIsHeld) {
@@ -113,4 +125,36 @@ TEST_F(Packages, AddedFilesReachTheDiskAndMayBePackages) {
 
     const auto inner = LoadPackage("game/new/inner.zip");
     EXPECT_EQ(LoadString("game/new/Maps/Größe.txt"), "replaced");
+}
+
+TEST_F(Packages, AReadOnlyPackageIsNotReplacedNorIsALink) {
+    const auto package = Zip();
+    const std::string before = ReadBytes("game/data.zip");
+    ASSERT_TRUE(SetFileMode("game/data.zip", 0444));
+    EXPECT_FALSE(package->AddFile("new", BufferOf("x")));
+    EXPECT_TRUE(ReadBytes("game/data.zip") == before);
+
+    ASSERT_TRUE(SetFileMode("game/data.zip", 0644) && Shell("ln -s game/data.zip link.zip"));
+    EXPECT_TRUE(LoadPackage("link.zip")->AddFile("new", BufferOf("x")));
+    EXPECT_TRUE(Shell("test -L link.zip && unzip -p game/data.zip new | grep -q x"));
+}
+
+TEST_F(PackagesBesideTheProgram, ServeAsInTheirOwnFolder) {
+    EXPECT_EQ(FileType(name + "/Maps"), FILE_FOLDER);
+    EXPECT_THAT(LoadDir(name), ElementsAre("empty", "large", "Maps"));
+    EXPECT_EQ(FileSize(name + "/large"), std::ssize(large));
+    EXPECT_EQ(PortablePath(place + "/large"), name + "/large");
+
+    ASSERT_TRUE(Shell("cd " + place + " && zip -qrm data.zip Maps"));
+    const auto package = LoadPackage(name + "/data.zip");
+    ASSERT_TRUE(package);
+    EXPECT_EQ(LoadPackage(place + "/data.zip"), package);
+    EXPECT_EQ(FindProgramData(name + "/maps"), place + "/maps");
+    EXPECT_EQ(LoadString(name + "/Maps/Größe.txt"), "packed");
+    EXPECT_TRUE(package->AddFile("Maps/new.txt", BufferOf("new")));
+    EXPECT_THAT(LoadDir(name + "/Maps"), ElementsAre("Größe.txt", "new.txt"));
+
+    folder.Write(name + "/Maps/new.txt", "mine");
+    EXPECT_EQ(LoadString(name + "/Maps/new.txt"), "mine");
+    EXPECT_EQ(FindProgramData(name + "/Maps/new.txt"), folder / name + "/Maps/new.txt");
 }

@@ -4,6 +4,8 @@
 #include "Tests/Base/Files/InTempFolder.h"
 #include "Tests/Support/PrintCapture.h"
 
+#include <sys/resource.h>
+
 using namespace BrelkEngine;
 using namespace BrelkEngine::Testing;
 using namespace testing;
@@ -45,7 +47,8 @@ TEST_F(Plugins, ExchangeTextures) {
     ASSERT_TRUE(texture);
     EXPECT_EQ(texture->header.width, 3);
     EXPECT_EQ(TextOf(CreateBuffer(texture->GetImage(0, 0).pixels, *texture->GetImage(0, 0).size)), "abc");
-    for (const char* refused : {"PNG", "VER?abc", "GREY"}) EXPECT_FALSE(plugin->LoadTexture(*BufferOf(refused), "a"));
+    for (const char* refused : {"PNG", "VER?abc", "MAG?abc", "GREY"})
+        EXPECT_FALSE(plugin->LoadTexture(*BufferOf(refused), "a"));
 
     const uint8_t level0[] = {'x', 'y'}, level1[] = {'z'};
     const auto save = [&](const char* name, int format) {
@@ -83,4 +86,18 @@ TEST_F(Plugins, APackageKeepsItsPluginLoaded) {
     const PrintCapture printed;
     EXPECT_FALSE(package->AddFile("x", BufferOf("x")));
     EXPECT_TRUE(printed.Contains("Error: This plugin does not support writing files to packages"));
+}
+
+TEST_F(Plugins, AFalseSizeCostsNoMemory) {
+    const auto package = LoadPackage(folder.Write("a.lines", "huge=1099511627776\nlarge=3000000000\n"));
+    const auto getPeak = [] { // in KiB
+        rusage usage;
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss;
+    };
+    const PrintCapture printed;
+    const auto before = getPeak();
+    for (const WString& name : package->LoadDir()) EXPECT_EQ(package->ReadFile(name), nullptr) << name;
+    EXPECT_LT(getPeak() - before, 100'000);
+    EXPECT_EQ(printed.Count("Error: Failed to read file"), 2);
 }

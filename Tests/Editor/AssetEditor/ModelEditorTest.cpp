@@ -20,6 +20,7 @@
 #include "Editor/Browser/AssetBrowser.h"
 #include "Editor/EditorMain.h"
 #include "Tests/Editor/Support/EditorTest.h"
+#include "Tests/Support/WaitUntil.h"
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -159,7 +160,7 @@ TEST_F(ScaledModelEditorTest, SidePanesGrowWithTheDisplayScale) {
     editor->Select(Cast<TreeViewNode>(editor->hierarchyTree->GetRoot()->GetKids().back()));
     EXPECT_NEAR(editor->propertiesGrid->GetSize().x, 720, 20);
     EXPECT_NEAR(editor->entityGrid->GetSize().x, 720, 20);
-    EXPECT_NEAR(editor->entityGrid->GetSize().y, 480, 20);
+    EXPECT_GE(editor->entityGrid->GetSize().y, 480 - 20) << "its smallest size";
 }
 
 TEST_F(ModelEditorTest, SaveAsMovesTheDocumentUnlessItFails) {
@@ -222,6 +223,30 @@ TEST_F(ModelEditorTest, AMaterialKeepsItsTextureAndSettings) {
     Pick(Row("Textures", "Normal"), "Edit...");
     ASSERT_EQ(program->assetEditors.size(), 2u);
     EXPECT_EQ(program->assetEditors[1]->window->GetText(), "bumps.png");
+}
+
+TEST_F(ModelEditorTest, AnOpenFileIsSavedWhereItWasMovedTo) {
+    folder.Write("Materials/wall.json", R"({"material": {"texture0": "Textures/wall.png"}})");
+    WriteImage("Textures/wall.png", Rgba(1, 2, 3));
+    folder.Write("Other/notes.txt", "");
+    program->OpenFolder(folder.Path());
+    ASSERT_TRUE(Open("Materials/wall.json"));
+    auto& browser = *program->assetbrowser;
+    for (const char* moved : {"Materials", "Textures"})
+        EmitEvent(EVENT_WIDGETDROP, browser.FindNode(moved), 0, 0, 0, 0, 0, browser.FindNode("Other"));
+    Enter(Row("Material", "Roughness"), 0.5);
+    Command("Save");
+    EXPECT_EQ(FileType(folder / "Materials", false), FILE_NONE);
+    const Json saved = LoadJson(folder / "Other/Materials/wall.json")["material"];
+    EXPECT_EQ(saved["roughness"], 0.5);
+    EXPECT_EQ(saved["texture0"], "Other/Textures/wall.png");
+
+    // Another program may rename it too.
+    ASSERT_TRUE(RenameFile(folder / "Other/Materials/wall.json", folder / "renamed.json"));
+    EXPECT_TRUE(WaitUntil([&] {
+        Settle();
+        return editor->window->GetText() == "renamed.json";
+    }));
 }
 
 TEST_F(ModelEditorTest, AnImageBecomesACompressedTextureWithMipmaps) {

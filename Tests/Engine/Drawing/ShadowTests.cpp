@@ -146,6 +146,37 @@ TEST_F(Lights, ScaleLeavesTheShapeOfPointAndSpotLightsAlone) {
     }
 }
 
+TEST_F(Lights, ALeaningCasterHasTheShadowOfItsRealShape) {
+    const auto sun = AddLight(LIGHT_DIRECTIONAL);
+    sun->SetShadowMapSize(2048);
+    const auto isShadowed = [&](float x, float y) {
+        const Vec3 point(x, y, 5.99f);
+        return bool(world->Pick(point, point - sun->GetMatrix(true).k.xyz() * 10).entity);
+    };
+    const auto holder = CreatePivot(world);
+    holder->SetPosition(2, 0, 4);
+    caster->SetParent(holder, false);
+    caster->SetPosition(0, 0, 0);
+    for (const Vec3 scale : {Vec3(6, 2, 2), {1, 5, 2}, {3, -2, 4}}) {
+        holder->SetScale(scale);
+        caster->SetRotation(20, 40, 50);
+        const Screenshot picture = Draw();
+        int dark = 0;
+        for (float y = -3; y <= 3; y += 0.125f) {
+            for (float x = -3; x <= 3; x += 0.125f) {
+                constexpr float EDGE = 0.12f;
+                if (camera->Pick(framebuffer, 128 + 16 * x, 96 - 16 * y, EDGE, true).entity != wall) continue;
+                const int hits = isShadowed(x - EDGE, y) + isShadowed(x + EDGE, y) + isShadowed(x, y - EDGE) +
+                                 isShadowed(x, y + EDGE);
+                if (hits % 4 != 0) continue;
+                ASSERT_EQ(WallAt(picture, x, y) < BRIGHT, hits > 0) << scale << " at " << x << ", " << y;
+                dark += hits > 0;
+            }
+        }
+        EXPECT_GT(dark, 4) << scale;
+    }
+}
+
 TEST_F(Lights, AHiddenParentTakesAwayTheShadowsOfStaticModels) {
     const auto holder = CreatePivot(world);
     caster->SetParent(holder);
@@ -341,8 +372,29 @@ TEST_F(Lights, AProbeCapturesItsSurroundingsAgainWhenTheyChange) {
     behind->SetCullingValue(1);
     EXPECT_THAT(Draw().At(128, 96), IsColor(RED, 16));
 
-    behind->SetHidden(true);
-    EXPECT_THAT(Draw().At(128, 96), IsColor(BLACK));
+    const auto paint = behind->lods[0]->meshes[0]->material;
+    const std::tuple<const char*, std::function<void()>, uint32_t> changes[] = {
+        {"the colour of its material", [&] { paint->SetColor(0, 1, 1); }, GREEN | BLUE},
+        {"its own colour", [&] { behind->SetColor(1, 0, 1); }, BLUE},
+        {"its texture", [&] { paint->SetTexture(CreateTestTexture(1, {RED})); }, BLACK},
+        {"hiding", [&] { behind->SetHidden(true); }, BLACK},
+    };
+    for (const auto& [what, change, shown] : changes) {
+        change();
+        EXPECT_THAT(Draw().At(128, 96), IsColor(shown, 16)) << what;
+        Step();
+        EXPECT_EQ(world->renderstats.shadows, 0) << what;
+    }
+
+    behind->SetHidden(false);
+    behind->SetColor(1, 1, 1);
+    behind->SetMaterial(CreateMaterial());
+    world->SetAmbientLight(1, 1, 1);
+    EXPECT_THAT(Draw().At(128, 96), IsColor(WHITE));
+    world->SetAmbientLight(0, 0, 0);
+    EXPECT_THAT(Draw().At(128, 96), IsColor(BLACK)) << "by night";
+    world->SetEnvironmentMap(CreateTestCube({WHITE, WHITE, WHITE, WHITE, WHITE, WHITE}), ENVIRONMENTMAP_DIFFUSE);
+    EXPECT_GT(Brightness(Draw().At(128, 96)), BRIGHT) << "under a bright sky";
 }
 
 TEST(ThreadedLights, ShadowsEndUpWhereTheLastMovePutThem) {

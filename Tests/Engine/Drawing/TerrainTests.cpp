@@ -94,6 +94,24 @@ TEST_P(TerrainDrawing, SlopesFaceTheSunAndARidgeCastsAShadowExceptThroughHoles) 
     EXPECT_NEAR(Brightness(Draw().At(128, 96)), level, 4);
 }
 
+TEST_P(TerrainDrawing, NoSlopeStandsInItsOwnShadowAtAnyLevelOfDetail) {
+    std::mt19937 random(1);
+    Edit({-128, -128}, {127, 127}, [&](int x, int y) { terrain->SetElevation(x, y, random() % 100 / 250.0f); });
+    const auto ground = CreateMaterial();
+    ground->SetRoughness(1);
+    terrain->SetMaterial(ground);
+    const auto sun = CreateDirectionalLight(world);
+    sun->SetRotation(60, 30, 0); // steeper than any slope
+    camera->SetClearColor(1, 1, 1);
+    camera->SetPosition(0, 30, -60);
+    camera->SetRotation(35, 0, 0);
+    terrain->SetLodDistance(20);
+    for (int move = 0; move < 3; ++move) {
+        camera->Move(0, 0, 2.5f);
+        EXPECT_GT(Brightness(std::ranges::min(Draw().pixels, {}, &Brightness)), 100) << move;
+    }
+}
+
 TEST_P(TerrainDrawing, AMirroredTerrainIsLitLikeItsModel) {
     const auto sun = CreateDirectionalLight(world);
     sun->SetRotation(30, 90, 0);

@@ -59,6 +59,39 @@ TEST_F(Drawing, BoxesLandWhereTheirTransformsAndTheCamerasPutThem) {
     EXPECT_EQ(CoveredArea(Draw()), iVec4(120, 80, 16, 32));
 }
 
+TEST_F(Drawing, LeaningBoxesAreDrawnWherePicksHitThem) {
+    const auto parent = CreatePivot(world);
+    parent->SetPosition(0, 0, 5);
+    const auto red = AddBox({0.2f, 0, 0}, PAINT_RED), green = AddBox({0, 0.9f, 0.1f}, PAINT_GREEN, {0.5f, 2, 0.5f});
+    red->SetParent(parent, false);
+    green->SetParent(red, false);
+    const struct {
+        Vec3 scale, rotation, redRotation, greenRotation;
+    } poses[] = {
+        {{3, 1, 1}, {0, 0, 0}, {0, 45, 0}, {0, 0, 0}},
+        {{1, 0.3f, 2}, {20, 30, 0}, {40, 0, 30}, {0, 0, 50}},
+        {{-2, 1, 0.5f}, {0, 60, 0}, {30, 40, 50}, {70, 0, 0}},
+    };
+    for (const auto& [scale, rotation, redRotation, greenRotation] : poses) {
+        parent->SetScale(scale);
+        parent->SetRotation(rotation);
+        red->SetRotation(redRotation);
+        green->SetRotation(greenRotation);
+        const Screenshot picture = Draw();
+        int shown = 0;
+        for (int y = 2; y < SIZE.y; y += 5) {
+            for (int x = 2; x < SIZE.x; x += 5) {
+                const uint32_t color = picture.At(x, y);
+                if (picture.At(x - 1, y - 1) != color || picture.At(x + 1, y + 1) != color) continue; // at an edge
+                const auto picked = camera->Pick(framebuffer, x, y, 0, true).entity;
+                ASSERT_EQ(color, picked == red ? RED : picked ? GREEN : BLACK) << scale << " at " << x << ", " << y;
+                shown += color != BLACK;
+            }
+        }
+        EXPECT_GT(shown, 10) << scale;
+    }
+}
+
 TEST_F(Drawing, NearerSurfacesHideFartherOnesAndGlassBlendsFromFarToNear) {
     const auto near = AddBox({0, 0, 3}, PAINT_GREEN);
     AddBox({0, 0, 9}, PAINT_RED, {8, 8, 1});
@@ -101,6 +134,19 @@ TEST_F(Drawing, PointsCoverOnePixel) {
     model->UpdateBounds();
     model->SetPosition(0.5f, 0.5f, 96);
     EXPECT_EQ(CoveredArea(Draw()), iVec4(128, 95, 1, 1));
+}
+
+TEST_F(Drawing, AMeshWithoutIndicesShowsItsVerticesInTheirOrder) {
+    std::vector<Vertex> corners;
+    for (const Vec2 at : {Vec2(-1, -1), Vec2(-1, 1), Vec2(1, 1), Vec2(-1, -1), Vec2(1, 1), Vec2(1, -1)})
+        corners.emplace_back(Vec3(at, 0), Vec3(0, 0, -1), Vec2());
+    const auto mesh = CreateMesh(MESH_TRIANGLES, corners);
+    mesh->SetMaterial(CreateUnlitMaterial(PAINT_RED));
+    const auto model = CreateModel(world);
+    model->AddMesh(mesh);
+    model->SetPosition(0, 0, 6);
+    EXPECT_EQ(CoveredArea(Draw()), iVec4(112, 80, 32, 32));
+    EXPECT_EQ(camera->Pick(framebuffer, 120, 90).entity, model);
 }
 
 TEST_F(Drawing, OrthographicCamerasDrawInOrderAndClearOnlyWhatTheyAreTold) {

@@ -35,6 +35,7 @@ protected:
             ChangeAll(entity->GetSettings().own, *entity, entity->As<DirectionalLight>() ? "range" : "");
         }
         ChangeAll(Mesh::GetSettings(), GetMesh(entities[1]));
+        GetMesh(entities[1]).SetPrimitiveFlags(1, PRIMITIVE_FLAT);
     }
 
     static Mesh& GetMesh(const std::shared_ptr<Entity>& model) { return *Cast<Model>(model)->lods[0]->meshes.at(0); }
@@ -52,10 +53,13 @@ TEST_F(EntitySettingsTest, SurviveScenesReloadsAndPrefabs) {
     const auto loaded = LoadScene(world, path);
     ASSERT_EQ(loaded->entities.size(), entities.size());
     ExpectSameSettings(Mesh::GetSettings(), GetMesh(loaded->entities[1]), GetMesh(entities[1]), "a scene");
+    EXPECT_EQ(GetMesh(loaded->entities[1]).GetPrimitiveFlags(1), PRIMITIVE_FLAT);
     for (size_t i = 0; i < entities.size(); ++i) {
         ExpectEqual(*loaded->entities[i], *entities[i], "a scene");
-        ASSERT_TRUE(entities[i]->SaveBinary(folder / "piece.json"));
-        ExpectEqual(*LoadPrefab(world, folder / "piece.json", LOAD_UNMANAGED), *entities[i], "a prefab");
+        ASSERT_TRUE(entities[i]->SaveBinary(folder / "piece.json", SAVE_ASCII));
+        const auto piece = LoadPrefab(world, folder / "piece.json", LOAD_UNMANAGED);
+        ExpectEqual(*piece, *entities[i], "a prefab");
+        if (i == 1) EXPECT_EQ(GetMesh(piece).GetPrimitiveFlags(1), PRIMITIVE_FLAT);
     }
 
     const auto reset = [&](const Entity& entity) {
@@ -74,7 +78,7 @@ TEST_F(EntitySettingsTest, SurviveScenesReloadsAndPrefabs) {
 
 TEST_F(EntitySettingsTest, SurviveModelFilesOrAreNamedAsLosses) {
     const auto model = Cast<Model>(entities[1]);
-    EXPECT_THAT(FindSaveLosses(*model, "glb"), testing::ElementsAre("bone weights", "colliders"));
+    EXPECT_THAT(FindSaveLosses(*model, "glb"), testing::ElementsAre("bone weights", "colliders", "creases"));
     GetMesh(model).SetSkinned(false);
     model->SetCollider(nullptr);
     for (const String name : {"box.gltf", "box.glb"}) {

@@ -642,6 +642,28 @@ TEST_F(SceneFile, WhatThePlayerCarriedReturnsToHimOrToItsPlace) {
     }
 }
 
+TEST_F(SceneFile, APrefabsLiftHoversAndItsGhostIsNotSolid) {
+    const auto hall = CreatePivot(world);
+    const auto lift = CreateBox(world), ghost = CreateBox(world);
+    lift->SetParent(hall);
+    lift->SetMass(5);
+    lift->SetGravityMode(false);
+    ghost->SetParent(hall);
+    ghost->SetPosition(9, 0, 0);
+    ghost->SetPhysicsMode(PHYSICS_DISABLED);
+    ASSERT_TRUE(hall->SaveBinary(path));
+
+    const auto other = CreateWorld();
+    const auto copy = LoadPrefab(other, path);
+    const auto faller = CreateSphere(other, 0.2f);
+    faller->SetPosition(9, 1, 0);
+    faller->SetMass(1);
+    faller->SetVelocity(0, -60, 0);
+    for (int step = 0; step < 8; ++step) other->Update();
+    EXPECT_EQ(copy->GetKids().at(0)->GetPosition(), Vec3());
+    EXPECT_LT(faller->GetPosition().y, -1);
+}
+
 TEST_F(SceneFile, DamageNeverCrashes) {
     ASSERT_TRUE(Furnish().Save(path));
     const Json flat = LoadJson(path).flatten();

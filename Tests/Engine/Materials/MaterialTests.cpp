@@ -75,6 +75,56 @@ TEST_F(MaterialFiles, TextureObjectsAreReadAndWrongTypesIgnored) {
     EXPECT_FALSE(LoadMaterial(project.Write("other.json", R"({"scene": {}})")));
 }
 
+TEST_F(MaterialFiles, AStandInForAMissingFileIsNeverSaved) {
+    const auto standIn = MakeTexture("wood/wall.dds");
+    project.Write("Materials/m.json",
+                  R"({"material": {"shaderFamily": "./lost.json",
+                      "texture0": "stone/wall.dds", "textures": [0, {"file": "./wall.dds"}]}})");
+    const auto material = LoadMaterial("Materials/m.json");
+    ASSERT_EQ(material->GetTexture(TEXTURE_BASE), standIn);
+    ASSERT_EQ(material->GetTexture(TEXTURE_NORMAL), standIn);
+    ASSERT_TRUE(material->Save("Materials/m.json") && material->Copy()->Save("Materials/copy.json"));
+    for (const char* file : {"Materials/m.json", "Materials/copy.json"}) {
+        const Json saved = LoadJson(file)["material"];
+        EXPECT_EQ(saved["texture0"], "stone/wall.dds");
+        EXPECT_EQ(saved["texture1"], "./wall.dds");
+        EXPECT_EQ(saved["shaderFamily"], "./lost.json");
+    }
+
+    const auto original = MakeTexture("stone/wall.dds");
+    EXPECT_EQ(LoadMaterial("Materials/copy.json")->GetTexture(), original);
+    material->SetTexture(standIn); // by choice
+    ASSERT_TRUE(material->Save("Materials/m.json"));
+    EXPECT_EQ(LoadJson("Materials/m.json")["material"]["texture0"], "wood/wall.dds");
+}
+
+TEST_F(MaterialFiles, SavingDoesNotDependOnTheProjectThatIsOpen) {
+    const auto texture = MakeTexture("Textures/wall.dds");
+    const String path = project.Write("Materials/m.json", R"({"material": {"texture0": "Textures/wall.dds"}})");
+    const auto material = LoadMaterial(path);
+    const TempFolder other;
+    ChangeDir(other.Path());
+    ASSERT_TRUE(material->Save(path));
+    EXPECT_FALSE(String(ReadBytes(path)).Contains(project.Path()));
+    EXPECT_EQ(LoadJson(path)["material"]["shaderFamily"], DEFAULT_SHADER_FAMILY);
+    for (const String& current : {other.Path(), project.Path()}) {
+        ChangeDir(current);
+        EXPECT_EQ(LoadMaterial(path, LOAD_UNMANAGED)->GetTexture()->GetPath(), texture->GetPath());
+    }
+}
+
+TEST_F(MaterialFiles, TexturesBesideTheProgramAreFoundAndNamedFromAnyFolder) {
+    const String name = StripDir(project.Path()) + "/wall.dds", file = BinFolder() + "/" + name;
+    ASSERT_TRUE(CreateDir(ExtractDir(file)) && CreatePixmap(4, 4)->Save(file));
+    const auto material = CreateMaterial();
+    material->Load(Json{{"texture0", std::string(name)}}, LOAD_DEFAULT, {});
+    EXPECT_TRUE(material->GetTexture());
+    Json saved;
+    material->Save(saved, WString());
+    EXPECT_EQ(saved["texture0"], std::string(name));
+    DeleteDir(ExtractDir(file), true);
+}
+
 TEST_F(MaterialFiles, FamiliesMergeOverTheirRootAndRefuseBadFiles) {
     project.Write("base.json", R"({"shaderFamily": {"static": {"a": 1}, "dynamic": {"a": 1}}})");
     const auto family = LoadShaderFamily(

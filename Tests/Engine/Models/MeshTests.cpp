@@ -5,6 +5,8 @@
 #include "Tests/Support/PrintCapture.h"
 #include "Tests/Support/Raises.h"
 
+#include <numeric>
+
 namespace BrelkEngine::Testing {
 namespace {
 
@@ -99,6 +101,40 @@ TEST(Mesh, PicksFollowEveryChangeOfShape) {
     EXPECT_FALSE(IsHitAt(*mesh, 3.5f, 0.5f));
     mesh->AddTo(mesh, Mat4(Vec3(3, 0, 0), Quat()));
     EXPECT_TRUE(IsHitAt(*mesh, 3.5f, 0.5f));
+}
+
+TEST(Mesh, WithoutIndicesItActsLikeOneThatNumbersItsVertices) {
+    const std::function<void(Mesh&)> edits[] = {
+        [](Mesh&) {},
+        &Mesh::UpdateNormals,
+        [](Mesh& mesh) { mesh.UpdateTangents(); },
+        [](Mesh& mesh) { mesh.UpdateCreases(); },
+        &Mesh::UpdateDisplacementMask,
+        &Mesh::FlipNormals,
+        [](Mesh& mesh) { mesh.SetPolygonVertex(1, 2, 0); },
+    };
+    for (const MeshPrimitives polygonPoints : {MESH_TRIANGLES, MESH_QUADS}) {
+        std::vector<Vertex> vertices;
+        for (const Vec2 at : {Vec2(0, 0), Vec2(1, 0), Vec2(1, 1), Vec2(0, 1), Vec2(2, 0), Vec2(3, 0), Vec2(3, 1),
+                              Vec2(2, 1), Vec2(2, 2), Vec2(3, 2), Vec2(3, 3), Vec2(2, 3)})
+            vertices.emplace_back(Vec3(at, 0), Vec3(), at);
+        std::vector<uint32_t> order(vertices.size());
+        std::iota(order.begin(), order.end(), 0);
+        for (const auto& edit : edits) {
+            const auto plain = CreateMesh(polygonPoints, vertices),
+                       numbered = CreateMesh(polygonPoints, vertices, order);
+            edit(*plain);
+            edit(*numbered);
+            EXPECT_EQ(plain->GetPolygonNormal(1), numbered->GetPolygonNormal(1));
+            EXPECT_EQ(plain->GetPolygonVertex(1, 2), numbered->GetPolygonVertex(1, 2));
+            EXPECT_EQ(IsHitAt(*plain, 0.6f, 0.3f), IsHitAt(*numbered, 0.6f, 0.3f));
+            EXPECT_EQ(PackMesh(*plain).indices, PackMesh(*numbered).indices);
+            for (size_t i = 0; i < vertices.size(); ++i) {
+                EXPECT_EQ(plain->vertices[i].normal, numbered->vertices[i].normal);
+                EXPECT_EQ(plain->vertices[i].tangent, numbered->vertices[i].tangent);
+            }
+        }
+    }
 }
 
 TEST(Mesh, AppendingCarriesGeometryBetweenSpaces) {

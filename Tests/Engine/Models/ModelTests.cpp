@@ -207,6 +207,24 @@ TEST_F(ModelTest, ReshapedMeshesAreFoundWhereTheyNowAre) {
     EXPECT_THAT(world->Pick(Vec3(30, 0, 0), Vec3(15, 0, 0), 0, true).position, IsNear(Vec3(21, 0, 0)));
 }
 
+TEST_F(ModelTest, EveryInstanceFollowsTheMeshesThatItShares) {
+    const auto model = BoxAt({}), instance = Cast<Model>(model->Instantiate());
+    instance->SetPosition(0, 100, 0);
+    const auto expectAt = [&](float x) {
+        EXPECT_EQ(instance->GetBounds(), Aabb(x - 0.5f, 99.5f, -0.5f, x + 0.5f, 100.5f, 0.5f));
+        EXPECT_EQ(world->Pick(Vec3(x, 110, 0), Vec3(x, 90, 0)).entity, instance);
+    };
+    model->TranslateMeshes(10, 0, 0);
+    expectAt(10);
+    model->RotateMeshes(0, 0, 180);
+    expectAt(-10);
+
+    // A mesh that is edited by itself takes the models along with the next render.
+    model->lods[0]->meshes[0]->Translate(30, 0, 0);
+    Mesh::UploadPending();
+    expectAt(20);
+}
+
 TEST_F(ModelTest, ApplyScaleChangesNeitherTheLookNorTheColliders) {
     const auto root = BoxAt({1, 2, 3});
     const auto turned = BoxAt({2, 0, 0}, root);

@@ -7,6 +7,8 @@
 
 #include <nlohmann/json.hpp>
 
+#include <random>
+
 namespace BrelkEngine::Testing {
 namespace {
 
@@ -84,6 +86,21 @@ TEST(Collider, FindsContactsWhereThePlacementsPutIt) {
     EXPECT_THAT(other, IsWithin(0.01f, Vec3(2, 0, 0)));
 }
 
+TEST(Collider, IsHitOnItsSurfaceByEveryRayThroughItsMiddle) {
+    const Vec3 half(1, 0.5f, 1.5f);
+    for (const auto& collider : {CreateBoxCollider(2, 1, 3), MakeHull(Aabb(-half, half))}) {
+        std::mt19937 random(1);
+        std::uniform_real_distribution<float> between(-1, 1);
+        for (int i = 0; i < 20000; ++i) {
+            const Vec3 start = Vec3(between(random), between(random), between(random)).Normalize() * 3;
+            PickInfo pick;
+            ASSERT_TRUE(collider->Pick(start, -start, 0, pick)) << start;
+            const Vec3 share = Abs(Mix(start, -start, pick.distance)) / half;
+            ASSERT_NEAR(std::max({share.x, share.y, share.z}), 1, 1e-3f) << start;
+        }
+    }
+}
+
 TEST(Collider, FindsTheDepthOfBoxesThatLineUp) {
     const auto box = CreateBoxCollider(1, 1, 1), hull = MakeHull(Aabb(Vec3(-0.5f), Vec3(0.5f)));
     for (const auto& collider : {box, hull}) {
@@ -109,14 +126,13 @@ TEST(Collider, RefusesNumbersThatNoSolverCanTake) {
                  CreateBoxCollider(1, NAN, 1) || CreateSphereCollider(1e30f));
 }
 
-TEST(Collider, AMeshOfTinyTrianglesWarnsThatItIsEmpty) {
+TEST(Collider, AMeshWarnsThatItIsEmptyOnlyWhenItsTrianglesHaveNoArea) {
     ClearWarnings();
     const PrintCapture printed;
-    const auto tiny = MakeCollider(ShapeKind::Mesh, {0, 0, 0, 0, 0, 0.05f, 0.05f, 0, 0});
-    tiny->GetShape()->GetCollision(Vec3(10));
+    MakeCollider(ShapeKind::Mesh, {0, 0, 0, 0, 0, 0.001f, 0.001f, 0, 0})->GetShape()->GetCollision(Vec3(1));
     EXPECT_FALSE(printed.Contains("Warning"));
-    tiny->GetShape()->GetCollision(Vec3(1));
-    EXPECT_TRUE(printed.Contains("Warning: A mesh collider is empty, since its triangles are all too small."));
+    MakeCollider(ShapeKind::Mesh, {0, 0, 0, 0, 0, 1, 0, 0, 3})->GetShape()->GetCollision(Vec3(1));
+    EXPECT_TRUE(printed.Contains("Warning: A mesh collider is empty, since its triangles have no area."));
 }
 
 TEST(Collider, AMeshNamesItsTrianglesCountingThoseItSkips) {

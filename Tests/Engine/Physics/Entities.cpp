@@ -21,6 +21,70 @@ struct PhysicsEntities : testing::Test {
     std::shared_ptr<Model> box = CreateBox(world);
 };
 
+TEST_F(PhysicsEntities, DoNotCollideWithWhatTheyCarry) {
+    const auto floor = CreateBox(world, 40, 1, 40), car = CreateBox(world, 2, 1, 4), truck = CreateBox(world, 2, 1, 4);
+    floor->SetPosition(0, -0.5f, 0);
+    car->SetPosition(0, 0.5f, 0);
+    truck->SetPosition(8, 0.5f, 0);
+    const auto addCabin = [&](const std::shared_ptr<Entity>& body) {
+        const auto mount = CreatePivot(world);
+        const auto cabin = CreateBox(world);
+        mount->SetParent(body, false);
+        cabin->SetPosition(0, 0.9f, 0);
+        cabin->SetParent(mount, false);
+        return cabin;
+    };
+    const auto early = addCabin(car);
+    car->SetMass(1000);
+    truck->SetMass(1000);
+    const auto late = addCabin(truck);
+
+    const auto player = CreatePivot(world);
+    const auto load = CreateBox(world, 0.5f);
+    load->SetPosition(0, 1, 0.4f);
+    load->SetParent(player, false);
+    player->SetPosition(-8, 0, 0);
+    player->SetCollisionType(COLLISION_PLAYER);
+    player->SetPhysicsMode(PHYSICS_PLAYER);
+    player->SetMass(70);
+
+    const auto building = CreateBox(world, 4, 1, 4); // which has no mass, so it is solid to its crate
+    building->SetPosition(0, 0.5f, 10);
+    box->SetPosition(0, 3, 10);
+    box->SetParent(building);
+
+    Update(120);
+    EXPECT_THAT(car->GetPosition(), IsWithin(0.02f, Vec3(0, 0.5f, 0)));
+    EXPECT_THAT(truck->GetPosition(), IsWithin(0.02f, Vec3(8, 0.5f, 0)));
+    EXPECT_THAT(early->GetPosition(true), IsWithin(0.02f, Vec3(0, 1.4f, 0)));
+    EXPECT_THAT(player->GetPosition(), IsWithin(0.02f, Vec3(-8, 0, 0)));
+    EXPECT_NEAR(box->GetPosition(true).y, 1.5f, 0.02f);
+
+    late->SetParent(nullptr);
+    late->SetPosition(8, 0.5f, 1);
+    Update(60);
+    EXPECT_GT((truck->GetPosition() - Vec3(8, 0.5f, 0)).Length(), 0.2f) << "no longer its own";
+}
+
+TEST_F(PhysicsEntities, PushAsHardWithAMassWhenOnlyTheGameMovesThem) {
+    for (const float mass : {0.0f, 5.0f}) {
+        const auto door = CreateBox(world, 0.2f, 2, 2), ball = CreateSphere(world);
+        door->SetMass(mass);
+        door->SetPhysicsMode(PHYSICS_KINEMATICBODY);
+        door->SetPosition(-1, 50, 0);
+        ball->SetPosition(0, 50, 0);
+        ball->SetGravityMode(false);
+        ball->SetMass(1000);
+        for (int i = 0; i < 30; ++i) {
+            door->SetPosition(-1 + i / 20.0f, 50, 0);
+            Update(1);
+        }
+        EXPECT_NEAR(ball->GetVelocity().x, 3, 0.1f) << mass;
+        Update(30);
+        EXPECT_EQ(door->GetPosition(), Vec3(-1 + 29 / 20.0f, 50, 0)) << mass;
+    }
+}
+
 TEST_F(PhysicsEntities, RunOneStepBehindAndKeepTheirScale) {
     box->SetScale(2, 3, 4);
     world->RecordStats(true);

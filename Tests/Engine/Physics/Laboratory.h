@@ -80,10 +80,14 @@ inline std::shared_ptr<Collider> MakeCollider(ShapeKind kind, std::vector<float>
     return std::make_shared<Collider>(shape);
 }
 
-/// A level square of two triangles.
-inline std::shared_ptr<Collider> MakeMeshFloor(float half) {
-    return MakeCollider(ShapeKind::Mesh, {-half, 0, -half, -half, 0, half, half, 0, half, half, 0, half, half, 0, -half,
-                                          -half, 0, -half});
+/// A level square, of two triangles or of two for each cell.
+inline std::shared_ptr<Collider> MakeMeshFloor(float half, int cells = 1) {
+    std::vector<float> floats;
+    for (int i = 0; i < cells * cells; ++i)
+        for (const auto& [x, z] : {std::pair(0, 0), {0, 1}, {1, 1}, {1, 1}, {1, 0}, {0, 0}})
+            for (const float value : {i % cells + x, -1, i / cells + z})
+                floats.push_back(value < 0 ? 0 : (2 * value / cells - 1) * half);
+    return MakeCollider(ShapeKind::Mesh, std::move(floats));
 }
 
 inline std::shared_ptr<Collider> MakeHull(const Aabb& box) {

@@ -89,6 +89,64 @@ TEST(Mechanics, AnOffCentrePushSpinsABodyByItsInertia) {
     }
 }
 
+TEST(Mechanics, WhatTheGameMovesThrowsABodyWithItsOwnSpeed) {
+    for (const float speed : {1.0f, 2.3f, 2.5f, 10.0f, 40.0f}) {
+        for (const float mass : {0.1f, 10.0f}) {
+            for (const auto& shape :
+                 {CreateSphereCollider(0.5f), CreateBoxCollider(1, 1, 1), MakeHull(Aabb(Vec3(-0.5f), Vec3(0.5f)))}) {
+                Laboratory lab;
+                lab.world->SetGravity({});
+                const auto piston = lab.Add(CreateBoxCollider(0.2f, 2, 2), 0, {-2, 0, 0}),
+                           ball = lab.Add(shape, mass, {});
+                for (float x = -2; x < 1; x += speed / 60) {
+                    piston->SetMatrix(Mat4({x, 0, 0}, Quat()));
+                    lab.Step();
+                }
+                lab.Run(0.5f);
+                EXPECT_NEAR(ball->GetVelocity().x, speed, 0.03f * speed)
+                    << mass << " kg, kind " << int(shape->GetKind());
+            }
+        }
+
+        Laboratory lab;
+        const auto lift = lab.AddFloor();
+        const auto crate = lab.AddCube(5, {0, 0.5f, 0});
+        lab.Run(0.5f);
+        for (int step = 1; step <= 60; ++step) {
+            lift->SetMatrix(Mat4({0, step * speed / 60, 0}, Quat()));
+            lab.Step();
+        }
+        float top = 0;
+        for (int step = 0; step < 300; ++step) {
+            lab.Step();
+            top = Max(top, PositionOf(crate).y - 0.5f - speed);
+        }
+        EXPECT_NEAR(top, speed * speed / (2 * G), 0.05f + speed / 60) << "thrown by a lift that stops";
+    }
+}
+
+TEST(Mechanics, WhatFallsFlatStaysWhereItLands) {
+    const std::shared_ptr<Collider> floors[] = {CreateBoxCollider(60, 1, 60, 0, -0.5f, 0),
+                                                MakeHull(Aabb(-9, -1, -9, 9, 0, 9)), MakeMeshFloor(9),
+                                                CreateHeightfieldCollider(nullptr, {17, 1, 17})};
+    const std::shared_ptr<Collider> shapes[] = {CreateBoxCollider(1, 1, 1), CreateBoxCollider(0.3f, 1, 0.3f),
+                                                MakeHull(Aabb(Vec3(-0.5f), Vec3(0.5f))),
+                                                CreateCylinderCollider(0.5f, 1), CreateConeCollider(0.5f, 1)};
+    for (const auto& floor : floors) {
+        for (const auto& shape : shapes) {
+            for (const float height : {0.5f, 2.0f, 5.0f}) {
+                Laboratory lab;
+                lab.Add(floor, 0, {});
+                const auto body = lab.Add(shape, 10, {0.3f, 0.5f + height, 0.2f});
+                lab.Run(5);
+                EXPECT_THAT(PositionOf(body), IsWithin(0.1f, Vec3(0.3f, 0.5f, 0.2f)))
+                    << int(shape->GetKind()) << " on " << int(floor->GetKind()) << " from " << height << " m";
+                EXPECT_GT(body->GetMatrix().j.y, 0.99f);
+            }
+        }
+    }
+}
+
 TEST(Mechanics, AStackOfTenStandsAndFallsAsleepUntilItsFloorGoes) {
     Laboratory lab;
     const auto floor = lab.AddFloor();
@@ -277,6 +335,75 @@ TEST(Joints, HingesAndSlidersHoldTheirLimitsAndReachTheirTargets) {
         joint->SetMaxTorque(1);
         lab.Run(3);
         EXPECT_NEAR(joint->GetPose(), -unit, 0.02f * unit) << "too weak for the load";
+    }
+}
+
+TEST(Joints, AChainKeepsItsLengthUnderAnyLoad) {
+    const struct {
+        int links;
+        float linkMass, ballMass;
+    } cases[] = {{3, 1, 100}, {3, 1, 1000}, {20, 0.1f, 10}, {20, 0.1f, 100}};
+    for (const auto& [links, linkMass, ballMass] : cases) {
+        for (const JointKind kind : {JointKind::Ball, JointKind::Hinge}) {
+            for (const float angle : {0.0f, 45.0f, 90.0f}) {
+                float stretches[2];
+                for (const int iterations : {1, 10}) {
+                    Laboratory lab;
+                    const Vec3 way(Sin(angle), -Cos(angle), 0);
+                    std::shared_ptr<PhysicsNode> last;
+                    std::vector<std::shared_ptr<PhysicsJoint>> joints;
+                    for (int i = 0; i <= links; ++i) {
+                        const auto next = i < links
+                                              ? lab.Add(CreateBoxCollider(0.05f, 0.25f, 0.05f), linkMass,
+                                                        way * (0.3f * i + 0.15f), {0, 0, angle})
+                                              : lab.Add(CreateSphereCollider(0.3f), ballMass, way * (0.3f * i + 0.3f));
+                        joints.push_back(lab.Join(kind, way * 0.3f * i, {0, 0, 1}, next, last));
+                        last = next;
+                    }
+                    const float length = PositionOf(last).Length();
+                    float longest = 0;
+                    for (int step = 0; step < 600; ++step) {
+                        lab.world->Step({.iterations = iterations});
+                        longest = Max(longest, PositionOf(last).Length());
+                    }
+                    stretches[iterations > 1] = longest / length - 1;
+                    EXPECT_LT(longest, length * 1.1f) << links << " links, " << ballMass << " kg from " << angle;
+                }
+                if (angle == 45) EXPECT_LT(stretches[1], stretches[0]) << "stiffer with more iterations";
+            }
+        }
+    }
+}
+
+TEST(Joints, ARagdollComesToRest) {
+    for (int fall = 0; fall < 10; ++fall) {
+        Laboratory lab;
+        lab.AddFloor();
+        const Mat4 place({0, 1 + 0.2f * fall, 0}, Quat(Vec3(37, 71, 113) * fall));
+        std::vector<std::shared_ptr<PhysicsJoint>> joints;
+        const auto addLimb = [&](const Vec3& size, const Vec3& center, float mass,
+                                 const std::shared_ptr<PhysicsNode>& body, const Vec3& joint, const Vec3& axis = {}) {
+            const auto limb = lab.Add(CreateBoxCollider(size.x, size.y, size.z), mass, {});
+            limb->SetMatrix(place * Mat4(center, Quat()));
+            Set(limb, &BodySettings::damping, Vec2(0.1f, 0.1f));
+            if (!body) return limb;
+            const JointKind kind = axis == Vec3() ? JointKind::Ball : JointKind::Hinge;
+            joints.push_back(lab.Join(kind, place * joint, place.TransformVector(axis), limb, body));
+            joints.back()->SetLimits(kind == JointKind::Ball ? 50 : 0, kind == JointKind::Ball ? 30 : 130);
+            return limb;
+        };
+        const auto chest = addLimb({0.35f, 0.6f, 0.2f}, {0, 1.2f, 0}, 30, nullptr, {});
+        addLimb(Vec3(0.2f), {0, 1.62f, 0}, 5, chest, {0, 1.51f, 0});
+        for (const float side : {-1, 1}) {
+            const auto arm = addLimb({0.28f, 0.1f, 0.1f}, {side * 0.33f, 1.4f, 0}, 3, chest, {side * 0.18f, 1.4f, 0});
+            addLimb({0.26f, 0.08f, 0.08f}, {side * 0.61f, 1.4f, 0}, 2, arm, {side * 0.475f, 1.4f, 0}, {0, side, 0});
+            const auto thigh =
+                addLimb({0.14f, 0.42f, 0.14f}, {side * 0.1f, 0.68f, 0}, 7, chest, {side * 0.1f, 0.9f, 0});
+            addLimb({0.11f, 0.42f, 0.11f}, {side * 0.1f, 0.25f, 0}, 4, thigh, {side * 0.1f, 0.465f, 0}, {1, 0, 0});
+        }
+        int step = 0;
+        while (!lab.Step()->bodies.empty() && step < 1800) ++step;
+        EXPECT_LT(step, 1800) << fall;
     }
 }
 

@@ -183,6 +183,41 @@ TEST(Player, RidesAPlatformAndReportsATriggerWithoutStopping) {
     EXPECT_NEAR(walker.Position().x, 5, 0.15f);
 }
 
+TEST(Player, IsHeardByATriggerOnceInEachStepAlsoWhileStanding) {
+    for (const int response : {RESPONSE_SENSOR, RESPONSE_OVERLAP}) {
+        Walker walker;
+        const auto zone = walker.Add(CreateBoxCollider(3, 9, 9), 0, {0, 1, 0});
+        Set(zone, &BodySettings::collisionType, COLLISION_TRIGGER);
+        walker.world->SetCollisionResponse(COLLISION_PROP, COLLISION_TRIGGER, response);
+        for (const float speed : {1.0f, 0.0f}) {
+            walker.Walk(0, speed, 1);
+            for (int step = 0; step < 60; ++step) {
+                const auto result = walker.Step();
+                const auto isTold = [](const PhysicsContact& contact) { return Abs(contact.normal.y) < 0.99f; };
+                EXPECT_EQ(std::ranges::count_if(result->contacts, isTold), 1) << response << " at " << speed;
+            }
+        }
+        zone->SetMatrix(Mat4({20, 1, 0}, Quat()));
+        walker.Run(1);
+        EXPECT_TRUE(walker.Step()->bodies.empty()) << "at rest";
+    }
+}
+
+TEST(Player, WalksTheSameWayFarFromTheOrigin) {
+    for (const float distance : {16000.0f, 50000.0f}) {
+        for (const float angle : {0.0f, 30.0f, 200.0f}) {
+            for (const float speed : {0.5f, 4.0f}) {
+                Walker walker;
+                const Vec3 start(distance, 0, -distance), way(Sin(angle), 0, Cos(angle));
+                walker.nodes.front()->SetMatrix(Mat4(start, Quat()));
+                walker.player->SetMatrix(Mat4(start, Quat()));
+                walker.Walk(angle, speed, 5);
+                EXPECT_THAT(walker.Position() - start, IsWithin(0.1f, way * speed * 5)) << distance << " m";
+            }
+        }
+    }
+}
+
 TEST(Player, StaysInItsPlaceOnWhatTheGameMovesAndSoDoesACrate) {
     for (const int substeps : {1, 4}) {
         for (const auto& [velocity, turn] :

@@ -41,9 +41,10 @@ TEST(Surfaces, HoldSmallPropsFromAnyHeight) {
         std::shared_ptr<Collider> collider;
         Mat4 placement;
     } floors[] = {
-        {"mesh", MakeMeshFloor(20), {}},
-        {"scaled mesh", MakeMeshFloor(2), Mat4({}, Quat(), Vec3(10, 1, 10))},
-        {"terrain", CreateHeightfieldCollider(nullptr, {CELLS, 1, CELLS}), {}},
+        {"mesh", MakeMeshFloor(50), {}},
+        {"fine mesh", MakeMeshFloor(25, 500), {}},
+        {"scaled mesh", MakeMeshFloor(5), Mat4({}, Quat(), Vec3(10, 1, 10))},
+        {"terrain", CreateHeightfieldCollider(nullptr, {100, 1, 100}), {}},
         {"thin box", CreateBoxCollider(200, 0.1f, 200, 0, -0.05f, 0), {}},
     };
     for (const auto& [name, collider, placement] : floors) {
@@ -77,6 +78,41 @@ TEST(Surfaces, LiftSmallPropsWhenTheGameRaisesThem) {
     }
     lab.Run(4); // the lift throws it up a little
     EXPECT_NEAR(PositionOf(ball).y, 6.04f, 0.02f);
+}
+
+TEST(Surfaces, CarryACarWithItsCabinAtTheSpeedOfItsWheels) {
+    for (const auto& ground : {MakeHillyField(), MakeHillyMesh()}) {
+        Laboratory lab;
+        lab.Add(ground, 0, {});
+        const Vec3 start(0, 5, -14);
+        const auto car = lab.Add(CreateBoxCollider(1.6f, 0.5f, 3.6f), 1000, start),
+                   cabin = lab.Add(CreateBoxCollider(1.4f, 0.6f, 1.6f), 0, start + Vec3(0, 0.45f, 0));
+        cabin->SetCarrier(car);
+        std::vector<std::shared_ptr<PhysicsJoint>> axles;
+        for (const float x : {-1.0f, 1.0f}) {
+            for (const float z : {-1.2f, 1.2f}) {
+                const Vec3 place = start + Vec3(x, -0.3f, z);
+                const auto wheel = lab.Add(CreateCylinderCollider(0.4f, 0.25f), 20, place, {0, 0, 90});
+                axles.push_back(lab.Join(JointKind::Hinge, place, {1, 0, 0}, wheel, car));
+                axles.back()->SetMaxTorque(400);
+                axles.back()->SetMotorSpeed(360);
+                axles.back()->SetPose(1e6f);
+            }
+        }
+        const auto drive = [&](float seconds) {
+            for (int step = 0; step < seconds * 60; ++step) {
+                cabin->SetMatrix(car->GetMatrix() * Mat4({0, 0.45f, 0}, Quat()));
+                lab.Step();
+                const Vec3 place = PositionOf(car);
+                ASSERT_GT(place.y, HillHeight(place.x, place.z) + 0.3f) << step;
+            }
+        };
+        drive(2);
+        const Vec3 before = PositionOf(car);
+        drive(5);
+        EXPECT_NEAR((PositionOf(car) - before).Length(), 5 * 2 * PI * 0.4f, 2) << int(ground->GetKind());
+        EXPECT_GT(car->GetMatrix().j.y, 0.8f);
+    }
 }
 
 TEST(Surfaces, HoldFiveHundredPropsWhileAPlayerWalksThroughThem) {

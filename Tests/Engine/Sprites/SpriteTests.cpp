@@ -1,5 +1,6 @@
 #include "Classes/Core/Event.h"
 #include "Classes/GUI/Widgets/Button.h"
+#include "Classes/GUI/Widgets/Label.h"
 #include "Classes/GUI/Widgets/Panel.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Images/Color.h"
@@ -126,6 +127,54 @@ TEST_F(Sprites, WidgetsAreDrawnInOrderAndClippedToTheirParents) {
     EXPECT_THAT(Draw().At(110, 50), IsColor(WHITE));
     panel->SetHidden(true);
     EXPECT_EQ(CoveredArea(Draw(), BLUE), iVec4());
+}
+
+TEST_F(Sprites, AnInterfaceOfAnySizeIsClippedWhereverTheCameraShowsIt) {
+    const auto interface = CreateInterface(world, font, {120, 90});
+    interface->GetRoot()->SetColor(0, 0, 1, 1);
+    const auto panel = CreatePanel(10, 20, 60, 50, interface->GetRoot());
+    const auto kid = CreatePanel(40, 30, 100, 100, panel); // 20 by 20 of it lie within its parent
+    panel->SetColor(1, 0, 0, 1);
+    kid->SetColor(0, 1, 0, 1);
+    const struct {
+        Vec2 position;
+        float zoom;
+        iVec4 whole, kid;
+    } views[] = {
+        {{128, 96}, 1, {0, 102, 120, 90}, {50, 152, 20, 20}},
+        {{60, 45}, 1, {68, 51, 120, 90}, {118, 101, 20, 20}},
+        {{60, 45}, 2, {8, 6, 240, 180}, {108, 106, 40, 40}},
+    };
+    for (const auto& [position, zoom, whole, inner] : views) {
+        camera->SetPosition(position.x, position.y, 0);
+        camera->SetZoom(zoom);
+        Screenshot picture = Draw();
+        EXPECT_EQ(CoveredArea(picture), whole) << position;
+        for (uint32_t& color : picture.pixels) color = color == GREEN ? GREEN : BLACK;
+        EXPECT_EQ(CoveredArea(picture), inner) << position;
+    }
+}
+
+TEST_F(Sprites, LabelsInTheWorldWrapAndCanBeBold) {
+    const auto interface = CreateInterface(world, font, SIZE);
+    interface->GetRoot()->SetColor(0, 0, 0, 1);
+    const auto label = CreateLabel("HHHHH HHHHH HHHHHHHHHHHHHHH", 10, 10, 100, 120, interface->GetRoot());
+    const auto light = [&] {
+        double sum = 0;
+        for (const uint32_t color : Draw().pixels) sum += Brightness(color);
+        return sum;
+    };
+    const int oneLine = CoveredArea(Draw()).w;
+    const double thin = light();
+    label->SetFontBold(true);
+    EXPECT_GT(light(), 1.2 * thin);
+
+    const auto wrapped =
+        CreateLabel("HHHHH HHHHH HHHHHHHHHHHHHHH", 10, 10, 100, 120, interface->GetRoot(), LABEL_WORDWRAP);
+    label->SetHidden(true);
+    const iVec4 area = CoveredArea(Draw());
+    EXPECT_GT(area.w, 3 * oneLine);
+    EXPECT_LE(area.z, 100);
 }
 
 TEST_F(Sprites, AClickReachesAButtonInTheWorld) {

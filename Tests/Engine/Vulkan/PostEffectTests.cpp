@@ -156,6 +156,30 @@ TEST_F(PostEffects, AnObjectInFrontOfTheGlassIsNotSeenThroughIt) {
     EXPECT_LT(CoveredArea(Draw()).x, 108) << "what lies behind it is";
 }
 
+TEST_F(PostEffects, GlassStillBendsTheViewBesideAnObjectInFrontOfIt) {
+    AddPane(6);
+    AddBox({-5, 0, 20}, {0, 0, 1, 1}, {10, 16, 1}); // its right edge lies at 128
+    AddBox({0, 0, 30}, {0, 1, 0, 1}, {100, 60, 1});
+    box->SetPosition(0.6f, 0, 3.5f); // its left edge lies at 131
+    camera->SetRefraction(true);
+    // The glass shifts the view by 16 pixels, but not into the box.
+    const Screenshot picture = Draw();
+    EXPECT_THAT(picture.At(106, 96), IsColor(0x0000BF));
+    for (int x = 114; x < 128; ++x) EXPECT_THAT(picture.At(x, 96), IsColor(0x00BF00)) << x;
+}
+
+TEST_F(PostEffects, GammaLeavesTheClearColourAlone) {
+    camera->SetClearColor(0.25f, 0.5f, 0.75f);
+    camera->SetGamma(2);
+    const auto background = [&] { return Draw().At(4, 4); };
+    EXPECT_THAT(background(), IsColor(0x4080BF));
+    AddPane(2);
+    camera->SetRefraction(true);
+    EXPECT_THAT(background(), IsColor(0x4080BF)) << "with glass in view";
+    camera->AddPostEffect(MakeEffect("Add"));
+    EXPECT_THAT(background(), IsColor(0x4080BF)) << "with an effect";
+}
+
 TEST_F(PostEffects, ACameraThatKeepsThePictureAddsToIt) {
     const auto overlay = CreateCamera(world);
     overlay->SetClearMode(CLEAR_DEPTH);

@@ -94,6 +94,17 @@ TEST(Shell, CommandsGiveTheirOutputAndExitCode) {
     EXPECT_EQ(Command("set -- $(cat /proc/$$/stat); test $6 = $$ && ! read answer"), 0) << "it could read our terminal";
 }
 
+TEST(Shell, CommandsDoNotWaitForTheJobsThatTheyLeaveBehind) {
+    const TempFolder folder;
+    const auto output = CreateBufferStream();
+    const String job = "(for i in $(seq 100); do [ -e go ] && break; sleep 0.1; done; echo late; touch done) & echo hi";
+    EXPECT_EQ(Command("cd " + QuoteArgument(folder.Path()) + "; " + job, output), 0);
+    EXPECT_EQ(output->GetBuffer()->PeekString(0), "hi\n");
+    EXPECT_EQ(FileType(folder / "done"), FILE_NONE);
+    folder.Write("go", "");
+    EXPECT_TRUE(WaitUntil([&] { return FileType(folder / "done") == FILE_FILE; })) << "the job lives on";
+}
+
 TEST(Shell, RunsProgramsWithoutAShell) {
     const TempFolder folder;
     ASSERT_TRUE(RunFile(WriteRecorder(folder, "my prögram"), "+openfolder \"/a b/$HOME;x\""));

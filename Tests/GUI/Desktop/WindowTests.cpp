@@ -1,5 +1,6 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Buffer.h"
+#include "Classes/Files/BufferStream.h"
 #include "Classes/GUI/Clipboard.h"
 #include "Classes/GUI/Dialogs.h"
 #include "Classes/GUI/Display.h"
@@ -133,6 +134,14 @@ TEST_F(RealWindow, MaximizesMinimizesAndRestores) {
     window->Restore();
     EXPECT_TRUE(PumpUntil([&] { return IsOnScreen(window) && !window->Minimized(); }));
     EXPECT_EQ(log.Count(EVENT_WINDOWSIZE), 0);
+
+    window->Maximize();
+    ASSERT_TRUE(PumpUntil([&] { return root->GetSize().x == TEST_SCREEN_SIZE.x; }));
+    root->SetColor(1, 0, 0);
+    window->SetShape(100, 120, 500, 400);
+    EXPECT_TRUE(PumpUntil([&] { return Covers(window, 0xFF0000); }));
+    EXPECT_EQ(window->GetPosition(), iVec2(100, 120));
+    EXPECT_EQ(window->GetSize(), iVec2(500, 400));
 }
 
 TEST_F(RealWindow, FullScreenTakesOnlyAListedMode) {
@@ -299,6 +308,11 @@ TEST_F(RealWindow, SharesTheClipboardWithOtherPrograms) {
     EXPECT_EQ(RunWhilePumping("xclip -o -selection clipboard"), "größer 😀");
     RunWhilePumping("printf 'привет' | xclip -selection clipboard >/dev/null 2>&1");
     EXPECT_TRUE(PumpUntil([] { return GetClipboardText() == "привет"; }));
+
+    for (const char* text : {"a\r\nb", "a\nb\r", "\r\n"}) {
+        SetClipboardText(text);
+        EXPECT_EQ(GetClipboardText(), text);
+    }
 }
 
 TEST_F(RealWindow, IsFoundByTitleAndProgramAndTakesData) {
@@ -329,6 +343,28 @@ TEST_F(RealWindow, SystemDialogsAreAnsweredFromTheKeyboard) {
     for (const auto& [keys, expected] : {std::pair("Return", 1), {"alt+n", -1}, {"Escape", 0}}) {
         const auto user = answer("Question", keys);
         EXPECT_EQ(ConfirmOrCancel("100%s sure?", "Question"), expected) << keys;
+    }
+    {
+        // Too tall, and too wide, for the screen: its buttons can still be reached.
+        std::promise<String> place;
+        const auto user = std::async(std::launch::async, [&] {
+            const WString isActive = "[ \"$(xdotool getactivewindow getwindowname 2>/dev/null)\" = List ]";
+            const auto output = CreateBufferStream();
+            Command("until " + isActive +
+                        "; do sleep 0.05; done; xdotool getactivewindow getwindowgeometry --shell; "
+                        "while " +
+                        isActive + "; do xdotool key Return; sleep 0.5; done",
+                    output);
+            place.set_value(output->GetBuffer()->PeekString(0));
+        });
+        WString list(size_t(3000), u'w');
+        for (int i = 0; i < 90; ++i) list += "\nmodel " + WString(i);
+        Notify(list, "List");
+        const String geometry = place.get_future().get();
+        int width = 0, height = 0;
+        ASSERT_EQ(sscanf(strstr(geometry.c_str(), "WIDTH="), "WIDTH=%d\nHEIGHT=%d", &width, &height), 2) << geometry;
+        EXPECT_LT(width, TEST_SCREEN_SIZE.x);
+        EXPECT_LT(height, TEST_SCREEN_SIZE.y);
     }
     {
         const auto full =

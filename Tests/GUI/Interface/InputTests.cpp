@@ -56,6 +56,9 @@ TEST_F(InputRouting, AWidgetThatAppearsIsOnlyEnteredByAPointerThatIsThere) {
     Move(20, 20);
     corner->Show();
     EXPECT_EQ(log.Count(EVENT_MOUSEENTER), 1);
+    const int left = log.Count(EVENT_MOUSELEAVE);
+    Move(200, 200);
+    EXPECT_EQ(log.Count(EVENT_MOUSELEAVE), left + 1) << "or a button would stay lit";
 }
 
 TEST_F(InputRouting, UnavailableWidgetsAreNotPressed) {

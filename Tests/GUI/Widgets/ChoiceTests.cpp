@@ -136,6 +136,15 @@ TEST_F(Choices, MenusOpenSwitchAndReportTheEntry) {
     const auto actions = log.Of(EVENT_WIDGETACTION);
     ASSERT_EQ(actions.size(), 2u);
     EXPECT_TRUE(actions[0].source == entry && actions[1].source == bar && actions[1].extra == entry);
+
+    EventLog cancel(CreateButton("", 0, 0, 9, 9, root, BUTTON_CANCEL));
+    target = window;
+    Click(80, 10);
+    for (const int pressed : {0, 1}) {
+        Key(KEY_ESCAPE);
+        EXPECT_THAT(ShownPopups(), IsEmpty());
+        EXPECT_EQ(cancel.Count(EVENT_WIDGETACTION), pressed) << "the first press is for the menu";
+    }
 }
 
 TEST_F(Choices, MenusOpenWhereTheScreenHasRoom) {

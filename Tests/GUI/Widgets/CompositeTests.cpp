@@ -5,6 +5,7 @@
 #include "Classes/GUI/Widgets/ScrollPanel.h"
 #include "Classes/GUI/Widgets/Spinner.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
+#include "Classes/GUI/Widgets/TreeView.h"
 #include "Classes/GUI/Widgets/UIElement.h"
 #include "Classes/GUI/Widgets/VectorEdit.h"
 #include "Platform/Desktop/SystemDialogs.h"
@@ -75,7 +76,7 @@ TEST_F(Composites, SpinnersKeepDigitsThatTheyDoNotShow) {
         Enter(spinner, "");
         EXPECT_EQ(spinner->GetText(), shown);
         EXPECT_EQ(spinner->GetValue(), value);
-        EXPECT_THAT(log.Data(EVENT_WIDGETACTION), ElementsAre(FloatBitsToInt(float(value))));
+        EXPECT_EQ(log.Count(EVENT_WIDGETACTION), 0) << "nothing was changed";
     }
 }
 
@@ -145,6 +146,72 @@ TEST_F(Composites, SplittersDragWithinLimitsAndTurn) {
     EXPECT_EQ(first->GetSize(), iVec2(298, 300));
     splitter->HideSecondPane();
     EXPECT_EQ(first->GetSize(), iVec2(600, 300));
+}
+
+TEST_F(Composites, SplittersRememberTheDividerThroughNarrowWindowsAndScales) {
+    const auto splitter = CreateSplitterPanel(0, 0, 400, 300, root, SPLITTER_VERTICAL);
+    const auto second = splitter->GetPane(1);
+    splitter->SetOffset(120);
+    const int width = second->GetSize().x;
+    for (const int narrow : {100, 4, 0}) {
+        splitter->SetShape(0, 0, narrow, 300);
+        EXPECT_LE(second->GetSize().x, narrow / 2);
+        splitter->SetShape(0, 0, 400, 300);
+        EXPECT_EQ(second->GetSize().x, width) << narrow;
+    }
+    for (const float scale : {2.0f, 1.5f, 1.0f}) {
+        ui->SetScale(scale);
+        EXPECT_EQ(second->GetSize().x, Round(width * scale)) << scale;
+    }
+}
+
+TEST_F(Composites, AreReadableOnALightScheme) {
+    ColorScheme light;
+    light.fill(Vec4(1));
+    for (const int role : {COLOR_FOREGROUND, COLOR_BORDER, COLOR_SLIDER_ARROW}) light[role] = Vec4(0, 0, 0, 1);
+    light[COLOR_SELECTION] = Vec4(0, 0, 0.5f, 1);
+
+    const auto build = [&](int y) {
+        const auto grid = CreatePropertyGrid(0, y, 400, 150, root);
+        const auto group = grid->AddGroup("Group");
+        for (const int kind : {PROPERTY_VEC3, PROPERTY_COLOR, PROPERTY_BOOLEAN, PROPERTY_NUMBER})
+            group->AddProperty("Row", kind)->SetState(STATE_ON);
+        const auto tree = CreateTreeView(0, y, 100, 100, root, TREEVIEW_CHECKBOXES);
+        tree->GetRoot()->AddNode("Node")->SetState(STATE_ON);
+    };
+    const std::function<int(const std::shared_ptr<Widget>&)> countInk = [&](const std::shared_ptr<Widget>& widget) {
+        int ink = 0;
+        for (const WidgetBlock& block : widget->GetBlocks()) {
+            if (block.hidden || !(block.istext || block.pixmap)) continue;
+            ++ink;
+            EXPECT_LT(block.color.g, 0.7f) << block.text;
+        }
+        for (const auto& kid : widget->GetKids()) ink += countInk(kid);
+        return ink;
+    };
+    build(0); // before the scheme, and after it
+    ui->SetColorScheme(light);
+    build(150);
+    Paint();
+    EXPECT_GT(countInk(root), 40);
+}
+
+TEST_F(Composites, TheTabKeyGoesThroughAllNumbersOfAForm) {
+    const auto grid = CreatePropertyGrid(0, 0, 400, 60, root);
+    const auto group = grid->AddGroup("Place");
+    const auto position = Cast<VectorEdit>(group->AddProperty("Position", PROPERTY_VEC2));
+    const auto name = group->AddProperty("Name", PROPERTY_TEXT);
+    grid->ArrangeGroups();
+
+    Click(position->GetSpinners()[0]);
+    const std::shared_ptr<Widget> stops[] = {position->GetSpinners()[1]->GetKids()[0], name,
+                                             position->GetSpinners()[0]->GetKids()[0]};
+    for (const auto& expected : stops) {
+        Key(KEY_TAB);
+        EXPECT_EQ(ui->GetFocus(), expected);
+        EXPECT_GE(expected->GetPosition(true).y, 0);
+        EXPECT_LE(expected->GetPosition(true).y + expected->GetSize().y, 60) << "scrolled into view";
+    }
 }
 
 TEST_F(Composites, PropertyGridsNameTheEditAndFoldGroups) {

@@ -1,5 +1,7 @@
+#include "Classes/GUI/Widgets/Panel.h"
 #include "Classes/GUI/Widgets/TextArea.h"
 #include "Classes/GUI/Widgets/TextField.h"
+#include "Classes/GUI/Widgets/TreeView.h"
 #include "Tests/GUI/Support/WidgetTest.h"
 
 namespace BrelkEngine::Testing {
@@ -104,6 +106,45 @@ TEST_F(TextFields, KeepTheCaretInView) {
     EXPECT_EQ(Pixel(196, 12), 0xFFFFFFu);
     field->SetText("m");
     EXPECT_EQ(Pixel(XOf("m"), 12), 0xFFFFFFu);
+}
+
+TEST_F(TextFields, ReportWhatWasTypedBeforeAnythingElseHappens) {
+    const auto page = CreatePanel(0, 0, 200, 100, root);
+    const auto field = CreateTextField(0, 0, 200, 24, page);
+    const auto tree = CreateTreeView(200, 0, 100, 100, root);
+    tree->GetRoot()->AddNode("node");
+    const std::pair<const char*, std::function<void()>> leaving[] = {
+        {"another row is selected", [&] { Click(250, 10); }},
+        {"the page is hidden", [&] { page->Hide(); }},
+        {"the field is hidden", [&] { field->Hide(); }}};
+    for (const auto& [how, leave] : leaving) {
+        page->Show();
+        field->Show();
+        field->Activate();
+        Type("new");
+        EventLog log;
+        leave();
+        const auto told = log.Ids({EVENT_WIDGETACTION, EVENT_WIDGETSELECT});
+        ASSERT_FALSE(told.empty()) << how;
+        EXPECT_EQ(told.front(), EVENT_WIDGETACTION) << how;
+        EXPECT_EQ(log.Of(EVENT_WIDGETACTION)[0].text, "new") << how;
+        EXPECT_EQ(ui->GetFocus() == field, false);
+    }
+}
+
+TEST_F(TextFields, DrawOnlyWhatIsSeenOfALongText) {
+    WString text;
+    for (int i = 0; i < 3000; ++i) text += WString(i) + " ";
+    const auto field = Focused(text);
+    field->SetSelection(text.GetSize(), text.GetSize());
+    Key(KEY_RIGHT);
+    const auto shown = ShownTexts(field);
+    ASSERT_EQ(shown.size(), 1u);
+    EXPECT_LT(shown[0].size(), 4000u);
+    EXPECT_TRUE(shown[0].EndsWith("2999 "));
+
+    Click(190 - ui->GetTextWidth(nullptr, 1, "2999 ") / 2, 12, MOUSE_LEFT, 2);
+    EXPECT_EQ(field->GetText(true), "2999");
 }
 
 using TextAreas = WidgetTest;

@@ -33,12 +33,25 @@ protected:
 TEST_F(Trees, SortAndFilterWithoutRegardToCase) {
     Build(TREEVIEW_SORT, {"b", "z", "B", "a"});
     EXPECT_THAT(ShownTexts(tree), ElementsAre("a", "B", "b", "z"));
+    Node("a")->SetText("a");
+    Paint();
+    for (const WidgetBlock& block : tree->GetBlocks()) EXPECT_TRUE(!block.istext || block.size.x > 0) << block.text;
     Node("a")->SetText("y");
     Node("z")->AddNode("Abc");
     tree->GetRoot()->AddNode("c");
     EXPECT_THAT(ShownTexts(tree), ElementsAre("B", "b", "c", "y", "z"));
     tree->SetFilter("C");
     EXPECT_THAT(ShownTexts(tree), ElementsAre("c", "Abc"));
+}
+
+TEST_F(Trees, RowsGrowWithTheScale) {
+    Build(TREEVIEW_DEFAULT);
+    std::vector<int> heights;
+    for (const float scale : {1.0f, 1.5f, 2.0f}) {
+        ui->SetScale(scale);
+        heights.push_back(tree->GetRowHeight());
+    }
+    EXPECT_NEAR(heights[1], (heights[0] + heights[2]) / 2, 2);
 }
 
 TEST_F(Trees, RefuseCyclesAndForeignNodes) {

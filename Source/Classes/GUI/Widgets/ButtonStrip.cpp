@@ -61,8 +61,8 @@ void ButtonStrip::DrawButton(int index, int radius) {
         AddBlock(iVec2(left + leftInset, 0), iVec2(width - leftInset - rightInset, size.y), colors[COLOR_SUNKEN]);
     }
     if (!last) AddBlock(iVec2(left + width - 1, 0), iVec2(1, size.y), colors[COLOR_BORDER]);
-    blocks.emplace_back().ShowIcon(GetScale(), item.icon, fontScale, on ? Vec4(1) : colors[COLOR_FOREGROUND],
-                                   iVec2(left, 0), iVec2(width, size.y));
+    blocks.emplace_back().ShowIcon(GetScale(), item.icon, fontScale, colors[COLOR_FOREGROUND], iVec2(left, 0),
+                                   iVec2(width, size.y));
 }
 
 std::shared_ptr<ButtonStrip> CreateButtonStrip(int x, int y, int width, int height, std::shared_ptr<Widget> parent) {

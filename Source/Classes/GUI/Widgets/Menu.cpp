@@ -174,6 +174,12 @@ void Menu::MouseDown(int, int, int) {
         OpenTitle(hoveredTitle.lock());
 }
 
+bool Menu::HandleEscape() {
+    const bool open = GetOpenChild() != nullptr;
+    CloseMenu();
+    return open;
+}
+
 std::shared_ptr<Menu> CreateMenu(const WString& text, std::shared_ptr<Widget> parent, int style) {
     auto menu = CreateWidget<Menu>(text, 0, 0, 0, 0, parent, style);
     if (!menu) return nullptr;

@@ -48,6 +48,7 @@ public:
     void KeyChar(int) override {}
     void LoseFocus() override { CloseMenu(); }
     void ClosePopup() override { CloseMenu(); }
+    bool HandleEscape() override;
 
 protected:
     void Draw(int x, int y, int width, int height) override;

@@ -129,7 +129,7 @@ void MenuPanel::DrawEntry(const Row& row, const Menu& owner) {
     if (entry.GetState() == STATE_ON)
         drawIcon(GetDefaultIcons().checkIcon, MARK_SCALE, colors[COLOR_FOREGROUND], Scaled(ICON_X), ICON_WIDTH);
     else if (entry.GetIcon())
-        drawIcon(entry.GetIcon(), 1, Vec4(1), Scaled(ICON_X), ICON_WIDTH);
+        drawIcon(entry.GetIcon(), 1, colors[COLOR_FOREGROUND], Scaled(ICON_X), ICON_WIDTH);
 
     if (entry.GetKids().empty()) return;
     const Vec4 tint = row.entry == owner.GetOpenChild() ? colors[COLOR_SELECTION]

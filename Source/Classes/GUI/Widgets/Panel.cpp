@@ -61,7 +61,7 @@ void Panel::Draw(int, int, int, int) {
 }
 
 void Panel::DrawPixmap(WidgetBlock& block) const {
-    block.SetPixmap(pixmap, Vec4(1));
+    block.SetPixmap(pixmap, icon ? colors[COLOR_FOREGROUND] : Vec4(1));
     if (!pixmap || pixmap->size.x < 1 || pixmap->size.y < 1 || size.x < 1) return;
 
     const iVec2 own = pixmap->size;

@@ -10,7 +10,7 @@
 namespace BrelkEngine {
 namespace {
 
-constexpr Vec4 FOLDER_COLOR(0.75f, 0.75f, 0.75f, 1);
+constexpr float FOLDER_MUTING = 0.3f;
 
 } // namespace
 
@@ -23,7 +23,6 @@ void PathEdit::CreateKids() {
     if (auto folder = LoadIcon(AppDir() + "/Icons/icons8-folder.svg")) {
         browseButton->SetIcon(std::move(folder));
         browseButton->SetText("");
-        browseButton->SetColor(FOLDER_COLOR, COLOR_FOREGROUND);
     }
     if (style & PATHEDIT_CLEAR) {
         const auto clearButton = AddButton("", [this] {
@@ -33,6 +32,12 @@ void PathEdit::CreateKids() {
         clearButton->SetIcon(LoadIcon(AppDir() + "/Icons/cross.svg"));
     }
     if (style & PATHEDIT_STAR) AddButton("*", [this] { Report(1); });
+}
+
+void PathEdit::ColorKids() {
+    if (!browseButton->GetIcon()) return;
+    browseButton->RestoreColors();
+    browseButton->SetColor(MutedInk(FOLDER_MUTING), COLOR_FOREGROUND);
 }
 
 /// Appends a square button to the row of kids.

@@ -30,6 +30,7 @@ public:
 
 protected:
     void CreateKids() override;
+    void ColorKids() override;
 
 private:
     std::shared_ptr<Widget> AddButton(const WString& caption, std::function<void()> action);

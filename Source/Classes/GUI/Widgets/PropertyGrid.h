@@ -34,11 +34,15 @@ public:
     void SetPropertyText(const WString& group, const WString& name, const WString& newText);
     void SelectPropertyItem(const WString& group, const WString& name, int index);
 
+    /// Scrolls so that a stretch of the grid, given from the top of what is shown now, is in view.
+    void EnsureVisible(int y, int height);
+
     void MouseWheel(int delta, int x, int y) override;
 
 protected:
     void CreateKids() override;
     void ArrangeKids() override { ArrangeGroups(); }
+    void ColorKids() override;
 
 private:
     friend class PropertyGroup;

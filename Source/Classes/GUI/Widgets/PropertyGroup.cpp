@@ -48,8 +48,6 @@ void PropertyGroup::Build(const std::shared_ptr<Widget>& parent, int top, const 
     const int width = parent->GetSize().x, height = Scaled(HEADER_HEIGHT), slot = Scaled(HEADER_ICON_WIDTH);
     header = CreateButton("", 0, top, width, height, parent);
     header->SetCornerRadius(0);
-    header->SetColor(header->GetColor(COLOR_RAISED), COLOR_BACKGROUND);
-    header->SetColor(header->GetColor(COLOR_BORDER), COLOR_SELECTION);
     header->SetLayout(1, 1, 1, 0);
     ListenEvent(EVENT_WIDGETACTION, header, Self(), [this](const Event&) {
         Toggle();
@@ -65,6 +63,21 @@ void PropertyGroup::Build(const std::shared_ptr<Widget>& parent, int top, const 
 
     body = CreateClearPanel(0, top + height, width, Scaled(ROW_GAP), parent);
     body->SetLayout(1, 1, 1, 0);
+    ApplyColors();
+}
+
+void PropertyGroup::ApplyColors() {
+    header->RestoreColors();
+    header->SetColor(header->GetColor(COLOR_RAISED), COLOR_BACKGROUND);
+    header->SetColor(header->GetColor(COLOR_BORDER), COLOR_SELECTION);
+
+    // A new scheme stops at the header and at clear panels.
+    for (const auto& part : header->GetKids()) {
+        part->RestoreColors();
+        if (Cast<Panel>(part)) part->SetColor(Vec4(0));
+    }
+    for (const auto& row : body->GetKids())
+        for (const auto& part : row->GetKids()) part->ResetColor();
 }
 
 std::shared_ptr<Widget> PropertyGroup::AddProperty(const WString& label, int kind, int flags) {

@@ -6,23 +6,28 @@
 #include "Classes/GUI/Widgets/ScrollPanel.h"
 
 namespace BrelkEngine {
-namespace {
 
-std::shared_ptr<Widget> FindContainer(const Widget& widget) {
+std::shared_ptr<Widget> FindScrollContainer(const Widget& widget) {
     auto ancestor = widget.GetParent();
     while (ancestor && !Cast<PropertyGrid>(ancestor) && !Cast<ScrollPanel>(ancestor)) ancestor = ancestor->GetParent();
     return ancestor;
 }
 
-} // namespace
+void ScrollIntoView(const Widget& widget) {
+    const auto container = FindScrollContainer(widget);
+    const int y = widget.GetPosition(true).y, height = widget.GetSize().y;
+    if (const auto grid = Cast<PropertyGrid>(container)) grid->EnsureVisible(y - grid->GetPosition(true).y, height);
+    if (const auto panel = Cast<ScrollPanel>(container))
+        panel->EnsureVisible(y - panel->GetContent()->GetPosition(true).y, height);
+}
 
 bool IsWheelFor(const Widget& container, const Event& event) {
     const auto source = Cast<Widget>(event.source);
-    return source && FindContainer(*source).get() == &container;
+    return source && FindScrollContainer(*source).get() == &container;
 }
 
 bool ScrollContainerOf(const Widget& widget, int delta) {
-    const auto container = FindContainer(widget);
+    const auto container = FindScrollContainer(widget);
     if (container) container->MouseWheel(delta, 0, 0);
     return container != nullptr;
 }

@@ -1,9 +1,17 @@
 #pragma once
 
+#include <memory>
+
 namespace BrelkEngine {
 
 struct Event;
 class Widget;
+
+/// The nearest property grid or scroll panel around a widget, or null.
+std::shared_ptr<Widget> FindScrollContainer(const Widget& widget);
+
+/// Scrolls that container, if there is one, so that the widget is in its view.
+void ScrollIntoView(const Widget& widget);
 
 /// Whether the wheel was turned over something in `container`, and in no other container within it.
 bool IsWheelFor(const Widget& container, const Event& event);

@@ -79,8 +79,6 @@ void Spinner::SetColor(float r, float g, float b, float a, int role, int fade) {
 void Spinner::Step(int steps) {
     stepper->SetValue(0);
     const double before = value;
-    // The press reaches the stepper before the field loses the focus.
-    TakeText();
     SetValue(IsDecimal() ? float(std::round(value * STEPS_PER_UNIT + steps)) * DECIMAL_STEP
                          : std::round(value) + steps);
     if (value != before) ReportValue();
@@ -96,7 +94,7 @@ bool Spinner::TakeText() {
 }
 
 void Spinner::CommitText() {
-    if (TakeText() || IsDecimal()) ReportValue();
+    if (TakeText()) ReportValue();
 }
 
 void Spinner::ReportValue() {

@@ -63,15 +63,20 @@ void SplitterPanel::HideSecondPane() {
     UpdateLayout();
 }
 
+void SplitterPanel::FollowScale() {
+    const float scale = GetScale(), factor = scale / std::exchange(offsetScale, scale);
+    for (int axis : {0, 1})
+        if (offsets[axis] != HALF) offsets[axis] = Round(float(offsets[axis]) * factor);
+}
+
 void SplitterPanel::ChooseOrientation() {
     const int wanted = orientationWidth < size.x ? SPLITTER_VERTICAL : SPLITTER_HORIZONTAL;
     if (orientationWidth == 0 || std::exchange(ownStyle, wanted) == wanted) return;
-    int& offset = offsets[Axis()];
-    const int half = size[Axis()] / 2;
-    offset = std::max(offset == 0 || offset == HALF ? half : std::min(offset, half), SmallestOffset());
+    if (offsets[Axis()] == 0) offsets[Axis()] = HALF;
 }
 
 void SplitterPanel::ArrangeKids() {
+    FollowScale();
     panes[1]->SetHidden(secondPaneHidden);
     divider->SetHidden(dividerHidden || secondPaneHidden);
     if (secondPaneHidden) {
@@ -79,10 +84,10 @@ void SplitterPanel::ArrangeKids() {
         return panes[0]->SetShape(iVec2(), size);
     }
 
-    offsets[Axis()] = std::min(GetOffset(), std::max(LargestOffset(), 0));
     ChooseOrientation();
     const int axis = Axis(), length = size[axis];
-    if (offsets[axis] == HALF) offsets[axis] = length / 2;
+    if (offsets[axis] == HALF && length > 0) offsets[axis] = std::max(length / 2, SmallestOffset());
+    const int offset = std::min(offsets[axis], std::max(LargestOffset(), 0));
 
     const auto place = [&](Panel& panel, int start, int end) {
         iVec2 corner, extent = size;
@@ -90,7 +95,7 @@ void SplitterPanel::ArrangeKids() {
         extent[axis] = end - start;
         panel.SetShape(corner, extent);
     };
-    const int middle = fixFirstPane ? offsets[axis] : length - offsets[axis];
+    const int middle = fixFirstPane ? offset : length - offset;
     const int start = middle - Scaled(DIVIDER_THICKNESS / 2), end = start + Scaled(DIVIDER_THICKNESS);
     place(*panes[0], 0, start);
     place(*divider, start, end);
@@ -118,7 +123,8 @@ bool SplitterPanel::HandleDividerEvent(const Event& event) {
 
 void SplitterPanel::DragDivider(const iVec2& point) {
     const int axis = Axis(), middle = point[axis] - grabPoint[axis] + Scaled(DIVIDER_THICKNESS / 2);
-    offsets[axis] = std::max(fixFirstPane ? middle : size[axis] - middle, SmallestOffset());
+    const int offset = std::max(fixFirstPane ? middle : size[axis] - middle, SmallestOffset());
+    offsets[axis] = std::min(offset, std::max(LargestOffset(), 0));
     UpdateLayout();
     if (!std::exchange(moved, true)) Report(EVENT_SIZEMOVEBEGIN, 1);
     Report(EVENT_WINDOWSIZE, 1);

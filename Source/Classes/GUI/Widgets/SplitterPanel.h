@@ -13,7 +13,8 @@ enum SplitterStyle {
 };
 
 /// Two panes with a divider that the user drags. The divider's offset is the distance in pixels from its middle to the
-/// right or bottom edge; -1 means half. A drag emits EVENT_SIZEMOVEBEGIN, EVENT_WINDOWSIZE for every move, and
+/// right or bottom edge; -1 means half. It follows the interface's scale, and a splitter that is too small for it shows
+/// less without forgetting it. A drag emits EVENT_SIZEMOVEBEGIN, EVENT_WINDOWSIZE for every move, and
 /// EVENT_SIZEMOVEEND, each with the offset as the x or y of its position.
 class SplitterPanel : public Widget {
 public:
@@ -38,7 +39,8 @@ public:
     /// The smallest offset, before scaling.
     void SetMinimumSize(int pixels);
 
-    /// The largest offset as a share of the width or height; 0.5 at first. Holds from the next layout on.
+    /// The largest offset that is shown, as a share of the width or height; 0.5 at first. Holds from the next layout
+    /// on.
     void SetMaxFraction(float fraction) { maxFraction = fraction; }
 
     /// From the next layout on, the panes are side by side above this width and stacked otherwise; 0 never switches.
@@ -62,6 +64,7 @@ private:
     int Axis() const { return style & SPLITTER_VERTICAL ? 0 : 1; }
     int SmallestOffset() const { return Scaled(float(minimumSize)); }
     int LargestOffset() const { return Round(float(size[Axis()]) * maxFraction); }
+    void FollowScale();
     void ChooseOrientation();
     bool HandleDividerEvent(const Event& event);
     void DragDivider(const iVec2& point);
@@ -71,7 +74,7 @@ private:
     std::array<std::shared_ptr<Panel>, 2> panes;
     std::shared_ptr<Panel> divider;
     iVec2 offsets = iVec2(-1, -1), grabPoint;
-    float maxFraction = 0.5f;
+    float offsetScale = 1, maxFraction = 0.5f;
     int minimumSize = 0, orientationWidth = 0;
     bool fixFirstPane = false, secondPaneHidden = false, dividerHidden = false, dragging = false, moved = false;
 };

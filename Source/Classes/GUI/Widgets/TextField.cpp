@@ -18,6 +18,9 @@ constexpr int BLINK_MILLISECONDS = 500;
 constexpr int DOUBLE_CLICK_TOLERANCE = 1;
 constexpr int TEXT_INDENT = 4;
 constexpr int ICON_MARGINS = 6;
+
+/// Texts are measured and drawn in pieces of this length, so that a long one costs little more than what is seen of it.
+constexpr int PIECE_LENGTH = 1024;
 constexpr char16_t PASSWORD_BULLET = u'\u2022';
 
 enum class CharacterClass { Blank, Punctuation, Word };
@@ -42,8 +45,8 @@ void TextField::SetCharFilter(CharFilter filter, std::shared_ptr<Object> extra) 
     if (extra) charFilterExtra = extra;
 }
 
-WString TextField::DisplayedText() const {
-    return style & TEXTFIELD_PASSWORD ? WString(text.size(), PASSWORD_BULLET) : text;
+WString TextField::DisplayedText(int start, int end) const {
+    return style & TEXTFIELD_PASSWORD ? WString(size_t(end - start), PASSWORD_BULLET) : text.Mid(start, end - start);
 }
 
 int TextField::GetIndent() const {
@@ -52,7 +55,17 @@ int TextField::GetIndent() const {
 
 /// Before scrolling, like the x of GetCharIndexAt().
 int TextField::GetCaretX(int index) const {
-    return GetIndent() + MeasureText(DisplayedText().Left(index));
+    int x = GetIndent(), start = 0;
+    while (index - start > PIECE_LENGTH) {
+        const int end = PieceEnd(start);
+        x += MeasureText(DisplayedText(start, end));
+        start = end;
+    }
+    return x + MeasureText(DisplayedText(start, index));
+}
+
+int TextField::PieceEnd(int start) const {
+    return NextBoundary(start + PIECE_LENGTH - 1, 1);
 }
 
 /// The character boundary nearest to x or, with `roundUp`, the first one that is not left of it.
@@ -73,7 +86,7 @@ int TextField::NextBoundary(int index, int direction) const {
 }
 
 void TextField::ScrollToCaret() {
-    const int margin = GetIndent(), room = size.x - 2 * margin, textWidth = MeasureText(DisplayedText());
+    const int margin = GetIndent(), room = size.x - 2 * margin, textWidth = GetCaretX(text.GetSize()) - margin;
     int left = GetCaretX(SelectionStart()), right = GetCaretX(SelectionEnd());
     if (right - left > room) left = right = GetCaretX(caret);
 
@@ -118,16 +131,25 @@ void TextField::Draw(int, int, int, int) {
                                    colors[COLOR_HIGHLIGHT]);
     else if (editing && caretVisible)
         blocks[CARET].ShowRect(start - iVec2(0, 1), iVec2(1, lineHeight + 2), colors[COLOR_FOREGROUND]);
-    if (!text.empty())
-        blocks[CAPTION].ShowText(DisplayedText(), iVec2(GetIndent() + scrollOffset, 0),
-                                 iVec2(size.x - TEXT_INDENT - scrollOffset, size.y), colors[COLOR_FOREGROUND],
-                                 TEXT_MIDDLE);
+    if (!text.empty()) ShowVisibleText(blocks[CAPTION]);
     blocks[FRAME].ShowOutline({}, size, colors[editing ? COLOR_SELECTION : COLOR_BORDER], radius);
 
     blocks[PICTURE].SetPixmap(pixmap, colors[COLOR_FOREGROUND]);
     if (!pixmap) return;
     blocks[PICTURE].SetShape((iVec2(size.y) - pixmap->size) / 2, pixmap->size);
     blocks[PICTURE].hidden = false;
+}
+
+void TextField::ShowVisibleText(WidgetBlock& block) const {
+    int start = 0, end = PieceEnd(0), x = GetIndent() + scrollOffset;
+    for (; end < text.GetSize(); start = std::exchange(end, PieceEnd(end))) {
+        const int next = x + MeasureText(DisplayedText(start, end));
+        if (next > 0) break;
+        x = next;
+    }
+    const int right = size.x + GetIndent() - TEXT_INDENT;
+    block.ShowText(DisplayedText(start, PieceEnd(end)), iVec2(x, 0), iVec2(right - x, size.y), colors[COLOR_FOREGROUND],
+                   TEXT_MIDDLE);
 }
 
 void TextField::UpdateLayout() {
@@ -306,7 +328,7 @@ void TextField::DoubleClick(int button, int x, int y) {
     dragging = false;
     if (text.empty()) return;
 
-    const WString shown = DisplayedText();
+    const WString shown = DisplayedText(0, text.GetSize());
     int end = std::max(GetCharIndexAt(x - scrollOffset, true), 1), start = end - 1;
     if (const CharacterClass kind = Classify(shown[start]); kind != CharacterClass::Punctuation) {
         while (start > 0 && Classify(shown[start - 1]) == kind) --start;

@@ -62,7 +62,9 @@ private:
     bool IsEditable() const { return !(style & TEXTFIELD_READONLY) && !GetDisabled(); }
     int SelectionStart() const { return std::min(caret, anchor); }
     int SelectionEnd() const { return std::max(caret, anchor); }
-    WString DisplayedText() const;
+    WString DisplayedText(int start, int end) const;
+    int PieceEnd(int start) const;
+    void ShowVisibleText(WidgetBlock& block) const;
     int GetIndent() const;
     int GetCaretX(int index) const;
     int GetCharIndexAt(int x, bool roundUp) const;

@@ -103,6 +103,7 @@ bool TreeViewNode::AreAncestorsExpanded() const {
 }
 
 void TreeViewNode::SetText(const WString& newText) {
+    if (newText == text) return;
     textWidth = 0;
     if (const auto owner = Cast<TreeViewNode>(GetParent())) owner->kidsSorted = false;
     Widget::SetText(newText);

@@ -169,19 +169,19 @@ void TreeView::DrawRow(const TreeViewNode& node, const iVec2& origin, int rowHei
              TEXT_MIDDLE);
     if (HasExpander(node)) blocks.push_back(ExpanderBlock(node, origin, rowHeight));
     if (node.pixmap)
-        AddBlock(node.pixmap, origin + iVec2(columns.icon, (rowHeight - node.pixmap->size.y) / 2), Vec4(1));
+        AddBlock(node.pixmap, origin + iVec2(columns.icon, (rowHeight - node.pixmap->size.y) / 2),
+                 node.icon ? InkOf(node, node.selected) : Vec4(1));
     if (style & TREEVIEW_CHECKBOXES) DrawCheckBox(node, origin + iVec2(columns.checkBox, 0), rowHeight);
 }
 
 void TreeView::DrawCheckBox(const TreeViewNode& node, const iVec2& at, int rowHeight) {
     const iVec2 box(Scaled(CHECK_BOX_SIZE)), corner = at + iVec2(0, (rowHeight - box.y) / 2);
-    const bool ticked = node.state == STATE_ON;
     AddBlock(corner, box, colors[COLOR_SUNKEN]);
     if (node.state != STATE_OFF) {
-        const Vec4 ink = InkOf(node, ticked) * Vec4(1, 1, 1, ticked ? 1 : MIXED_ALPHA);
+        const Vec4 ink = InkOf(node, false) * Vec4(1, 1, 1, node.state == STATE_ON ? 1 : MIXED_ALPHA);
         blocks.emplace_back().ShowIcon(GetScale(), GetDefaultIcons().checkIcon, 1, ink, corner, box);
     }
-    AddBlock(corner, box, colors[ticked ? COLOR_SELECTED_TEXT : COLOR_FOREGROUND], true);
+    AddBlock(corner, box, colors[COLOR_FOREGROUND], true);
 }
 
 void TreeView::DrawDropMark(int rowHeight) {

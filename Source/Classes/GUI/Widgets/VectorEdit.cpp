@@ -6,8 +6,8 @@ namespace BrelkEngine {
 namespace {
 
 constexpr const char* COMPONENT_NAMES[] = {"X", "Y", "Z", "W"};
-constexpr Vec4 NUMBER_COLOR(0.8f, 0.8f, 0.8f, 1);
-constexpr Vec4 LABEL_COLOR(0.5f, 0.5f, 0.5f, 1);
+constexpr float NUMBER_MUTING = 0.25f;
+constexpr float LABEL_MUTING = 0.625f;
 constexpr float COLUMN_GAP = 4;
 constexpr float LABEL_WIDTH = 12;
 constexpr float SMALLEST_LABELLED_COLUMN = 60;
@@ -20,16 +20,25 @@ void VectorEdit::CreateKids() {
     for (int i = 0; i < count; ++i) {
         ownSpinners.push_back(CreateSpinner(0, 0, size.x, size.y, Self<Widget>(), spinnerStyle));
         labels.push_back(CreateLabel(COMPONENT_NAMES[i], 0, 0, 0, size.y, Self<Widget>(), LABEL_MIDDLE));
-        spinners[i]->SetColor(NUMBER_COLOR, COLOR_FOREGROUND);
-        labels[i]->SetColor(LABEL_COLOR, COLOR_FOREGROUND);
         Listen(EVENT_NONE, spinners[i], [this, i](const Event& event) { return HandleSpinnerEvent(i, event); });
+    }
+}
+
+void VectorEdit::ColorKids() {
+    for (const auto& spinner : spinners) {
+        for (const auto& part : spinner->GetKids()) part->RestoreColors();
+        spinner->SetColor(MutedInk(NUMBER_MUTING), COLOR_FOREGROUND);
+    }
+    for (const auto& label : labels) {
+        label->RestoreColors();
+        label->SetColor(MutedInk(LABEL_MUTING), COLOR_FOREGROUND);
     }
 }
 
 bool VectorEdit::HandleSpinnerEvent(int component, const Event& event) {
     switch (event.id) {
     case EVENT_WIDGETGAINFOCUS: labels[component]->SetColor(colors[COLOR_SELECTION], COLOR_FOREGROUND); break;
-    case EVENT_WIDGETLOSEFOCUS: labels[component]->SetColor(LABEL_COLOR, COLOR_FOREGROUND); break;
+    case EVENT_WIDGETLOSEFOCUS: labels[component]->SetColor(MutedInk(LABEL_MUTING), COLOR_FOREGROUND); break;
     case EVENT_WIDGETACTION: break;
     default: return true;
     }

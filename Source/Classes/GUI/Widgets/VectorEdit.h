@@ -31,6 +31,7 @@ public:
 protected:
     void CreateKids() override;
     void ArrangeKids() override;
+    void ColorKids() override;
 
 private:
     bool HandleSpinnerEvent(int component, const Event& event);

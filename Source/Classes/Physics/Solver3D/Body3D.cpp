@@ -24,6 +24,10 @@ bool IsWithin(float range, const btTransform& pose, const btTransform& other) {
            range * range;
 }
 
+/// The share of a joint's load that a body is still prepared for one substep later, since a chain may go slack and
+/// tighten again.
+constexpr float LOAD_FADING = 0.9f;
+
 /// In metres per second. What is faster has to be stopped by continuous collision.
 constexpr float BULLET_SPEED = 100;
 
@@ -83,6 +87,22 @@ void Body3D::ApplyMass() {
     rigid.updateInertiaTensor();
 }
 
+void Body3D::AddJointLoad(const btVector3& force, const btVector3& point) {
+    if (std::exchange(loadedIn, simulation.GetSubstepCount()) != simulation.GetSubstepCount()) jointLoad = 0;
+    jointLoad += force.length() * point.distance(rigid.getCenterOfMassPosition());
+}
+
+void Body3D::ApplyJointLoad() {
+    if (!IsDynamic()) return;
+    const bool isLoaded = loadedIn == simulation.GetSubstepCount();
+    heldLoad = isLoaded ? Max(jointLoad, heldLoad * LOAD_FADING) : 0;
+    const float least = heldLoad * simulation.GetSubstep() * simulation.GetSubstep();
+    btVector3 inertia = collision->GetInertia() * GetMass();
+    inertia.setMax({least, least, least});
+    rigid.setInvInertiaDiagLocal(btVector3(1, 1, 1) / inertia);
+    rigid.updateInertiaTensor();
+}
+
 void Body3D::SettingsChanged() {
     const BodySettings& settings = node.GetSettings();
     ApplyMass();
@@ -102,7 +122,10 @@ void Body3D::MatrixChanged() {
         lastCenter = rigid.getCenterOfMassPosition();
     const btTransform before = rigid.getCenterOfMassTransform();
     rigid.setCenterOfMassTransform(ToBullet(node.GetMatrix()) * collision->GetMassFrame());
-    if (!IsDynamic() && !isPlayer && rigid.isInWorld()) NoteSceneryMotion(before);
+    if (!IsDynamic() && !isPlayer && rigid.isInWorld()) {
+        NoteSceneryMotion(before);
+        simulation.NoteSceneryTravel(GetPath().travel.Length());
+    }
     if (MovesFreely() || !rigid.isInWorld()) FinishMove();
     simulation.UpdateBounds(*this);
     simulation.WakeAround(*this);
@@ -201,13 +224,14 @@ std::vector<const Body3D*> Body3D::FindObstacles(const PlacedShape& path) const 
     const float turn = GetOmega().Length() * seconds * collision->GetBounds().size.Length() / 2;
     const bool continuous = node.GetSettings().continuousCollision;
     const bool isFast = way + turn > collision->GetInnerRadius() && way < BULLET_SPEED * seconds;
-    if (!continuous && !isFast && !simulation.HasSurfaces()) return {};
+    const bool isOverrun = simulation.GetSceneryTravel() > collision->GetInnerRadius();
+    if (!continuous && !isFast && !isOverrun && !simulation.HasSurfaces()) return {};
 
     Aabb area = TransformAABB(collision->GetBounds(), FromBullet(path.pose));
     area.Expand(Aabb(area.min + path.travel, area.max + path.travel));
     std::vector<const Body3D*> obstacles;
     for (const Body3D* other : simulation.FindBodies(area))
-        if ((continuous || other->collision->HasSurface() || (isFast && !other->IsDynamic())) &&
+        if ((continuous || other->collision->HasSurface() || ((isFast || isOverrun) && !other->IsDynamic())) &&
             simulation.AreSolid(*this, *other))
             obstacles.push_back(other);
     return obstacles;
@@ -261,7 +285,8 @@ void Body3D::PlanMove(float seconds) {
 
 void Body3D::ReportMotion() {
     const bool awake = rigid.isActive();
-    const float range = std::exchange(isCrowded, false) ? CROWDED_REST_RANGE : REST_RANGE;
+    wasCrowded = std::exchange(isCrowded, false);
+    const float range = wasCrowded ? CROWDED_REST_RANGE : REST_RANGE;
     if (awake && !IsWithin(range, rigid.getWorldTransform(), restPose)) Wake();
     if (rigid.getDeactivationTime() == 0) restPose = rigid.getWorldTransform();
     if (std::exchange(wasAwake, awake) || awake) node.OnMoved(FromBullet(GetPose()));

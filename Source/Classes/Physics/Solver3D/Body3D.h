@@ -59,8 +59,15 @@ public:
     /// How fast the game is moving scenery at that point, going by where it puts it in each step.
     Vec3 GetSceneryVelocity(const Vec3& point) const;
 
-    /// In each substep in which the body leans on another loose one.
+    /// Between two strong pulls, a light body swings faster than the substeps can follow. It then gets as much inertia
+    /// as keeps it calm. Each substep adds up the forces of all joints and then applies them.
+    void AddJointLoad(const btVector3& force, const btVector3& point);
+    void ApplyJointLoad();
+
+    /// In each substep in which the body leans on another loose one, or is part of a chain that lies on something.
     void NoteNeighbour() { isCrowded = true; }
+    bool IsCrowded() const { return isCrowded; }
+    bool WasCrowded() const { return wasCrowded; } ///< In the last step.
 
     /// After a step: decides whether the body has come to rest, and tells the node where one is that is awake or has
     /// just fallen asleep.
@@ -85,7 +92,10 @@ private:
     btRigidBody rigid;
     int collisionType = 0;
     bool wasAwake = false;
-    bool isCrowded = false;
+    bool isCrowded = false, wasCrowded = false;
+    float jointLoad = 0; ///< In newton metres, in the substep `loadedIn`.
+    unsigned loadedIn = 0;
+    float heldLoad = 0;                                ///< What the body is prepared for.
     btTransform restPose = btTransform::getIdentity(); ///< Where the body began to keep still.
     btVector3 lastCenter{0, 0, 0};                     ///< The centre of mass at the end of the last substep.
     unsigned placedIn = 0;                             ///< The substep before which the game has last moved the body.

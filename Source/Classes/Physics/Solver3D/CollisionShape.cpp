@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Physics/HeightSamples.h"
 #include "Classes/Physics/PhysicsShape.h"
+#include "Classes/Physics/Solver3D/TriangleTree.h"
 
 #include <BulletCollision/CollisionShapes/btHeightfieldTerrainShape.h>
 #include <LinearMath/btConvexHullComputer.h>
@@ -11,12 +12,8 @@
 namespace BrelkEngine::Physics {
 namespace {
 
-/// Triangles below either are left out of a mesh.
-constexpr float MIN_EDGE_LENGTH = 0.01f;
-constexpr float MIN_TRIANGLE_AREA = 0.01f;
-
-/// Bullet's compressed tree numbers its triangles in 21 bits.
-constexpr int MAX_COMPRESSED_TRIANGLES = 1 << 21;
+/// A triangle whose height is a smaller share of its longest edge has no area worth the name, and no sure normal.
+constexpr float MIN_FLATNESS = 1e-6f;
 
 constexpr float SHAPELESS_INERTIA = 0.001f;
 constexpr float MIN_INERTIA = 1e-6f;
@@ -33,14 +30,15 @@ btMatrix3x3 Outer(const btVector3& v) {
 std::vector<btVector3> ScaledPoints(const PhysicsShape& source, const Vec3& scale) {
     std::vector<btVector3> points;
     const auto& floats = source.vertices;
+    points.reserve(floats.size() / 3);
     for (size_t i = 0; i + 2 < floats.size(); i += 3)
         points.push_back(ToBullet(Vec3(floats[i], floats[i + 1], floats[i + 2]) * scale));
     return points;
 }
 
-bool IsUsableTriangle(const btVector3& a, const btVector3& b, const btVector3& c) {
-    return std::min({a.distance(b), b.distance(c), c.distance(a)}) >= MIN_EDGE_LENGTH &&
-           (b - a).cross(c - a).length() / 2 >= MIN_TRIANGLE_AREA;
+bool HasArea(const btVector3& a, const btVector3& b, const btVector3& c) {
+    const float longest = std::max({a.distance2(b), b.distance2(c), c.distance2(a)});
+    return (b - a).cross(c - a).length() > longest * MIN_FLATNESS;
 }
 
 float FindInnerRadius(const btConvexShape& shape) {
@@ -207,27 +205,30 @@ void CollisionShape::AddHull(const PhysicsShape& source, const Vec3& scale, Mass
     for (const btVector3& corner : corners) shape->addPoint(corner - own.center, false);
     shape->setMargin(margin);
     shape->recalcLocalAabb();
-    AddPart(std::move(shape), Translation(FromBullet(own.center)));
+    auto& planes = AddPart(std::move(shape), Translation(FromBullet(own.center))).planes;
+    for (const auto& [a, b, c] : surface.triangles) {
+        const btVector3 normal = (corners[b] - corners[a]).cross(corners[c] - corners[a]).safeNormalize();
+        planes.emplace_back(FromBullet(corners[a]), FromBullet(normal));
+    }
 }
 
 void CollisionShape::AddMesh(const PhysicsShape& source, const Vec3& scale) {
     const auto points = ScaledPoints(source, scale);
     const size_t count = points.size() / 3;
-    auto triangles = std::make_unique<btTriangleMesh>();
+    std::vector<TriangleTree::Triangle> triangles;
     std::vector<int> faces;
+    triangles.reserve(count);
+    faces.reserve(count);
     for (size_t i = 0; i < count; ++i) {
         const btVector3 &a = points[3 * i], &b = points[3 * i + 1], &c = points[3 * i + 2];
-        if (!IsUsableTriangle(a, b, c)) continue;
-        triangles->addTriangle(a, b, c);
+        if (!HasArea(a, b, c)) continue;
+        const auto list = [](const btVector3& v) { return std::array{v.x(), v.y(), v.z()}; };
+        triangles.push_back({{list(a), list(b), list(c)}, int(faces.size())});
         faces.push_back(source.faceAttributes.size() == count ? source.faceAttributes[i] : int(i));
     }
-    if (faces.empty()) return Warn("Warning: A mesh collider is empty, since its triangles are all too small.");
+    if (faces.empty()) return Warn("Warning: A mesh collider is empty, since its triangles have no area.");
 
-    const bool compressed = faces.size() < MAX_COMPRESSED_TRIANGLES;
-    Part& part =
-        AddPart(std::make_unique<btBvhTriangleMeshShape>(triangles.get(), compressed), btTransform::getIdentity());
-    part.triangles = std::move(triangles);
-    part.faces = std::move(faces);
+    AddPart(std::make_unique<TriangleTree>(std::move(triangles)), btTransform::getIdentity()).faces = std::move(faces);
 }
 
 void CollisionShape::AddHeightfield(PhysicsShape& source, const Vec3& scale) {

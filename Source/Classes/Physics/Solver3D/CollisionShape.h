@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Math/Aabb.h"
+#include "Classes/Math/Plane.h"
 #include "Classes/Physics/Solver3D/Conversions.h"
 
 #include <array>
@@ -8,7 +9,6 @@
 #include <vector>
 
 class btCollisionShape;
-class btTriangleMesh;
 
 namespace BrelkEngine::Physics {
 
@@ -28,11 +28,11 @@ class CollisionShape {
 public:
     /// A convex shape, a triangle mesh or a height field.
     struct Part {
-        std::unique_ptr<btTriangleMesh> triangles;
         std::unique_ptr<btCollisionShape> shape;
-        btTransform placement;  ///< In the entity's space.
-        std::vector<int> faces; ///< The attribute of each triangle of a mesh.
-        float innerRadius = 0;  ///< Of a sphere around the middle of a convex shape that fits well inside.
+        btTransform placement;     ///< In the entity's space.
+        std::vector<int> faces;    ///< The attribute of each triangle of a mesh.
+        std::vector<Plane> planes; ///< The faces of a hull, in the entity's space.
+        float innerRadius = 0;     ///< Of a sphere around the middle of a convex shape that fits well inside.
 
         /// Gives 0 for anything but a triangle of a mesh.
         int GetFace(int triangle) const { return triangle >= 0 && triangle < std::ssize(faces) ? faces[triangle] : 0; }

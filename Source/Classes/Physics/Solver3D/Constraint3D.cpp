@@ -20,6 +20,11 @@ constexpr float IDLE_SPEED = 1e-3f;
 
 constexpr float UNLIMITED = SIMD_INFINITY;
 
+// The friction in the joints of what lies on the ground, which lets the limbs of a doll come to rest: the load acts at
+// these radii, in metres. That of a wheel's axle must not stop a car.
+constexpr float SOCKET_RADIUS = 0.01f;
+constexpr float AXLE_RADIUS = 0.002f;
+
 btTransform MakeFrame(const JointSettings& settings, const Body3D& child) {
     if (settings.kind == JointKind::Kinematic) return child.GetPose();
 
@@ -47,6 +52,7 @@ Constraint3D::Constraint3D(Simulation3D& simulation, const JointSettings& settin
     frameInParent = parent ? parent->GetPose().inverseTimes(frame) : frame;
     frameInChild = child.GetPose().inverseTimes(frame);
     setOverrideNumSolverIterations(MIN_ITERATIONS);
+    setJointFeedback(&feedback);
     simulation.GetDynamics().addConstraint(this, true);
 
     // Contacts that the two already have would go on pushing them apart.
@@ -56,6 +62,25 @@ Constraint3D::Constraint3D(Simulation3D& simulation, const JointSettings& settin
 
 Constraint3D::~Constraint3D() {
     simulation.GetDynamics().removeConstraint(this);
+    ApplyLoads();
+}
+
+bool Constraint3D::ShareNeighbours() {
+    if (!parent || !parent->MovesFreely() || parent->IsCrowded() == child.IsCrowded()) return false;
+    parent->NoteNeighbour();
+    child.NoteNeighbour();
+    return true;
+}
+
+void Constraint3D::ApplyLoads() {
+    child.ApplyJointLoad();
+    if (parent) parent->ApplyJointLoad();
+}
+
+void Constraint3D::ReportLoads() {
+    load = feedback.m_appliedForceBodyA.length();
+    child.AddJointLoad(feedback.m_appliedForceBodyA, GetChildFrame().getOrigin());
+    if (parent) parent->AddJointLoad(feedback.m_appliedForceBodyB, GetParentFrame().getOrigin());
 }
 
 btTransform Constraint3D::GetParentFrame() const {
@@ -155,6 +180,12 @@ void Constraint3D::AddRows() {
     if (settings.kind == JointKind::Slider) AddDrive(along(0), 1, settings.maxForce);
     if (settings.kind == JointKind::Slider) Lock(about(0), TwistBetween(axes, to.getBasis()));
     if (settings.kind == JointKind::Ball) AddBallLimits(axes, to.getBasis());
+    if (child.WasCrowded()) {
+        const float impulse = load * simulation.GetSubstep();
+        const auto rub = [&](int axis, float radius) { AddRow(about(axis), 0, -impulse * radius, impulse * radius); };
+        if (settings.kind == JointKind::Hinge) rub(0, AXLE_RADIUS);
+        for (int axis = 0; axis < 3 && settings.kind == JointKind::Ball; ++axis) rub(axis, SOCKET_RADIUS);
+    }
 
     for (const int axis : {1, 2}) {
         if (settings.kind != JointKind::Ball) Lock(about(axis), tilt.dot(axes.getColumn(axis)));
@@ -215,7 +246,10 @@ void Constraint3D::AddDrive(const Freedom& freedom, float unit, float strength) 
 }
 
 void Constraint3D::Lock(const Freedom& freedom, float error) {
-    AddRow(freedom, -error * settings.stiffness / simulation.GetSubstep(), -UNLIMITED, UNLIMITED);
+    // More iterations leave less of the error, but half of it at least. Else a chain that cracks like a whip
+    // overshoots.
+    const float rest = (1 - settings.stiffness) * (1 + 1.0f / simulation.GetIterations()) / 2, share = 1 - rest;
+    AddRow(freedom, -error * share / simulation.GetSubstep(), -UNLIMITED, UNLIMITED);
 }
 
 void Constraint3D::Limit(const Freedom& freedom, float position, float lower, float upper) {

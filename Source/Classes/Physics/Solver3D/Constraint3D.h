@@ -20,7 +20,16 @@ public:
     Constraint3D(Simulation3D& simulation, const JointSettings& settings, Body3D* parent, Body3D& child);
     ~Constraint3D() override;
 
+    static Constraint3D& Of(btTypedConstraint& constraint) { return static_cast<Constraint3D&>(constraint); }
+
     float GetPose() const override;
+
+    /// Tells each body when the other leans on something. True if that was news.
+    bool ShareNeighbours();
+
+    // Before each substep: all joints tell their bodies how hard they have pulled at them, which then prepare for it.
+    void ReportLoads();
+    void ApplyLoads();
 
 private:
     /// One way in which the frames can move apart: along `direction`, or about it.
@@ -65,6 +74,8 @@ private:
     btTransform frameInChild;
     float lastPosition = 0;
     std::vector<Row> rows;
+    btJointFeedback feedback{}; ///< Of the last substep, until the solver begins.
+    float load = 0;             ///< In newtons.
 };
 
 } // namespace BrelkEngine::Physics

@@ -2,6 +2,7 @@
 
 #include "Classes/Math/Transform.h"
 #include "Classes/Physics/PhysicsShape.h"
+#include "Classes/Physics/Solver3D/TriangleTree.h"
 #include "Classes/Physics/Sweep.h"
 
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
@@ -247,6 +248,25 @@ void CastCoreAtConvex(Hold& hold, const PlacedShape& a, const Piece& core, const
     }
 }
 
+/// Bullet can miss the surface of a hull by far when the segment leads through its middle.
+std::optional<Touch> CastRayAtHull(const std::vector<Plane>& planes, const Vec3& start, const Vec3& end) {
+    Touch entry;
+    float leave = 1;
+    for (const Plane& plane : planes) {
+        const float from = plane.DistanceToPoint(start), to = plane.DistanceToPoint(end);
+        if (from > 0 && to >= 0) return std::nullopt;
+        const float crossing = from / (from - to);
+        if (to > 0) leave = Min(leave, crossing);
+        if (from > 0 && crossing > entry.fraction) {
+            entry.fraction = crossing;
+            entry.normal = plane.GetNormal();
+        }
+    }
+    if (entry.fraction == 0 || entry.fraction > leave) return std::nullopt;
+    entry.point = Mix(start, end, entry.fraction);
+    return entry;
+}
+
 const CollisionShape& GetPointShape() {
     static const CollisionShape point = [] {
         PhysicsShape sphere(ShapeKind::Sphere);
@@ -306,11 +326,17 @@ std::optional<Touch> CastRay(const CollisionShape& shape, const Vec3& start, con
     std::optional<Touch> first;
     for (const auto& part : shape.GetParts()) {
         std::optional<Touch> hit;
-        if (part.shape->isConvex()) {
+        if (part.shape->getShapeType() == BOX_SHAPE_PROXYTYPE) {
+            const Vec3 half = FromBullet(static_cast<const btBoxShape&>(*part.shape).getHalfExtentsWithMargin());
+            if (SweepHit found; SweepBox(found, {start, end - start}, 0, Aabb(-half, half), FromBullet(part.placement)))
+                hit = Touch{Mix(start, end, found.t), found.normal, 0, found.t};
+        } else if (!part.planes.empty()) {
+            hit = CastRayAtHull(part.planes, start, end);
+        } else if (part.shape->isConvex()) {
             hit = FindImpact(ray, tip, target, {static_cast<const btConvexShape&>(*part.shape), part.placement});
-        } else if (part.triangles) {
+        } else if (part.shape->getShapeType() == TriangleTree::TYPE) {
             RayHit found(ToBullet(start), ToBullet(end));
-            static_cast<btBvhTriangleMeshShape&>(*part.shape).performRaycast(&found, found.m_from, found.m_to);
+            static_cast<const TriangleTree&>(*part.shape).CastRay(found, found.m_from, found.m_to);
             if (found.triangle >= 0)
                 hit = Touch{Mix(start, end, found.m_hitFraction),
                             FromBullet(found.normal),

@@ -6,6 +6,8 @@
 #include "Classes/Physics/Solver3D/Body3D.h"
 #include "Classes/Physics/Solver3D/Constraint3D.h"
 #include "Classes/Physics/Solver3D/GroundEdits.h"
+#include "Classes/Physics/Solver3D/ImpulseSolver.h"
+#include "Classes/Physics/Solver3D/Proximity.h"
 #include "Classes/Physics/Solver3D/SurfaceContacts.h"
 
 #include <BulletCollision/CollisionDispatch/btSimulationIslandManager.h>
@@ -21,6 +23,7 @@ constexpr int MIN_ITERATIONS = 10;
 // Metres per second.
 constexpr float MIN_SLIDING_SPEED = 0.05f;
 constexpr float MIN_BOUNCE_SPEED = 1;
+constexpr float MIN_PARTING_SPEED = 0.1f;
 
 /// Bullet keeps points that are farther apart than this, but they are not reported.
 constexpr float CONTACT_DISTANCE = 0.005f;
@@ -201,10 +204,13 @@ public:
         for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i)
             owner.PrepareContacts(*m_dispatcher1->getManifoldByIndexInternal(i));
 
+        for (int i = 0; i < m_constraints.size(); ++i) Constraint3D::Of(*m_constraints[i]).ReportLoads();
+        for (int i = 0; i < m_constraints.size(); ++i) Constraint3D::Of(*m_constraints[i]).ApplyLoads();
+
         Islands islands(m_constraints);
         m_islandManager->buildAndProcessIslands(m_dispatcher1, this, &islands);
         while (std::ssize(solvers) < owner.workers.GetThreadCount())
-            solvers.push_back(std::make_unique<btSequentialImpulseConstraintSolver>());
+            solvers.push_back(std::make_unique<ImpulseSolver>());
         owner.workers.Run(islands.parts.size(), [&](int part, int thread) {
             auto& [bodies, manifolds, constraints] = islands.parts[part];
             solvers[thread]->solveGroup(bodies.data(), bodies.size(), manifolds.data(), manifolds.size(),
@@ -223,12 +229,20 @@ public:
         for (Body3D* body : moving) body->Move();
         for (Body3D* body : moving) body->FinishMove();
         ++owner.substepCount;
+        owner.sceneryTravel = 0;
     }
     void createPredictiveContacts(btScalar) override {}
 
     template <class Visit>
     void ForEachDynamicBody(Visit visit) {
         for (int i = 0; i < m_nonStaticRigidBodies.size(); ++i) visit(Body3D::Of(*m_nonStaticRigidBodies[i]));
+    }
+
+    /// All that hangs together comes to rest together, though only some of it may lie on something.
+    void ShareNeighbours() {
+        for (bool changed = true; std::exchange(changed, false);)
+            for (int i = 0; i < m_constraints.size(); ++i)
+                changed |= Constraint3D::Of(*m_constraints[i]).ShareNeighbours();
     }
 
     bool HasDynamicBodies() const { return m_nonStaticRigidBodies.size() > 0; }
@@ -245,7 +259,7 @@ public:
 
 private:
     Simulation3D& owner;
-    std::vector<std::unique_ptr<btSequentialImpulseConstraintSolver>> solvers; ///< One for each thread.
+    std::vector<std::unique_ptr<ImpulseSolver>> solvers; ///< One for each thread.
 };
 
 std::unique_ptr<Simulation> CreateSimulation3D(PhysicsWorld& world) {
@@ -355,11 +369,13 @@ void Simulation3D::Step(const StepSettings& step) {
     FollowChangedHeightfields();
     stepDuration = step.GetDuration();
     substep = stepDuration / step.substeps;
+    iterations = Max(step.iterations, 1);
     dynamics->getSolverInfo().m_numIterations = Max(step.iterations, MIN_ITERATIONS);
     if (step.threads > 0) workers.SetThreadCount(step.threads);
     dynamics->Advance(step.substeps);
     ReportOverlaps();
     WakePlayers();
+    dynamics->ShareNeighbours();
     dynamics->ForEachDynamicBody([](Body3D& body) {
         if (body.MovesFreely()) body.ReportMotion();
     });
@@ -376,13 +392,20 @@ void Simulation3D::FollowChangedHeightfields() {
     }
 }
 
-/// Bullet takes all scenery to stand still. This has a contact drag along, lift and throw back the other body as
-/// scenery in motion does.
+/// Bullet takes all scenery to stand still. This has a contact drag along and throw back the other body as scenery in
+/// motion does. ImpulseSolver has it push.
 void Simulation3D::MoveScenery(btManifoldPoint& contact, const Body3D& a, const Body3D& b) {
-    constexpr int MOTION_FLAGS = BT_CONTACT_FLAG_LATERAL_FRICTION_INITIALIZED | BT_CONTACT_FLAG_HAS_CONTACT_ERP;
-    contact.m_contactPointFlags &= ~MOTION_FLAGS;
+    contact.m_contactPointFlags &= ~BT_CONTACT_FLAG_LATERAL_FRICTION_INITIALIZED;
     const Body3D &scenery = a.IsDynamic() ? b : a, &other = a.IsDynamic() ? a : b;
     const float side = a.IsDynamic() ? 1 : -1;
+
+    // Scenery that has overrun half of a body would push it out at the back.
+    const float size = other.GetCollision().GetInnerRadius();
+    const btVector3 travel = sceneryTravel > size ? ToBullet(scenery.GetPath().travel) : btVector3(0, 0, 0);
+    if (travel.length() > size && travel.dot(contact.m_normalWorldOnB) * side < 0) {
+        contact.m_normalWorldOnB = travel.normalized() * side;
+        contact.setDistance(0);
+    }
     const Vec3 point = FromBullet(contact.m_positionWorldOnB);
     const btVector3 velocity = ToBullet(scenery.GetPointVelocity(point)) * side;
     if (velocity.isZero()) return;
@@ -399,12 +422,8 @@ void Simulation3D::MoveScenery(btManifoldPoint& contact, const Body3D& a, const 
     const bool bounces = fall > 0 && fall + rise > MIN_BOUNCE_SPEED;
     contact.m_combinedRestitution *= bounces ? (fall + rise) / fall : 0;
 
-    // The other body should end the step where the scenery will be in the next one. That is also where the game will
-    // show the two together. Bullet covers the whole distance in one substep if the share of errors to correct is 1.
-    const float gap = contact.getDistance() - rise * stepElapsed;
-    contact.setDistance(gap * (gap < 0 ? dynamics->getSolverInfo().m_erp2 : 1) - rise * substep);
-    contact.m_contactERP = 1;
-    contact.m_contactPointFlags |= BT_CONTACT_FLAG_HAS_CONTACT_ERP;
+    // In the later substeps the scenery is on its way to where the game will put it next.
+    contact.setDistance(contact.getDistance() - rise * stepElapsed);
 }
 
 /// Gives each point the friction and elasticity of its pair, and reports it.
@@ -416,7 +435,7 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
     MendSurfaceContacts(manifold);
 
     Body3D &a = Body3D::Of(objectA), &b = Body3D::Of(objectB);
-    if (a.MovesFreely() && b.MovesFreely()) {
+    if ((a.MovesFreely() && b.MovesFreely()) || !a.GetNode().GetJoints().empty() || !b.GetNode().GetJoints().empty()) {
         a.NoteNeighbour();
         b.NoteNeighbour();
     }
@@ -426,6 +445,7 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
         const Vec3 point = FromBullet(contact.m_positionWorldOnB), normal = FromBullet(contact.m_normalWorldOnB);
         const Vec3 closing = b.GetPointVelocity(point) - a.GetPointVelocity(point);
         const float speed = closing.Dot(normal);
+        if (speed < -MIN_PARTING_SPEED) contact.m_appliedImpulse = 0; // that of the blow is no guide to the next one
         const bool sliding = closing.LengthSquared() - speed * speed > MIN_SLIDING_SPEED * MIN_SLIDING_SPEED;
         contact.m_combinedFriction = Max(0.0f, sliding ? Min(first.kineticFriction, second.kineticFriction)
                                                        : Min(first.staticFriction, second.staticFriction));
@@ -452,6 +472,7 @@ void Simulation3D::ReportOverlaps() {
         const btBroadphaseProxy &first = *pairs[i].m_pProxy0, &second = *pairs[i].m_pProxy1;
         if (!TestAabbAgainstAabb2(first.m_aabbMin, first.m_aabbMax, second.m_aabbMin, second.m_aabbMax)) continue;
         const PhysicsNode &a = BodyOf(first).GetNode(), &b = BodyOf(second).GetNode();
+        if (a.MovesItself() || b.MovesItself()) continue; // a player reports its own
         if (world.GetCollisionResponse(a, b) == RESPONSE_OVERLAP) world.AddContact(a, b);
     }
 }

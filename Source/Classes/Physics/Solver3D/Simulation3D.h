@@ -2,6 +2,7 @@
 
 #include "Classes/Math/Aabb.h"
 #include "Classes/Physics/Simulation.h"
+#include "Classes/Physics/Solver3D/FlatContacts.h"
 #include "Classes/Physics/Solver3D/WorkerGroup.h"
 
 #include <btBulletDynamicsCommon.h>
@@ -43,6 +44,10 @@ public:
     /// Whether the two push each other away.
     bool AreSolid(const Body3D& a, const Body3D& b) const;
 
+    /// Scenery may overrun a body if the game moves it farther than that in one step.
+    void NoteSceneryTravel(float distance) { sceneryTravel = Max(sceneryTravel, distance); }
+    float GetSceneryTravel() const { return sceneryTravel; }
+
     /// Whether the world holds a mesh or a height field.
     bool HasSurfaces() const { return surfaceCount > 0; }
 
@@ -51,6 +56,9 @@ public:
 
     /// The length of the substep that is under way, in seconds.
     float GetSubstep() const { return substep; }
+
+    /// How often the game wants each substep to be refined.
+    int GetIterations() const { return iterations; }
 
     /// How many substeps are over.
     unsigned GetSubstepCount() const { return substepCount; }
@@ -77,15 +85,17 @@ private:
 
     PhysicsWorld& world;
     WorkerGroup workers;
-    btDefaultCollisionConfiguration configuration;
+    FlatContacts configuration;
     std::unique_ptr<Dispatcher> dispatcher;
     btDbvtBroadphase broadphase;
     std::unique_ptr<Dynamics> dynamics;
     btRigidBody ground;
     float substep = 0;
+    int iterations = 1;
     unsigned substepCount = 0;
     float stepDuration = 0, stepElapsed = 0;
     unsigned stepCount = 1;
+    float sceneryTravel = 0; ///< The farthest since the last substep.
     int surfaceCount = 0;
     bool ending = false;
 

@@ -26,6 +26,13 @@ int FindLinearMaps(const RenderWorld& rendered, const RenderCamera& camera) {
     return bits;
 }
 
+/// The colour from which the last post effect makes `color` when it applies the camera's gamma. ApplyGamma() in
+/// Color.glsl does the same.
+Vec4 TakeOffGamma(const Vec4& color, float gamma) {
+    const auto apply = [gamma](float channel) { return std::pow(Max(channel, 0), gamma); };
+    return {apply(color.r), apply(color.g), apply(color.b), color.a};
+}
+
 } // namespace
 
 ScenePass::ScenePass(GPUCommandBuffer& commands, const Culling::VisibilityList& list,
@@ -45,6 +52,10 @@ ScenePass::ScenePass(GPUCommandBuffer& commands, const Culling::VisibilityList& 
     constants.viewport = Vec4(float(viewport.x), float(viewport.y), float(viewport.z), float(viewport.w));
     constants.gamma = settings.gamma;
     constants.tessellation = cameraList.tessellation;
+    const DetailView detail = camera.GetDetailView(constants.viewport.w);
+    constants.detailEye = detail.eye;
+    constants.detailScale = detail.scale;
+    constants.detailProjection = detail.projectionMode;
     if (const auto& world = manager.GetFrame().renderWorld) constants.linearMaps = FindLinearMaps(*world, camera);
     area = Clip(constants.viewport, targetSize);
 }
@@ -66,7 +77,10 @@ void ScenePass::DrawScene(Attachments target, bool opaqueOnly) {
 
     // The attachments after the first describe surfaces, so they never keep the last frame's.
     for (size_t i = 1; i < target.colors.size(); ++i) target.colors[i].clear = Vec4(0, 0, 0, 0);
-    if (!target.colors.empty() && (settings.clearMode & CLEAR_COLOR)) target.colors[0].clear = settings.clearColor;
+    if (!target.colors.empty() && (settings.clearMode & CLEAR_COLOR))
+        target.colors[0].clear = constants.renderFlags & RENDER_FINAL
+                                     ? settings.clearColor
+                                     : TakeOffGamma(settings.clearColor, settings.gamma);
     DrawPass(target, prepass ? Kind::MainAfterDepth : Kind::Main, {Culling::BATCHES_MAIN, Culling::BATCHES_STATIC});
 }
 

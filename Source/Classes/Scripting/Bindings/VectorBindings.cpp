@@ -1,6 +1,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Math/Vector.h"
 #include "Classes/Scripting/Bindings/ValueClass.h"
+#include "Classes/Scripting/Dispatch.h"
 
 #include <functional>
 
@@ -24,12 +25,28 @@ V Calculate(const V& a, const V& b) {
     }
 }
 
+/// The metamethod of an operator whose operands mostly need no search for a form.
+template <class Operation, class V>
+int CalculateDirectly(lua_State* L) {
+    const V* a = Detail::ToValue<V>(L, 1);
+    const V* b = Detail::ToValue<V>(L, 2);
+    if (a && b)
+        Detail::Write(L, Operation()(*a, *b));
+    else if (a && lua_type(L, 2) == LUA_TNUMBER)
+        Detail::Write(L, Operation()(*a, V(static_cast<typename V::Component>(lua_tonumber(L, 2)))));
+    else
+        return Detail::CallOverloads(L);
+    return 1;
+}
+
 template <class Operation, class V>
 void BindOperator(Class<V>& type, const char* metamethod) {
     using T = typename V::Component;
     type.Method(metamethod, &Calculate<V, Operation>)
         .Method(metamethod, [](const V& a, T b) { return Calculate<V, Operation>(a, V(b)); })
         .Method(metamethod, [](T a, const V& b) { return Calculate<V, Operation>(V(a), b); });
+    if constexpr (std::is_floating_point_v<T>)
+        Detail::ReplaceMetamethod(Detail::classInfo<V>, metamethod, CalculateDirectly<Operation, V>);
 }
 
 template <class T, int N>

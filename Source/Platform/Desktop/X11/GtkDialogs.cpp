@@ -6,12 +6,16 @@
 #include <atomic>
 #include <cmath>
 #include <future>
+#include <limits>
 
 namespace BrelkEngine::Desktop {
 namespace {
 
 /// How long another thread waits for the main thread to take up its message box.
 constexpr std::chrono::seconds MAIN_THREAD_PATIENCE{2};
+
+/// How much of the screen's height the text of a message box may take.
+constexpr double LARGEST_TEXT_SHARE = 0.6;
 
 using Dialog = Handle<GtkWidget, gtk_widget_destroy>;
 
@@ -122,6 +126,34 @@ public:
     }
 };
 
+/// The height that a dialog has on every monitor.
+int SmallestScreenHeight() {
+    GdkDisplay* display = gdk_display_get_default();
+    int height = std::numeric_limits<int>::max();
+    for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
+        GdkRectangle area;
+        gdk_monitor_get_workarea(gdk_display_get_monitor(display, i), &area);
+        height = std::min(height, area.height);
+    }
+    return height;
+}
+
+/// Breaks overlong words and lets a long text scroll, so that the buttons stay on the screen.
+void FitOnScreen(GtkMessageDialog* dialog) {
+    GtkContainer* area = GTK_CONTAINER(gtk_message_dialog_get_message_area(dialog));
+    const Handle<GList, g_list_free> parts(gtk_container_get_children(area));
+    const Handle<GtkWidget, g_object_unref> label(GTK_WIDGET(g_object_ref(parts->data)));
+    gtk_label_set_line_wrap_mode(GTK_LABEL(label.get()), PANGO_WRAP_WORD_CHAR);
+
+    GtkWidget* view = gtk_scrolled_window_new(nullptr, nullptr);
+    g_object_set(view, "hscrollbar-policy", GTK_POLICY_NEVER, "propagate-natural-height", true, "max-content-height",
+                 int(SmallestScreenHeight() * LARGEST_TEXT_SHARE), nullptr);
+    gtk_container_remove(area, label.get());
+    gtk_container_add(GTK_CONTAINER(view), label.get());
+    gtk_container_add(area, view);
+    gtk_widget_show_all(view);
+}
+
 Core::MessageAnswer ShowOnThisThread(const Core::MessageBox& box) {
     X11System* desktop = AttendedDesktop();
     if (!desktop) return Core::AnswerUnattended(box);
@@ -129,6 +161,7 @@ Core::MessageAnswer ShowOnThisThread(const Core::MessageBox& box) {
     const Dialog dialog(gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL,
                                                box.critical ? GTK_MESSAGE_WARNING : GTK_MESSAGE_OTHER, GTK_BUTTONS_NONE,
                                                "%s", Valid(box.text.ToUtf8()).c_str()));
+    FitOnScreen(GTK_MESSAGE_DIALOG(dialog.get()));
     GtkDialog* buttons = GTK_DIALOG(dialog.get());
     const bool threeWay = box.buttons == Core::MessageButtons::YesNoCancel;
     if (box.buttons != Core::MessageButtons::Ok) gtk_dialog_add_button(buttons, "_Cancel", GTK_RESPONSE_CANCEL);

@@ -364,9 +364,18 @@ uint32_t X11System::GetDoubleClickTime() {
 }
 
 std::string X11System::GetClipboardText() {
+    GtkClipboard* clipboard = gtk_clipboard_get(GDK_SELECTION_CLIPBOARD);
     Handle<char, g_free> text;
-    WithEventsHeld([&] { text.reset(gtk_clipboard_wait_for_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD))); });
-    return text ? text.get() : "";
+    Handle<GtkSelectionData, gtk_selection_data_free> bytes;
+    WithEventsHeld([&] {
+        // GTK's own text functions drop the carriage returns.
+        bytes.reset(gtk_clipboard_wait_for_contents(clipboard, gdk_atom_intern_static_string("UTF8_STRING")));
+        if (!bytes) text.reset(gtk_clipboard_wait_for_text(clipboard));
+    });
+    if (!bytes) return text ? text.get() : "";
+    int length = 0;
+    const guchar* data = gtk_selection_data_get_data_with_length(bytes.get(), &length);
+    return Handle<char, g_free>(g_utf8_make_valid(reinterpret_cast<const char*>(data), std::max(length, 0))).get();
 }
 
 void X11System::SetClipboardText(const std::string& text) {

@@ -274,8 +274,12 @@ void X11Window::SetVisible(bool value) {
 }
 
 void X11Window::SetState(WindowState value) {
-    if (state == WindowState::Normal) normalRect = rect;
+    if (state == WindowState::Normal) {
+        normalRect = rect;
+        normalFrame = frame;
+    }
     const bool wasMinimized = std::exchange(state, value) == WindowState::Minimized;
+    if (state == WindowState::Normal) frame = normalFrame;
     if (!IsManaged() || !visible) return;
     awaitingShape = true;
     ApplyState();

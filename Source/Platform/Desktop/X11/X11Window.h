@@ -78,9 +78,12 @@ private:
     /// The client area: in the parent for a child, else on the screen.
     Rect rect{0, 0, 1, 1};
 
-    /// What it was when the window was last neither maximised nor minimised.
-    Rect normalRect{0, 0, 1, 1};
+    /// Often thinner, or absent, while the window is maximised.
     Margins frame;
+
+    /// What they were when the window was last neither maximised nor minimised.
+    Rect normalRect{0, 0, 1, 1};
+    Margins normalFrame;
     Size minimumSize;
     WindowState state = WindowState::Normal;
     bool visible = false, enabled = true;

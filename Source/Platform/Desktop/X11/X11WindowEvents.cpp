@@ -122,7 +122,10 @@ void X11Window::FollowServerShape(bool byUser) {
     XID child = None;
     XTranslateCoordinates(system.server, handle, system.root, 0, 0, &actual.x, &actual.y, &child);
     frame = ReadFrame(handle).value_or(frame);
-    if (!IsMaximizedOnServer()) normalRect = actual;
+    if (!IsMaximizedOnServer()) {
+        normalRect = actual;
+        normalFrame = frame;
+    }
     const Rect before = std::exchange(rect, actual);
     if (before == actual) return;
 

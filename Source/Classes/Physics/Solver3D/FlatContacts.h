@@ -1,0 +1,27 @@
+#pragma once
+
+#include <BulletCollision/CollisionDispatch/btConvexConvexAlgorithm.h>
+#include <BulletCollision/CollisionDispatch/btDefaultCollisionConfiguration.h>
+
+namespace BrelkEngine::Physics {
+
+/// Bullet finds one point in each step where two convex shapes touch, so that a box which lands flat tips over that
+/// point. This has it find the corners of the whole area.
+class FlatContacts : public btDefaultCollisionConfiguration {
+public:
+    btCollisionAlgorithmCreateFunc* getCollisionAlgorithmCreateFunc(int typeA, int typeB) override;
+
+private:
+    struct Algorithm;
+
+    struct Factory : btConvexConvexAlgorithm::CreateFunc {
+        using CreateFunc::CreateFunc;
+        btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
+                                                       const btCollisionObjectWrapper* a,
+                                                       const btCollisionObjectWrapper* b) override;
+    };
+
+    Factory factory{m_pdSolver};
+};
+
+} // namespace BrelkEngine::Physics

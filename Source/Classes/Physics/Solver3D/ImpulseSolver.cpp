@@ -1,0 +1,155 @@
+#include "Classes/Physics/Solver3D/ImpulseSolver.h"
+
+#include "Classes/Physics/Solver3D/Body3D.h"
+
+#include <BulletCollision/NarrowPhaseCollision/btPersistentManifold.h>
+
+#include <algorithm>
+#include <unordered_map>
+
+namespace BrelkEngine::Physics {
+namespace {
+
+/// A blow is faster than this, in metres per second, and than what a body would gain in so many substeps of falling.
+constexpr float MIN_BLOW = 1;
+constexpr float MIN_WEIGHTS = 6;
+constexpr int BALANCE_ROUNDS = 50;
+constexpr float BALANCED = 1e-3f; ///< Metres per second by which a round still changes things.
+
+/// The joints of one part of the world, as a graph.
+class JointGraph {
+public:
+    void Add(std::vector<int> lockedRows, const std::vector<int>& movingBodies) {
+        for (const int body : movingBodies) jointsOf[body].push_back(std::ssize(joints));
+        joints.push_back({std::move(lockedRows), movingBodies});
+    }
+
+    /// Calls `visit` with the rows of each group of two joints or more, listed from one end of the group to the other.
+    template <class Visit>
+    void ForEachChain(Visit visit) {
+        for (int joint = 0; joint < std::ssize(joints); ++joint) {
+            if (joints[joint].round > 0) continue;
+            const std::vector<int> found = Follow(joint);
+            if (found.size() < 2) continue;
+            std::vector<int> rows;
+            for (const int next : Follow(found.back()))
+                rows.insert(rows.end(), joints[next].rows.begin(), joints[next].rows.end());
+            visit(std::move(rows));
+        }
+    }
+
+private:
+    struct Joint {
+        std::vector<int> rows, bodies;
+        int round = 0; ///< In which it was last found.
+    };
+
+    /// All joints that hang together with the first one, nearest first.
+    std::vector<int> Follow(int first) {
+        std::vector<int> found{first};
+        joints[first].round = ++round;
+        for (size_t i = 0; i < found.size(); ++i)
+            for (const int body : joints[found[i]].bodies)
+                for (const int next : jointsOf[body])
+                    if (std::exchange(joints[next].round, round) != round) found.push_back(next);
+        return found;
+    }
+
+    std::vector<Joint> joints;
+    std::unordered_map<int, std::vector<int>> jointsOf; ///< By body.
+    int round = 0;
+};
+
+} // namespace
+
+void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count, const btContactSolverInfo& info) {
+    for (btPersistentManifold* manifold : std::span(manifolds, count)) {
+        const int firstRow = m_tmpSolverContactConstraintPool.size();
+        convertContact(manifold, info);
+        PushWithScenery(*manifold, firstRow, info);
+        Balance(firstRow);
+    }
+}
+
+void ImpulseSolver::PushWithScenery(const btPersistentManifold& manifold, int firstRow,
+                                    const btContactSolverInfo& info) {
+    const Body3D &a = Body3D::Of(*manifold.getBody0()), &b = Body3D::Of(*manifold.getBody1());
+    if (a.IsDynamic() && b.IsDynamic()) return;
+    for (int row = firstRow; row < m_tmpSolverContactConstraintPool.size(); ++row) {
+        btSolverConstraint& contact = m_tmpSolverContactConstraintPool[row];
+        const auto& point = *static_cast<const btManifoldPoint*>(contact.m_originalContactPoint);
+        const Vec3 place = FromBullet(point.m_positionWorldOnB);
+        const Vec3 approach = b.GetSceneryVelocity(place) - a.GetSceneryVelocity(place);
+        const float speed = approach.Dot(FromBullet(point.m_normalWorldOnB));
+        if (speed == 0) continue;
+        contact.m_rhs += speed * contact.m_jacDiagABInv;
+
+        // What has been overrun is moved out of the way, which must not make it faster than the scenery.
+        const float depth = Max(-point.getDistance(), 0.0f), correction = depth * info.m_erp2 / info.m_timeStep;
+        if (contact.m_rhsPenetration == 0) contact.m_rhs -= correction * contact.m_jacDiagABInv;
+        contact.m_rhsPenetration = correction * contact.m_jacDiagABInv;
+    }
+}
+
+/// A body that lands flat hits with several corners at once. The usual rounds do not share the blow out evenly, which
+/// would set the body spinning.
+void ImpulseSolver::Balance(int firstRow) {
+    const int count = m_tmpSolverContactConstraintPool.size() - firstRow;
+    if (count < 2) return;
+    const std::span rows(&m_tmpSolverContactConstraintPool[firstRow], count);
+    const auto isBlow = [&](const btSolverConstraint& row) {
+        if (row.m_rhs <= MIN_BLOW * row.m_jacDiagABInv) return false;
+        const btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
+        const float weight =
+            row.m_contactNormal1.dot(a.m_externalForceImpulse) + row.m_contactNormal2.dot(b.m_externalForceImpulse);
+        return row.m_rhs > (MIN_BLOW - weight * MIN_WEIGHTS) * row.m_jacDiagABInv;
+    };
+    if (std::ranges::none_of(rows, isBlow)) return;
+    float change = SIMD_INFINITY;
+    for (int round = 0; round < BALANCE_ROUNDS && change > BALANCED; ++round) {
+        change = 0;
+        for (btSolverConstraint& row : rows)
+            change += std::abs(resolveSingleConstraintRowLowerLimit(m_tmpSolverBodyPool[row.m_solverBodyIdA],
+                                                                    m_tmpSolverBodyPool[row.m_solverBodyIdB], row));
+    }
+}
+
+void ImpulseSolver::convertJoints(btTypedConstraint** joints, int count, const btContactSolverInfo& info) {
+    btSequentialImpulseConstraintSolver::convertJoints(joints, count, info);
+    chains.clear();
+    if (count < 2) return;
+
+    JointGraph graph;
+    int row = 0;
+    for (int joint = 0; joint < count; ++joint) {
+        std::vector<int> locked, moving;
+        for (const int end = row + m_tmpConstraintSizesPool[joint].m_numConstraintRows; row < end; ++row) {
+            const btSolverConstraint& constraint = m_tmpSolverNonContactConstraintPool[row];
+            if (constraint.m_lowerLimit > -SIMD_INFINITY || constraint.m_upperLimit < SIMD_INFINITY) continue;
+            if (constraint.m_jacDiagABInv == 0) continue;
+            if (locked.empty())
+                for (const int body : {constraint.m_solverBodyIdA, constraint.m_solverBodyIdB})
+                    if (!m_tmpSolverBodyPool[body].internalGetInvMass().isZero()) moving.push_back(body);
+            locked.push_back(row);
+        }
+        graph.Add(std::move(locked), moving);
+    }
+    graph.ForEachChain([&](std::vector<int> rows) {
+        chains.emplace_back(m_tmpSolverNonContactConstraintPool, m_tmpSolverBodyPool, std::move(rows));
+    });
+}
+
+btScalar ImpulseSolver::solveSingleIteration(int iteration, btCollisionObject** solids, int solidCount,
+                                             btPersistentManifold** manifolds, int manifoldCount,
+                                             btTypedConstraint** joints, int jointCount,
+                                             const btContactSolverInfo& info, btIDebugDraw* drawer) {
+    // Joints take more rounds than contacts do, and would undo what those have reached.
+    btContactSolverInfo all = info;
+    all.m_numIterations = Max(info.m_numIterations, m_maxOverrideNumSolverIterations);
+    const btScalar residual = btSequentialImpulseConstraintSolver::solveSingleIteration(
+        iteration, solids, solidCount, manifolds, manifoldCount, joints, jointCount, all, drawer);
+    for (LockedRows& chain : chains) chain.Solve();
+    return residual;
+}
+
+} // namespace BrelkEngine::Physics
