@@ -254,7 +254,7 @@ FaceImpact FindFaceImpact(const PlacedShape& a, const Piece& first, const Placed
 
 /// Conservative advancement: moves on, again and again, by as much as cannot close the gap.
 std::optional<Touch> FindImpact(const PlacedShape& a, const Piece& first, const PlacedShape& b, const Piece& second) {
-    const float turnReach = TurnReach(a) + TurnReach(b);
+    const float turnReach = TurnReach(a) + TurnReach(b), speed = (b.travel - a.travel).Length();
     if (turnReach == 0) {
         const auto [isMiss, touch] = FindFaceImpact(a, first, b, second);
         if (isMiss || touch) return touch;
@@ -266,8 +266,10 @@ std::optional<Touch> FindImpact(const PlacedShape& a, const Piece& first, const 
         const float delay = touch->distance / closing, fraction = touch->fraction + delay;
         if (fraction > 1) return std::nullopt;
 
+        // Now and then Bullet gives a distance that cannot be, once the shapes all but touch.
+        const float farthest = touch->distance + (speed + turnReach) * delay + DEPTH_TOLERANCE;
         auto next = Measure(first, PoseAt(a, fraction), second, PoseAt(b, fraction));
-        if (!next) {
+        if (!next || next->distance > farthest) {
             const Vec3 pointOnA = touch->point + touch->normal * touch->distance;
             next = Touch{pointOnA + a.travel * delay, touch->normal, 0, 0, touch->faces};
         }
