@@ -5,6 +5,7 @@
 #include "Classes/Rendering/RenderOctreeNode.h"
 #include "Classes/Scene/Camera.h"
 #include "Classes/Scene/Entity.h"
+#include "Classes/Scene/EntityPlacement.h"
 #include "Classes/Scene/World.h"
 
 namespace BrelkEngine::Core {
@@ -17,16 +18,17 @@ iVec3 ChildPosition(int index) {
 }
 
 /// Each entity remembers its place in a list, in the member `slot`, so that it leaves in constant time.
-void Link(std::vector<Entity*>& list, Entity& entity, int Entity::*slot) {
-    entity.*slot = static_cast<int>(list.size());
+void Link(std::vector<Entity*>& list, Entity& entity, int EntityPlacement::*slot) {
+    EntityPlacement::Of(entity).*slot = static_cast<int>(list.size());
     list.push_back(&entity);
 }
 
-void Unlink(std::vector<Entity*>& list, Entity& entity, int Entity::*slot) {
-    list[entity.*slot] = list.back();
-    list.back()->*slot = entity.*slot;
+void Unlink(std::vector<Entity*>& list, Entity& entity, int EntityPlacement::*slot) {
+    int& place = EntityPlacement::Of(entity).*slot;
+    list[place] = list.back();
+    EntityPlacement::Of(*list.back()).*slot = place;
     list.pop_back();
-    entity.*slot = -1;
+    place = -1;
 }
 
 template <class Test>
@@ -82,22 +84,22 @@ std::shared_ptr<OctreeNode> OctreeNode::FindNode(const Aabb& box) {
 }
 
 void OctreeNode::AddEntity(Entity& entity) {
-    entity.octreeNode = shared_from_this();
-    Link(entities[entity.viewDistanceClass], entity, &Entity::octreeSlot);
-    if (entity.lightCount > 0) Link(lights, entity, &Entity::octreeLightSlot);
+    entity.placement.octreeNode = shared_from_this();
+    Link(entities[entity.viewDistanceClass], entity, &EntityPlacement::octreeSlot);
+    if (entity.lightCount > 0) Link(lights, entity, &EntityPlacement::octreeLightSlot);
     AdjustCounts(entity, 1);
 }
 
 void OctreeNode::RemoveEntity(Entity& entity) {
     AdjustCounts(entity, -1);
-    if (entity.octreeLightSlot >= 0) Unlink(lights, entity, &Entity::octreeLightSlot);
-    Unlink(entities[entity.viewDistanceClass], entity, &Entity::octreeSlot);
-    entity.octreeNode.reset();
+    if (entity.placement.octreeLightSlot >= 0) Unlink(lights, entity, &EntityPlacement::octreeLightSlot);
+    Unlink(entities[entity.viewDistanceClass], entity, &EntityPlacement::octreeSlot);
+    entity.placement.octreeNode.reset();
 }
 
 void OctreeNode::AdjustCounts(const Entity& entity, int delta) {
     const int kind = entity.viewDistanceClass;
-    const bool countsTwice = entity.octreeLightSlot >= 0 && kind != VIEWDISTANCE_INFINITE;
+    const bool countsTwice = entity.placement.octreeLightSlot >= 0 && kind != VIEWDISTANCE_INFINITE;
     for (OctreeNode* node = this; node; node = node->parent) {
         node->SetChanged();
         node->counts[kind] += delta;
