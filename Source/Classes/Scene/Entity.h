@@ -628,7 +628,6 @@ private:
     friend class World;
     friend class Navigation::NavTile;
     friend class Core::OctreeNode;
-    friend struct EntityPlacement;
 
     /// The upper bits of `renderChanges`. The lower ones are those of EntityBounds.
     enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16, CHANGE_SHADOW = 32 };

@@ -84,10 +84,6 @@ const std::shared_ptr<Core::OctreeNode>& Entity::GetOctreeNode() const {
     return placement.octreeNode;
 }
 
-EntityPlacement& EntityPlacement::Of(Entity& entity) {
-    return entity.placement;
-}
-
 void Entity::AddToUnplaced() {
     if (const auto home = GetWorld()) home->unplacedEntities.Add(*this);
 }
@@ -100,7 +96,7 @@ void Entity::PlaceInOctree(World& home) {
         placement.octreeNode && placement.octreeNode->GetBounds().Contains(box) ? placement.octreeNode : home.octree;
     const auto target = staysInOctreeRoot ? home.octree : start->FindNode(box);
     const bool listedAsLight = placement.octreeLightSlot >= 0;
-    if (target == placement.octreeNode && listedAsLight == (lightCount > 0)) return;
+    if (target == placement.octreeNode && listedAsLight == (lightCount > 0)) return target->UpdateBounds(*this);
     RemoveFromOctree();
     target->AddEntity(*this);
 }

@@ -8,7 +8,6 @@
 namespace BrelkEngine {
 
 class Bone;
-class Entity;
 class NavAgent;
 
 namespace Core {
@@ -20,9 +19,6 @@ class NavTile;
 
 /// How the rest of the world finds an entity and carries it along.
 struct EntityPlacement {
-    /// For the octree, which lists entities.
-    static EntityPlacement& Of(Entity& entity);
-
     std::shared_ptr<Core::OctreeNode> octreeNode;
     int octreeSlot = -1;
     int octreeLightSlot = -1;
