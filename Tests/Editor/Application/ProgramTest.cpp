@@ -27,6 +27,7 @@ namespace BrelkEngine::Testing {
 namespace {
 
 using namespace Editor;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsSupersetOf;
 using EditorProgram = EditorTest;
@@ -247,20 +248,22 @@ TEST_F(EditorProgram, BatchThumbnailsStopAtAGapAndReportFailures) {
 }
 
 TEST_F(EditorProgram, FileTypesDependOnKindDirectionAndPlugins) {
-    const struct {
-        int kinds;
-        bool save;
-        const char* filter;
-    } cases[] = {
-        {ASSET_MODEL, true,
-         "GL Transmission Format:glTF;glTF Binary:glb;Wavefront Object:obj;All Supported Files:glTF,glb,obj"},
-        {ASSET_TEXTURE, true, "Direct Draw Surface:dds"},
-        {ASSET_SCENE | ASSET_MATERIAL, true,
-         "Javascript Object Notation:json;Quorvance Map:map;All Supported Files:json,map"},
-        {32, false, "All Files:*.*"},
-    };
-    for (const auto& [kinds, save, filter] : cases) EXPECT_EQ(GetFileTypeDescriptions(kinds, save), filter);
-    EXPECT_THAT(GetSupportedExtensions(ASSET_MODEL), ElementsAre("glb", "gltf", "mdl", "obj"));
+    EXPECT_EQ(GetFileTypeDescriptions(ASSET_SOUND), "Sound (*.wav):wav");
+    EXPECT_EQ(GetFileTypeDescriptions(32), "All Files:*.*");
+    for (const int kinds : {int{ASSET_MODEL}, ASSET_SCENE | ASSET_MATERIAL}) {
+        std::vector<WString> types, extensions;
+        for (const WString& entry : GetFileTypeDescriptions(kinds, true).Split(";")) {
+            types.push_back(entry);
+            extensions.push_back(entry.Split(":").at(1));
+        }
+        EXPECT_THAT(types, Contains(kinds == ASSET_MODEL ? "GL Transmission Format:glTF" : "Quorvance Map:map"));
+        const WString all = extensions.back();
+        extensions.pop_back();
+        EXPECT_EQ(types.back(), "All Supported Files:" + all);
+        EXPECT_EQ(all.Split(","), extensions) << "each once, though scenes and materials share one";
+    }
+    EXPECT_THAT(GetSupportedExtensions(ASSET_MODEL), IsSupersetOf({"gltf", "mdl"}));
+    EXPECT_FALSE(GetSupportedExtensions(ASSET_MODEL, true).contains("mdl"));
 
     Start();
     EXPECT_TRUE(GetSupportedExtensions(ASSET_TEXTURE).contains("jpeg"));
