@@ -39,6 +39,11 @@ WString RecordPath() {
     return GetClientFolder() + "/userdata.json";
 }
 
+void ForgetInKeyring() {
+    tokenInKeyring = false;
+    keyringRemoval = CreateThread([name = RecordPath()] { Keyring::Remove(name); });
+}
+
 /// The file is made private before anything goes into it; saving keeps its mode.
 bool SavePrivateRecord(const Json& record) {
     const WString folder = GetClientFolder(), path = RecordPath();
@@ -79,19 +84,23 @@ std::optional<String> RecallToken() {
     return Keyring::Find(RecordPath());
 }
 
-void RememberUser(const String& token, const Json& id, const Json& group) {
+void RememberUser(const String& token, bool inKeyring, const Json& id, const Json& group) {
     UserData = {{TOKEN, token.c_str()}, {"id", id}, {"group", group}};
+    tokenInKeyring = inKeyring;
     recordSetAside = false;
-    if (tokenInKeyring) {
+    if (inKeyring) {
         SaveUserData();
         return;
     }
     RunInBackground(MainWindow, [token, path = RecordPath()] {
         return [token, stored = Keyring::Store(path, ClientName, token)] {
-            // Saving also has the keyring forget a user who has signed out since.
             const auto current = GetAuthenticationToken();
-            if (!current || *current == token) tokenInKeyring = stored;
-            SaveUserData();
+            if (current == token) {
+                tokenInKeyring = stored;
+                SaveUserData();
+            } else if (stored && !current) {
+                ForgetInKeyring(); // the user has signed out since
+            }
         };
     });
 }
@@ -105,10 +114,7 @@ void SetUserDataAside() {
 bool SaveUserData() {
     const bool signedIn = GetAuthenticationToken().has_value();
     if (recordSetAside && !signedIn) return true;
-    if (tokenInKeyring && !signedIn) {
-        tokenInKeyring = false;
-        keyringRemoval = CreateThread([name = RecordPath()] { Keyring::Remove(name); });
-    }
+    if (tokenInKeyring && !signedIn) ForgetInKeyring();
 
     Json record = UserData;
     if (signedIn) record[SERVICE] = ServiceUrl("").c_str();

@@ -21,8 +21,9 @@ bool IsTokenInKeyring();
 /// Blocks for as long as the keyring or its user takes; any thread.
 std::optional<String> RecallToken();
 
-/// Signs a user in. The record is saved once the keyring has taken the token, or holds it itself where none does.
-void RememberUser(const String& token, const Json& id, const Json& group);
+/// Signs a user in and saves the record. Unless the token is `inKeyring` already, that waits for the keyring to take
+/// it; where none does, the record holds the token.
+void RememberUser(const String& token, bool inKeyring, const Json& id, const Json& group);
 
 /// Signs out for now. The record on disk stays, for a later start, until somebody else signs in.
 void SetUserDataAside();

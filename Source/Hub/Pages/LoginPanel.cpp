@@ -160,7 +160,7 @@ void LoginPanel::FinishSignIn(const LoginInfo& info) {
     signingIn = false;
     SideColumn->SelectPage(PAGE_PROJECTS);
     if (info.error.empty()) {
-        RememberUser(info.token, IdOf(info.profile), IdOf(Member(info.profile, "primaryGroup")));
+        RememberUser(info.token, info.inKeyring, IdOf(info.profile), IdOf(Member(info.profile, "primaryGroup")));
         SideColumn->SetUserInfo(info.profile);
         ShowArrangement(Arrangement::SignedIn);
         InstallPage->QueryChannels();
