@@ -32,6 +32,7 @@ constexpr std::pair<const char*, const char*> PANEL_COMMANDS[] = {
     {"statusbar", "Status Bar"}, {"objectbar", "Object Bar"},
 };
 
+/// A new colour scheme passes by widgets with colours of their own, so this has them follow it.
 class MainPanel : public Panel {
 protected:
     void ColorKids() override { program->ApplyColors(); }
