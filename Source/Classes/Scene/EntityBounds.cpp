@@ -90,7 +90,7 @@ void Entity::PlaceInOctree(World& home) {
     const auto& start = octreeNode && octreeNode->GetBounds().Contains(box) ? octreeNode : home.octree;
     const auto target = staysInOctreeRoot ? home.octree : start->FindNode(box);
     const bool listedAsLight = octreeLightSlot >= 0;
-    if (target == octreeNode && listedAsLight == (lightCount > 0)) return;
+    if (target == octreeNode && listedAsLight == (lightCount > 0)) return target->UpdateBounds(*this);
     RemoveFromOctree();
     target->AddEntity(*this);
 }
