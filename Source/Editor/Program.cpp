@@ -32,6 +32,7 @@ constexpr std::pair<const char*, const char*> PANEL_COMMANDS[] = {
     {"statusbar", "Status Bar"}, {"objectbar", "Object Bar"},
 };
 
+/// A new colour scheme passes by widgets with colours of their own, so this has them follow it.
 class MainPanel : public Panel {
 protected:
     void ColorKids() override { program->ApplyColors(); }
@@ -164,12 +165,13 @@ void Program::RestoreSavedState() {
 
     // Before opening a folder, which saves the settings.
     const Json& offsets = Member(Member(Member(settings, "assetBrowser"), "splitter"), "offset");
-    if (offsets.is_array() && offsets.size() >= 2 && offsets[0].is_number() && offsets[1].is_number()) {
-        const auto scaled = [&](const Json& offset) { return SaturateCast<int>(ValueOr(offset, 0) * ui->GetScale()); };
+    const auto scaled = [&](const Json& offset) { return SaturateCast<int>(ValueOr(offset, 0) * ui->GetScale()); };
+    if (offsets.is_array() && offsets.size() >= 2 && offsets[0].is_number() && offsets[1].is_number())
         assetbrowser->splitter->SetOffsets(scaled(offsets[0]), scaled(offsets[1]));
+    if (const Json& stored = Member(Member(settings, "bottomPanel"), "offset"); subsplitter && stored.is_number()) {
+        subsplitter->SetOffset(scaled(stored));
+        SettingsGroup("bottomPanel")["offset"] = subsplitter->GetOffset();
     }
-    const Json& consoleOffset = Member(Member(settings, "bottomPanel"), "offset");
-    if (subsplitter && consoleOffset.is_number()) subsplitter->SetOffset(ValueOr(consoleOffset, 0));
     assetbrowser->UpdateLayout();
 
     WString folder = JsonToWString(Member(commandLineOptions, "openfolder"));
