@@ -123,7 +123,7 @@ public:
     }
 
 private:
-    static constexpr int PAIRS_PER_PART = 256;
+    static constexpr int PAIRS_PER_PART = 64;
 
     struct ManifoldChanges {
         std::vector<btPersistentManifold*> made, released;
