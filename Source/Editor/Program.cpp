@@ -25,7 +25,6 @@ namespace {
 
 constexpr const char* MENU_FILE = "/UI/Menus/AssetExplorer.json";
 constexpr int MAIN_PANEL_MARGIN = 4;
-constexpr int CONSOLE_HEIGHT = 116;
 
 /// The panels whose hiding is remembered: their settings group, and the command that hides them.
 constexpr std::pair<const char*, const char*> PANEL_COMMANDS[] = {
@@ -123,15 +122,17 @@ void Program::CreatePanels() {
     mainPanel->SetColor(0, 0, 0, 0);
     const iVec2 area = mainPanel->ClientSize();
 
-    assetbrowser = std::make_shared<AssetBrowser>(*this);
-    assetbrowser->Initialize(0, 0, area.x, area.y, mainPanel);
+    subsplitter = CreateSplitterPanel(0, 0, area.x, area.y, mainPanel, SPLITTER_HORIZONTAL);
+    subsplitter->SetLayout(1, 1, 1, 1);
+    subsplitter->SetMinimumSize(bottomPanelMinimum);
+    subsplitter->SetOffset(bottomPanelHeight);
+    const auto &browserPane = subsplitter->GetPane(0), &consolePane = subsplitter->GetPane(1);
 
-    const auto& pane = assetbrowser->splitter->GetPane(1);
-    const int paneWidth = pane->ClientSize().x, consoleTop = pane->ClientSize().y - CONSOLE_HEIGHT;
-    assetbrowser->fileView->SetShape(0, 0, paneWidth, consoleTop - MAIN_PANEL_MARGIN);
+    assetbrowser = std::make_shared<AssetBrowser>(*this);
+    assetbrowser->Initialize(0, 0, browserPane->ClientSize().x, browserPane->ClientSize().y, browserPane);
     console = std::make_shared<Console>();
-    console->Initialize(0, consoleTop, paneWidth, CONSOLE_HEIGHT, pane);
-    console->SetLayout(1, 1, 0, 1);
+    console->Initialize(0, 0, consolePane->ClientSize().x, consolePane->ClientSize().y, consolePane);
+    console->SetLayout(1, 1, 1, 1);
 
     statusbar = std::make_shared<Statusbar>();
     statusbar->Initialize(MAIN_PANEL_MARGIN, bottom, area.x - statusbarMargin, statusbarHeight, root);
@@ -162,6 +163,8 @@ void Program::RestoreSavedState() {
         const auto scaled = [&](const Json& offset) { return SaturateCast<int>(ValueOr(offset, 0) * ui->GetScale()); };
         assetbrowser->splitter->SetOffsets(scaled(offsets[0]), scaled(offsets[1]));
     }
+    const Json& consoleOffset = Member(Member(settings, "bottomPanel"), "offset");
+    if (subsplitter && consoleOffset.is_number()) subsplitter->SetOffset(ValueOr(consoleOffset, 0));
     assetbrowser->UpdateLayout();
 
     WString folder = JsonToWString(Member(commandLineOptions, "openfolder"));

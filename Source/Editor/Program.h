@@ -62,7 +62,7 @@ public:
     // Layout, in pixels before scaling.
     static constexpr iVec2 minWindowSize = iVec2(800, 600);
     static constexpr int statusbarHeight = 26, statusbarMargin = 44;
-    static constexpr int sidePanelWidth = 360, bottomPanelHeight = 112, objectBarGap = 8;
+    static constexpr int sidePanelWidth = 360, bottomPanelHeight = 112, bottomPanelMinimum = 86, objectBarGap = 8;
 
     // The style of small captions.
     static constexpr Vec4 captionColor = Vec4(0.75f, 0.75f, 0.75f, 1);
@@ -218,9 +218,12 @@ public:
     std::shared_ptr<PopupPreview> popupPreview;
     std::vector<std::shared_ptr<ModelEditor>> assetEditors;
 
-    /// The parts of a scene editor's layout, which start-up does not make. The splitters' second panes are the side
-    /// panel and the bottom panel.
-    std::shared_ptr<SplitterPanel> mainsplitter, subsplitter;
+    /// Its second pane is the bottom panel, with the console. A scene editor replaces it with one around its views.
+    std::shared_ptr<SplitterPanel> subsplitter;
+
+    /// The parts of a scene editor's layout, which start-up does not make. The splitter's second pane is the side
+    /// panel.
+    std::shared_ptr<SplitterPanel> mainsplitter;
     std::shared_ptr<Toolbar> toolbar;
     std::shared_ptr<ObjectBar> objectbar;
     std::shared_ptr<ViewPanel> viewpanel;
@@ -241,8 +244,8 @@ private:
 
     void PlaceScenePanels();
 
-    /// Has the view panel and the bars follow a change of their shapes.
-    void UpdateScenePanels();
+    /// Has the asset browser, the view panel and the bars follow a change of their shapes.
+    void UpdatePanels();
     void ProcessSplitterEvent(const Event& event);
 
     void RememberPlacement(const char* name, const iVec2& value);

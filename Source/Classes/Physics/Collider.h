@@ -39,7 +39,7 @@ public:
     /// A copy whose size, offsets and points are multiplied on each axis. A height field gives itself.
     std::shared_ptr<Collider> Scale(const Vec3& factor);
 
-    /// The surface as navigation sees it, in the collider's space: that of a box, a hull or a mesh, or those of a
+    /// The surface in the collider's space: that of a box, a hull or a mesh, or those of a
     /// compound's members. A hull gives the mesh that it was made from, if it was. Other shapes have none.
     std::vector<std::shared_ptr<Mesh>> GetMeshes();
 

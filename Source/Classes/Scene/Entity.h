@@ -580,9 +580,6 @@ protected:
     /// Tells the world that a navigation obstacle changed.
     void UpdateNavigation();
 
-    /// The surface that navigation meshes see, in the entity's space: that of its collider. Only `area` is needed.
-    virtual std::vector<std::shared_ptr<Mesh>> GetNavigationMeshes(const Aabb& area);
-
     /// Gives the entity a plain render mirror unless it has one.
     void CreateRenderNode();
 

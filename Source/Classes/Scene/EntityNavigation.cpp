@@ -2,7 +2,6 @@
 
 #include "Classes/Navigation/NavAgent.h"
 #include "Classes/Navigation/NavTile.h"
-#include "Classes/Physics/Collider.h"
 #include "Classes/Scene/World.h"
 
 namespace BrelkEngine {
@@ -16,10 +15,6 @@ void Entity::SetNavigationMode(bool value) {
         for (const auto& kid : entity.ownKids) self(self, *kid);
     };
     update(update, *this);
-}
-
-std::vector<std::shared_ptr<Mesh>> Entity::GetNavigationMeshes(const Aabb&) {
-    return ownCollider ? ownCollider->GetMeshes() : std::vector<std::shared_ptr<Mesh>>();
 }
 
 void Entity::InvalidateNavigationTiles() {

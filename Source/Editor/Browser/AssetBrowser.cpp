@@ -71,6 +71,11 @@ void AssetBrowser::ResetPaneSizes() {
     splitter->SetOffsets(Pixels(FOLDER_PANE_WIDTH), Pixels(MIN_PANE_SIZE));
 }
 
+void AssetBrowser::ResetLayout() {
+    ResetPaneSizes();
+    EmitEvent(EVENT_WIDGETACTION, thumbnailSlider, NATURAL_SIZE_STEP);
+}
+
 void AssetBrowser::CreateFolderPane() {
     const auto& pane = splitter->GetPane(0);
     const iVec2 area = pane->ClientSize();
@@ -173,7 +178,7 @@ bool AssetBrowser::ProcessEvent(const Event& event) {
         ReplaceFiles(ListShownFiles());
     } else if (event.id == EVENT_WIDGETACTION) {
         ProcessAction(event);
-    } else if (event.id == EVENT_WINDOWSIZE && (event.source == splitter || event.source == program.mainsplitter)) {
+    } else if (event.id == EVENT_WINDOWSIZE && event.source == splitter) {
         UpdateLayout();
     }
     return true;
@@ -181,7 +186,6 @@ bool AssetBrowser::ProcessEvent(const Event& event) {
 
 void AssetBrowser::ProcessWindowEvent(const Event& event) {
     switch (event.id) {
-    case EVENT_WINDOWSIZE: return UpdateLayout();
     case EVENT_WINDOWDEACTIVATE: return HidePreview();
     case EVENT_MOUSEMOVE: return TrackDrag(event.position);
     case EVENT_MOUSEUP: return DropDraggedFile(event.position);

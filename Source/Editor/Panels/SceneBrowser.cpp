@@ -6,6 +6,7 @@
 #include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Widgets/TextField.h"
 #include "Classes/GUI/Widgets/TreeView.h"
+#include "Editor/AssetEditor/PropertyRows.h"
 #include "Editor/Program.h"
 
 namespace BrelkEngine::Editor {
@@ -102,7 +103,8 @@ void SceneBrowser::BuildPropertyPane(const std::shared_ptr<Widget>& pane) {
     propertyGrid->SetLayout(1, 1, 1, 1);
     for (const PropertySection& section : ENTITY_PROPERTIES) {
         const auto group = propertyGrid->AddGroup(section.name, program->GetIcon(section.icon));
-        for (const auto& [label, kind] : section.rows) group->AddProperty(label, kind);
+        for (const auto& [label, kind] : section.rows)
+            kind == PROPERTY_VEC3 ? AddSignedProperty(*group, label, kind) : void(group->AddProperty(label, kind));
     }
     propertyGrid->ArrangeGroups();
 }

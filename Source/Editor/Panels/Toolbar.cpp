@@ -3,6 +3,7 @@
 #include "Classes/GUI/Widgets/Button.h"
 #include "Classes/GUI/Widgets/ButtonStrip.h"
 #include "Editor/Panels/EditMode.h"
+#include "Editor/Panels/ObjectTemplate.h"
 #include "Editor/Panels/PanelStyle.h"
 #include "Editor/Panels/ViewPanel.h"
 #include "Editor/Program.h"
@@ -115,10 +116,17 @@ void Toolbar::CenterToolStrip() {
     const auto& strip = program->editModes[program->editMode]->toolStrip;
     if (!strip) return;
 
+    const auto leftEdge = [&](const Widget& widget) { return widget.GetPosition(true).x - panel->GetPosition(true).x; };
+    const int start = (groups.empty() ? RightEdge(*undoStrip) : RightEdge(*groups.back().second)) + GROUP_GAP;
+    const auto properties = program->activeTool ? program->activeTool->propertyBar : nullptr;
+    const int end = leftEdge(properties && !properties->GetHidden() ? *properties : *panelsStrip) - GROUP_GAP;
+
+    const int fullWidth = strip->CountItems() * panelsStrip->GetSize().x / PANEL_TOGGLE_COUNT;
+    const int width = std::clamp(end - start, fullWidth / 2, fullWidth);
     const ViewPanel& views = *program->viewpanel;
-    const int left = views.GetPosition(true).x - panel->GetPosition(true).x;
-    const int x = Round(float(left) + float(views.GetSize().x - strip->GetSize().x) / 2);
-    strip->SetShape(iVec2(x, strip->GetPosition().y), strip->GetSize());
+    const int centered = Round(float(leftEdge(views)) + float(views.GetSize().x - width) / 2);
+    const int x = std::max(std::min(centered, end - width), start);
+    strip->SetShape(x, strip->GetPosition().y, width, strip->GetSize().y);
 }
 
 } // namespace BrelkEngine::Editor

@@ -1,15 +1,20 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Widgets/ScrollPanel.h"
+#include "Classes/GUI/Widgets/Slider.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Widgets/TreeView.h"
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Scene/Scene.h"
+#include "Editor/AssetEditor/ModelEditor.h"
+#include "Editor/Browser/AssetBrowser.h"
 #include "Editor/EditorMain.h"
 #include "Editor/FileTypes.h"
 #include "Editor/MenuFile.h"
 #include "Editor/ThumbnailFile.h"
 #include "Editor/Thumbnails/ThumbnailManager.h"
 #include "Editor/Windows/AboutWindow.h"
+#include "Editor/Windows/Console.h"
 #include "Editor/Windows/OptionsWindow.h"
 #include "Editor/Windows/ProjectDialog.h"
 #include "Editor/Windows/SplashScreen.h"
@@ -115,6 +120,7 @@ TEST_F(EditorProgram, AModelIsOpenedSavedAsASceneAndOpenedAgain) {
         return program->scene->entities.size();
     };
     EXPECT_EQ(run("Open File", RepositoryFolder() + "/Examples/Models/Signpost.gltf"), 1u);
+    EXPECT_EQ(program->assetEditors.at(0)->window->GetText(), "Signpost.gltf") << "without views of the scene";
     EXPECT_THAT(fileRequests[0].filters.at(fileRequests[0].filterIndex).extensions,
                 IsSupersetOf({"glb", "gltf", "json"}));
     EXPECT_EQ(run("Open File", folder.Write("broken.glb", "nothing")), 1u);
@@ -128,15 +134,43 @@ TEST_F(EditorProgram, AModelIsOpenedSavedAsASceneAndOpenedAgain) {
     EXPECT_EQ(boxes.size(), 1u);
 }
 
-TEST_F(EditorProgram, AFoldedPanelComesBackAtItsOldSize) {
+TEST_F(EditorProgram, TheConsoleKeepsItsSizeWhileHiddenAndBetweenStarts) {
     Start();
-    program->subsplitter = CreateSplitterPanel(0, 0, 800, 600, program->mainPanel);
     program->subsplitter->SetOffset(200);
-    program->ProcessMenuCommand("Console");
-    program->SetConsoleHidden(true);
-    EXPECT_EQ(program->subsplitter->GetOffset(), 0);
-    program->ProcessMenuCommand("Console");
-    EXPECT_EQ(program->subsplitter->GetOffset(), 200);
+    for (const bool hidden : {true, false}) {
+        Choose("Console");
+        program->SetConsoleHidden(hidden);
+        Start();
+        EXPECT_EQ(program->subsplitter->GetOffset(), hidden ? 0 : 200);
+        EXPECT_EQ(program->menu->FindChild("Console")->GetState() == STATE_ON, !hidden);
+    }
+}
+
+TEST_F(EditorProgram, TheConsoleTellsThatARememberedFolderIsGone) {
+    CreateDir(GetSettingsFolder(), true);
+    SaveFile(SettingsPath(), R"({"openFolderPath": "/no/such/folder"})");
+    Start();
+    program->console->Update();
+    EXPECT_TRUE(program->console->log->GetText().Contains("Failed to open folder \"/no/such/folder\""));
+    EXPECT_FALSE(program->console->log->GetHidden(true));
+}
+
+TEST_F(EditorProgram, ResettingTheLayoutRestoresThatOfTheFirstStart) {
+    Start();
+    const auto& browser = *program->assetbrowser;
+    const auto layout = [&] {
+        return std::tuple(program->window->GetPosition(), program->window->GetSize(), browser.splitter->GetOffsets(),
+                          browser.thumbnailSlider->GetValue(), program->console->GetSize(),
+                          program->statusbar->panel->GetHidden());
+    };
+    const auto first = layout();
+    for (const char* command : {"Console", "Status Bar"}) Choose(command);
+    program->window->SetShape(10, 20, 900, 650);
+    browser.splitter->SetOffsets(250, 220);
+    EmitEvent(EVENT_WIDGETACTION, browser.thumbnailSlider, 12);
+    EXPECT_NE(layout(), first);
+    Choose("Reset Layout");
+    EXPECT_EQ(layout(), first);
 }
 
 TEST_F(EditorProgram, DialogsCloseOnEscapeAndOptionsApplyOnlyWhenConfirmed) {

@@ -1,8 +1,8 @@
 #include "Classes/Files/Path.h"
 #include "Platform/System/ChildProcess.h"
 #include "Tests/Hub/Programs/ActiveProgram.h"
-#include "Tests/Hub/Programs/ReadmeSample.h"
 #include "Tests/Support/Folders.h"
+#include "Tests/Support/Samples.h"
 
 #include <filesystem>
 #include <fstream>
@@ -124,7 +124,7 @@ TEST(NewGame, ComesFromTheLauncherAndShowsATexturedModelWithAScript) {
         return !window.pixels.empty() && window.At(window.size.x / 2, window.size.y / 2) == SIGN_COLOR;
     });
 
-    std::ofstream(code) << ReadmeSample("cpp");
+    std::ofstream(code) << ReadSamples("README.md", "cpp").at(0);
     ExpectPicture(*BuildAndStart(project), [] { return ActiveTitle() == "Box" && HasDrawn(); });
 }
 
