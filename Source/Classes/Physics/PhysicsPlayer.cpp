@@ -212,7 +212,7 @@ std::vector<PhysicsPlayer::Neighbour> PhysicsPlayer::FindNearby(float seconds) c
 
 std::vector<Touch> PhysicsPlayer::Overlaps(const CollisionShape& part, const Neighbour& other) const {
     if (!other.IsNear(part, position)) return {};
-    return FindOverlaps({part, Translation(position)}, other.placed);
+    return FindOverlaps({part, Translation(position)}, other.placed, groundNormal);
 }
 
 void PhysicsPlayer::UpdateCrouch() {
@@ -283,15 +283,15 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY) cons
     const Vec3 drop(0, position.y - fromY, 0);
     const PlacedShape foot{GetShapes().foot, Translation(position - drop), drop};
 
+    const auto isGround = [](const Touch& touch) { return touch.fraction > 0 && SlopeOf(touch.normal) <= MAX_SLOPE; };
+
     std::optional<Ground> best;
     for (const Neighbour& other : nearby) {
         if (other.response != RESPONSE_COLLIDE || !other.IsNear(foot.shape, position - drop, drop)) continue;
-        for (Touch touch : ConvexCast(foot, other.placed)) {
-            if (touch.fraction == 0 || SlopeOf(touch.normal) > MAX_SLOPE) continue;
-            touch.point.y = fromY + drop.y * touch.fraction;
-            if (!best || touch.point.y > best->touch.point.y) best = {&other.body.GetNode(), touch};
-        }
+        const auto touch = FindFirstTouch(foot, other.placed, best ? best->touch.fraction : 1, isGround);
+        if (touch && (!best || touch->fraction < best->touch.fraction)) best = {&other.body.GetNode(), *touch};
     }
+    if (best) best->touch.point.y = fromY + drop.y * best->touch.fraction;
     return best;
 }
 

@@ -164,26 +164,37 @@ float MeasureAlong(const btVector3& normal, const Piece& a, const btTransform& p
     return normal.dot(low - high);
 }
 
-/// The directions in which a box or a triangle may face something at `center`. Zero for those that are missing.
-std::array<btVector3, 3> ListFaceNormals(const Piece& piece, const btTransform& place, const btVector3& center) {
-    std::array<btVector3, 3> normals{btVector3(0, 0, 0), btVector3(0, 0, 0), btVector3(0, 0, 0)};
-    if (piece.corners)
-        normals[0] = place.getBasis() *
-                     (piece.corners[1] - piece.corners[0]).cross(piece.corners[2] - piece.corners[0]).safeNormalize();
-    else if (piece.shape.getShapeType() == BOX_SHAPE_PROXYTYPE)
-        for (int axis = 0; axis < 3; ++axis) normals[axis] = place.getBasis().getColumn(axis);
-    const btVector3 way = center - (piece.corners ? place * piece.corners[0] : place.getOrigin());
-    for (btVector3& normal : normals)
-        if (normal.dot(way) < 0) normal = -normal;
-    return normals;
-}
+/// Directions that may part a box or a triangle from something at `center`. Zero for those that are missing.
+struct Sides {
+    Sides(const Piece& piece, const btTransform& place, const btVector3& center) {
+        btVector3 way = center - place.getOrigin();
+        if (const btVector3* corners = piece.corners) {
+            const btVector3 edges[] = {corners[1] - corners[0], corners[2] - corners[1], corners[0] - corners[2]};
+            const btVector3 normal = edges[0].cross(edges[1]).safeNormalize();
+            for (int i = 0; i < 3; ++i) rims[i] = place.getBasis() * edges[i].cross(normal).safeNormalize();
+            faces[0] = place.getBasis() * normal;
+            way = center - place * corners[0];
+        } else if (piece.shape.getShapeType() == BOX_SHAPE_PROXYTYPE) {
+            for (int axis = 0; axis < 3; ++axis) faces[axis] = place.getBasis().getColumn(axis);
+        }
+        for (btVector3& normal : faces)
+            if (normal.dot(way) < 0) normal = -normal;
+    }
 
-/// Whether a face of the second piece lies between the two, which spares the search for their distance.
-bool AreApart(const Piece& a, const btTransform& poseA, const Piece& b, const btTransform& poseB) {
+    static inline const btVector3 NONE{0, 0, 0};
+    std::array<btVector3, 3> faces{NONE, NONE, NONE};
+    std::array<btVector3, 3> rims{NONE, NONE, NONE}; ///< Out of the edges of a triangle, in its plane.
+};
+
+/// Whether a side of the second piece lies between the two, which spares the search for their distance.
+bool AreApart(const Piece& a, const btTransform& poseA, const Piece& b, const btTransform& poseB,
+              const btVector3& likelyWay) {
     const btTransform placeA = poseA * a.placement, placeB = poseB * b.placement;
-    return std::ranges::any_of(ListFaceNormals(b, placeB, placeA.getOrigin()), [&](const btVector3& normal) {
+    const Sides sides(b, placeB, placeA.getOrigin());
+    const auto parts = [&](const btVector3& normal) {
         return !normal.isZero() && MeasureAlong(normal, a, placeA, b, placeB) >= 0;
-    });
+    };
+    return parts(likelyWay) || std::ranges::any_of(sides.faces, parts) || std::ranges::any_of(sides.rims, parts);
 }
 
 std::optional<Touch> Measure(const Piece& a, const btTransform& poseA, const Piece& b, const btTransform& poseB) {
@@ -229,19 +240,29 @@ struct FaceImpact {
 };
 
 /// Most sweeps without a turn end on the middle of a face or stay on its outside.
-FaceImpact FindFaceImpact(const PlacedShape& a, const Piece& first, const PlacedShape& b, const Piece& second) {
+FaceImpact FindFaceImpact(const PlacedShape& a, const Piece& first, const PlacedShape& b, const Piece& second,
+                          float limit) {
     const btTransform placeA = a.pose * first.placement, placeB = b.pose * second.placement;
     const btVector3 way = ToBullet(a.travel - b.travel);
-    Touch touch;
-    for (const btVector3& normal : ListFaceNormals(second, placeB, placeA.getOrigin())) {
-        if (normal.isZero()) continue;
+    const Sides sides(second, placeB, placeA.getOrigin());
+
+    // The share of the sweep for which a side keeps them apart. More than the limit is a miss.
+    const auto findDelay = [&](const btVector3& normal) {
+        if (normal.isZero()) return 0.0f;
         const float gap = MeasureAlong(normal, first, placeA, second, placeB), closing = -normal.dot(way);
-        if (gap <= TOUCH_DISTANCE) continue;
-        if (closing < gap) return {true, std::nullopt};
-        if (gap / closing <= touch.fraction) continue;
-        touch.fraction = gap / closing;
+        if (gap <= TOUCH_DISTANCE) return 0.0f;
+        return closing * limit < gap ? INFINITY : gap / closing;
+    };
+    const auto misses = [&](const btVector3& normal) { return findDelay(normal) > limit; };
+    Touch touch;
+    for (const btVector3& normal : sides.faces) {
+        const float delay = findDelay(normal);
+        if (delay > limit) return {true, std::nullopt};
+        if (delay <= touch.fraction) continue;
+        touch.fraction = delay;
         touch.normal = FromBullet(normal);
     }
+    if (std::ranges::any_of(sides.rims, misses)) return {true, std::nullopt};
     if (touch.fraction == 0) return {};
 
     const btVector3 lowest = placeA * first.shape.localGetSupportingVertex(-ToBullet(touch.normal) * placeA.getBasis());
@@ -252,11 +273,12 @@ FaceImpact FindFaceImpact(const PlacedShape& a, const Piece& first, const Placed
     return {false, touch};
 }
 
-/// Conservative advancement: moves on, again and again, by as much as cannot close the gap.
-std::optional<Touch> FindImpact(const PlacedShape& a, const Piece& first, const PlacedShape& b, const Piece& second) {
+/// Conservative advancement: moves on, again and again, by as much as cannot close the gap. The sweep ends at `limit`.
+std::optional<Touch> FindImpact(const PlacedShape& a, const Piece& first, const PlacedShape& b, const Piece& second,
+                                float limit = 1) {
     const float turnReach = TurnReach(a) + TurnReach(b), speed = (b.travel - a.travel).Length();
     if (turnReach == 0) {
-        const auto [isMiss, touch] = FindFaceImpact(a, first, b, second);
+        const auto [isMiss, touch] = FindFaceImpact(a, first, b, second, limit);
         if (isMiss || touch) return touch;
     }
     auto touch = Measure(first, a.pose, second, b.pose);
@@ -264,7 +286,7 @@ std::optional<Touch> FindImpact(const PlacedShape& a, const Piece& first, const 
         const float closing = touch->normal.Dot(b.travel - a.travel) + turnReach;
         if (closing <= 0 || advance == MAX_ADVANCES) return std::nullopt;
         const float delay = touch->distance / closing, fraction = touch->fraction + delay;
-        if (fraction > 1) return std::nullopt;
+        if (fraction > limit) return std::nullopt;
 
         // Now and then Bullet gives a distance that cannot be, once the shapes all but touch.
         const float farthest = touch->distance + (speed + turnReach) * delay + DEPTH_TOLERANCE;
@@ -356,10 +378,10 @@ const CollisionShape& GetPointShape() {
 
 } // namespace
 
-std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b) {
+std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b, const Vec3& likelyWay) {
     std::vector<Touch> touches;
     ForEachPair(a, b, 0, [&](const Piece& first, const Piece& second) {
-        if (AreApart(first, a.pose, second, b.pose)) return;
+        if (AreApart(first, a.pose, second, b.pose, ToBullet(likelyWay))) return;
         if (const auto touch = Measure(first, a.pose, second, b.pose); touch && touch->distance < 0)
             touches.push_back(*touch);
     });
@@ -372,6 +394,18 @@ std::vector<Touch> ConvexCast(const PlacedShape& a, const PlacedShape& b) {
         if (const auto touch = FindImpact(a, first, b, second)) touches.push_back(*touch);
     });
     return touches;
+}
+
+std::optional<Touch> FindFirstTouch(const PlacedShape& a, const PlacedShape& b, float limit,
+                                    const TouchFilter& filter) {
+    std::optional<Touch> earliest;
+    ForEachPair(a, b, TOUCH_DISTANCE, [&](const Piece& first, const Piece& second) {
+        const auto touch = FindImpact(a, first, b, second, limit);
+        if (!touch || (earliest && touch->fraction >= limit) || !filter(*touch)) return;
+        earliest = touch;
+        limit = touch->fraction;
+    });
+    return earliest;
 }
 
 Hold CastCores(PlacedShape body, const PlacedShape& obstacle) {

@@ -123,7 +123,7 @@ public:
     }
 
 private:
-    static constexpr int PAIRS_PER_PART = 256;
+    static constexpr int PAIRS_PER_PART = 64;
 
     struct ManifoldChanges {
         std::vector<btPersistentManifold*> made, released;
@@ -220,7 +220,13 @@ public:
             body.PlanMove(seconds);
             if (body.MovesFreely()) moving.push_back(&body);
         });
-        for (Body3D* body : moving) body->Move();
+        std::vector<uint8_t> waits(moving.size());
+        owner.workers.Run((moving.size() + BODIES_PER_PART - 1) / BODIES_PER_PART, [&](int part, int) {
+            for (size_t i = part * BODIES_PER_PART; i < Min(moving.size(), (part + 1) * BODIES_PER_PART); ++i)
+                waits[i] = !moving[i]->MoveAmongScenery();
+        });
+        for (size_t i = 0; i < moving.size(); ++i)
+            if (waits[i]) moving[i]->Move();
         for (Body3D* body : moving) body->FinishMove();
         ++owner.substepCount;
         owner.sceneryTravel = 0;
@@ -252,6 +258,8 @@ public:
     }
 
 private:
+    static constexpr size_t BODIES_PER_PART = 64;
+
     Simulation3D& owner;
     std::vector<std::unique_ptr<ImpulseSolver>> solvers; ///< One for each thread.
 };

@@ -120,11 +120,14 @@ void TriangleTree::Visit(btTriangleCallback& callback, int level, size_t index, 
 
 void TriangleTree::processAllTriangles(btTriangleCallback* callback, const btVector3& low,
                                        const btVector3& high) const {
-    Visit(*callback, levels.size() - 1, 0, [&](const Quad& quad) {
+    const auto spread = [](const btVector3& v) {
+        return std::array{_mm_set1_ps(v.x()), _mm_set1_ps(v.y()), _mm_set1_ps(v.z())};
+    };
+    Visit(*callback, levels.size() - 1, 0, [least = spread(low), most = spread(high)](const Quad& quad) {
         __m128 apart = _mm_setzero_ps();
         for (int axis = 0; axis < 3; ++axis) {
-            apart = _mm_or_ps(apart, _mm_cmpgt_ps(quad.low[axis], _mm_set1_ps(high[axis])));
-            apart = _mm_or_ps(apart, _mm_cmplt_ps(quad.high[axis], _mm_set1_ps(low[axis])));
+            apart = _mm_or_ps(apart, _mm_cmpgt_ps(quad.low[axis], most[axis]));
+            apart = _mm_or_ps(apart, _mm_cmplt_ps(quad.high[axis], least[axis]));
         }
         return ~_mm_movemask_ps(apart) & ALL;
     });
