@@ -63,7 +63,7 @@ TextureDescription Describe(const PluginTextureHeader& header, const WString& te
     return description;
 }
 
-/// Copies one image out of the plug-in's memory. Null when the record is wrong about it.
+/// Takes a copy of one image out of the plug-in's memory. Null when the record is wrong about it.
 std::shared_ptr<Pixmap> TakeImage(const PluginTexture& record, int level, int layer) {
     const auto format = TextureFormat(record.header.format);
     const int width = MipmapExtent(record.header.width, level), height = MipmapExtent(record.header.height, level);
@@ -74,9 +74,10 @@ std::shared_ptr<Pixmap> TakeImage(const PluginTexture& record, int level, int la
               " but was given a size of " + String(*image.size));
         return nullptr;
     }
-    const auto pixmap =
-        image.pixels ? CreatePixmap(width, height, format, CreateBuffer(image.pixels, expected)) : nullptr;
-    return pixmap && WidenFormat(format) != format ? pixmap->Convert(WidenFormat(format)) : pixmap;
+    if (!image.pixels) return nullptr;
+    if (WidenFormat(format) == format) return CreatePixmap(width, height, format, CreateBuffer(image.pixels, expected));
+    const auto pixmap = CreatePixmap(width, height, format, CreateStaticBuffer(image.pixels, expected));
+    return pixmap ? pixmap->Convert(WidenFormat(format)) : nullptr;
 }
 
 } // namespace
@@ -116,7 +117,10 @@ bool Texture::ReadPluginRecord(const PluginTexture& record, const WString& fileP
             if (!chain.back()) return false;
         }
     }
-    SetMipChain(chain);
+    if ((loadFlags & LOAD_KEEP_PIXMAPS) || type == TEXTURE_3D)
+        SetMipChain(chain);
+    else
+        for (int i = 0; i < std::ssize(chain); ++i) HandOver(chain[i]->pixels, i % supplied, i / supplied);
 
     bool complete = type != TEXTURE_3D || supplied == mipmapCount;
     for (int face = 0; complete && face < faces; ++face)
@@ -133,7 +137,7 @@ bool Texture::GenerateLevelsBelow(std::shared_ptr<Pixmap> pixmap, int level, int
         if (pixmap) pixmap = pixmap->Resize(GetWidth(level), GetHeight(level));
         const auto image = pixmap && compressed ? pixmap->Convert(format) : pixmap;
         if (!image) return false;
-        SetPixels(image->pixels, level, layer);
+        HandOver(image->pixels, level, layer);
     }
     return true;
 }
