@@ -1,5 +1,6 @@
 #include "Classes/Materials/Texture.h"
 
+#include "Classes/Rendering/RenderingThreadManager.h"
 #include "Tests/Images/Support/DecodeWithLibpng.h"
 #include "Tests/Images/Support/ImageFixtures.h"
 #include "Tests/Support/CompareSpeeds.h"
@@ -15,13 +16,14 @@ void LoadTexturesAgainstLibpng(benchmark::State& state) {
     LoadPixmap(PHOTOGRAPH, LOAD_QUIET)->Resize(SIDE, SIDE)->Save(stream);
     const auto file = stream->GetBuffer();
     const auto repeat = [&](auto load) {
-        return [&state, load] {
-            for (int i = 0; i < COUNT; ++i)
-                if (!load()) state.SkipWithError("the image did not load");
-        };
+        for (int i = 0; i < COUNT; ++i)
+            if (!load()) state.SkipWithError("the image did not load");
     };
-    CompareSpeeds(state, repeat([&] { return LoadTexture(CreateBufferStream(file), LOAD_QUIET) != nullptr; }),
-                  repeat([&] { return DecodeWithLibpng(*file); }));
+    const auto withEngine = [&] {
+        repeat([&] { return LoadTexture(CreateBufferStream(file), LOAD_QUIET) != nullptr; });
+        Render::GetRenderingThreadManager()->Publish(); // as each frame does; what is queued keeps its memory
+    };
+    CompareSpeeds(state, withEngine, [&] { repeat([&] { return DecodeWithLibpng(*file); }); });
 }
 BENCHMARK(LoadTexturesAgainstLibpng)->Unit(benchmark::kMillisecond)->Iterations(10);
 
