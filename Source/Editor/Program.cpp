@@ -32,6 +32,11 @@ constexpr std::pair<const char*, const char*> PANEL_COMMANDS[] = {
     {"statusbar", "Status Bar"}, {"objectbar", "Object Bar"},
 };
 
+class MainPanel : public Panel {
+protected:
+    void ColorKids() override { program->ApplyColors(); }
+};
+
 Json LoadConfiguration() {
     const Json& option = Member(commandLineOptions, "config");
     return LoadJson(option.is_string() ? JsonToWString(option) : AppDir() + "/config.json");
@@ -110,16 +115,15 @@ bool Program::CreateMainWindow() {
         Print("Error: Failed to load menu \"" + AppDir() + MENU_FILE + "\".");
         return false;
     }
-    menu->SetColor(0, 0, 0, 0);
     return true;
 }
 
 void Program::CreatePanels() {
     const auto& root = ui->GetRoot();
     const int top = menu->GetSize().y, bottom = root->GetSize().y - statusbarHeight;
-    mainPanel = CreatePanel(MAIN_PANEL_MARGIN, top, root->GetSize().x - 2 * MAIN_PANEL_MARGIN, bottom - top, root);
+    mainPanel = CreateWidget<MainPanel>("", MAIN_PANEL_MARGIN, top, root->GetSize().x - 2 * MAIN_PANEL_MARGIN,
+                                        bottom - top, root);
     mainPanel->SetLayout(1, 1, 1, 1);
-    mainPanel->SetColor(0, 0, 0, 0);
     const iVec2 area = mainPanel->ClientSize();
 
     subsplitter = CreateSplitterPanel(0, 0, area.x, area.y, mainPanel, SPLITTER_HORIZONTAL);
@@ -141,6 +145,7 @@ void Program::CreatePanels() {
     status->SetShape(at, statusbar->panel->ClientSize() - at);
     status->SetLayout(1, 1, 1, 1);
     UpdateStatus();
+    ApplyColors();
 }
 
 void Program::ApplyDisplayScale() {

@@ -3,6 +3,7 @@
 #include "Classes/GUI/Widgets/ScrollPanel.h"
 #include "Classes/GUI/Widgets/Slider.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
+#include "Classes/GUI/Widgets/TextField.h"
 #include "Classes/GUI/Widgets/TreeView.h"
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Scene/Scene.h"
@@ -172,6 +173,19 @@ TEST_F(EditorProgram, ResettingTheLayoutRestoresThatOfTheFirstStart) {
     EXPECT_NE(layout(), first);
     Choose("Reset Layout");
     EXPECT_EQ(layout(), first);
+}
+
+TEST_F(EditorProgram, TheMainWindowFollowsItsColorScheme) {
+    Start();
+    const WString scheme = home.Write(
+        "light.json", R"({"colorScheme": {"background": "#e0e0e0", "sunken": "#ffffff", "foreground": "#000000"}})");
+    ASSERT_TRUE(program->ui->LoadColorScheme(scheme));
+    const auto& browser = *program->assetbrowser;
+    for (const auto& widget : std::initializer_list<std::shared_ptr<Widget>>{
+             program->menu->FindChild("File"), program->statusbar->labels[0], program->console->log,
+             program->console->inputfield, browser.searchField, browser.treeView})
+        EXPECT_LT(widget->GetColor(COLOR_FOREGROUND).x, 0.4f) << widget->GetText();
+    EXPECT_EQ(browser.fileView->GetContent()->GetColor(), Vec4(1));
 }
 
 TEST_F(EditorProgram, DialogsCloseOnEscapeAndOptionsApplyOnlyWhenConfirmed) {
