@@ -158,6 +158,35 @@ TEST_F(PhysicsEntities, CallWhatAGamesOwnKindOverrides) {
     EXPECT_EQ(barrel->touched, box);
 }
 
+TEST_F(PhysicsEntities, MoveOnWhenACollisionHandlerFails) {
+    struct Mine : Model {
+        bool Collide(const std::shared_ptr<Entity>&, const Vec3&, const Vec3&, float,
+                     const std::shared_ptr<Material>&) override {
+            throw std::runtime_error("It blows up.");
+        }
+    };
+    const auto mine = std::make_shared<Mine>();
+    mine->JoinWorld(world);
+    mine->SetCollider(CreateBoxCollider(1, 1, 1));
+    mine->SetCollisionReporting(true);
+    mine->SetPosition(0, -1.1f, 0);
+    const auto falling = CreateBox(world);
+    falling->SetPosition(9, 0, 0);
+    falling->SetMass(1);
+
+    int failures = 0;
+    for (int step = 0; step < 60 && failures < 2; ++step) {
+        const float before = falling->GetPosition().y;
+        try {
+            world->Update();
+        } catch (const std::runtime_error&) {
+            ++failures;
+            EXPECT_LT(falling->GetPosition().y, before);
+        }
+    }
+    EXPECT_GT(failures, 0);
+}
+
 TEST_F(PhysicsEntities, AreFreedAndStandStillInAWorldThatIsOnlyRendered) {
     const std::weak_ptr shape = CreateBox(world)->GetCollider()->GetShape();
     world->Render(nullptr);
