@@ -180,7 +180,7 @@ void Mesh::UpdateDisplacementMask() {
         for (uint32_t polygon = 0; polygon < count; ++polygon) {
             const auto corners = GetCorners(polygon);
             for (int i = 0; i < 3; ++i) {
-                const auto [low, high] = std::minmax(corners[i], corners[(i + 1) % 3]);
+                const auto [low, high] = std::minmax({corners[i], corners[(i + 1) % 3]});
                 visit(low, high);
             }
         }
