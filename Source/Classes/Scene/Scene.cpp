@@ -370,7 +370,7 @@ std::shared_ptr<Material> Scene::ResolveMaterial(const Json& reference) const {
     if (file.empty()) return materials.Get(ValueOr(reference, 0));
     if (auto material = LoadMaterial(file)) return material;
     auto standIn = CreateMaterial(); // so that the next save still names the file
-    standIn->SetPath(file);
+    standIn->SetPath(AbsolutePath(file));
     return standIn;
 }
 

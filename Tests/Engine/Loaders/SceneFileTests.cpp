@@ -574,6 +574,7 @@ TEST_F(SceneFile, BadEntriesAreLeftOutWithoutShiftingTheRest) {
 
 TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
     ASSERT_TRUE(RunScript(BinFolder() + "/Scripts/Start/AttachScript.lua"));
+    ChangeDir(folder.Path()); // so that the scene names its files from there, as a game's scene does
     {
         const auto frame = CreatePivot(world);
         const auto crate = CreateBox(world), box = CreateBox(world);
