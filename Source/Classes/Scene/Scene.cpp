@@ -14,6 +14,7 @@
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Actors/ActorBase.h"
 #include "Classes/Scene/Camera.h"
+#include "Classes/Scene/EntitySettings.h"
 #include "Classes/Scene/Light.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/Probe.h"
@@ -140,6 +141,16 @@ std::shared_ptr<Entity> FindOuterParent(const Json& record, const Entity& entity
     const auto newest =
         std::find_if(others.rbegin(), others.rend(), [&](const auto& other) { return other->HasUuid(uuid); });
     return newest == others.rend() ? nullptr : *newest;
+}
+
+/// Brushes, terrains and sprites have no record of their own, as pivots have none.
+void WarnOfLosses(const EntityList& entities) {
+    int count = 0;
+    VisitTrees(entities, [&](const auto& entity) {
+        if (entity->GetSettings().member.empty() && !Cast<Pivot>(entity)) ++count;
+    });
+    if (count > 0)
+        Print("Warning: Scene files hold no brushes, terrains or sprites. Lost in this one: " + String(count) + ".");
 }
 
 /// Runs an action at the end of a scope, however that is left.
@@ -451,6 +462,7 @@ bool Scene::Save(const WString& filePath, int flags) {
         return FailSave(reason.ToUtf8());
     };
     if (IsLegacyScene(target)) return fail("Legacy maps and prefabs can only be read");
+    if (!(flags & SAVE_QUIET)) WarnOfLosses(entities);
 
     const auto side = flags & SAVE_ASCII ? nullptr : CreateBufferStream();
     FileSet files;
