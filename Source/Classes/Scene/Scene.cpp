@@ -15,6 +15,7 @@
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Actors/ActorBase.h"
 #include "Classes/Scene/Camera.h"
+#include "Classes/Scene/EntitySettings.h"
 #include "Classes/Scene/Light.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/Probe.h"
@@ -167,6 +168,16 @@ std::shared_ptr<Entity> FindOuterParent(const Json& record, const Entity& entity
     const auto newest =
         std::find_if(others.rbegin(), others.rend(), [&](const auto& other) { return other->HasUuid(uuid); });
     return newest == others.rend() ? nullptr : *newest;
+}
+
+/// Brushes, terrains and sprites have no record of their own, as pivots have none.
+void WarnOfLosses(const EntityList& entities) {
+    int count = 0;
+    VisitTrees(entities, [&](const auto& entity) {
+        if (entity->GetSettings().member.empty() && !Cast<Pivot>(entity)) ++count;
+    });
+    if (count > 0)
+        Print("Warning: Scene files hold no brushes, terrains or sprites. Lost in this one: " + String(count) + ".");
 }
 
 /// Runs an action at the end of a scope, however that is left.
@@ -408,7 +419,7 @@ std::shared_ptr<Material> Scene::ResolveMaterial(const Json& reference) const {
     if (file.empty()) return materials.Get(ValueOr(reference, 0));
     if (auto material = LoadMaterial(file)) return material;
     auto standIn = CreateMaterial(); // so that the next save still names the file
-    standIn->SetPath(file);
+    standIn->SetPath(AbsolutePath(file));
     return standIn;
 }
 
@@ -490,6 +501,7 @@ bool Scene::Save(const WString& filePath, int flags) {
         return FailSave(reason.ToUtf8());
     };
     if (IsLegacyScene(target)) return fail("Legacy maps and prefabs can only be read");
+    if (!(flags & SAVE_QUIET)) WarnOfLosses(entities);
 
     const auto side = flags & SAVE_ASCII ? nullptr : CreateBufferStream();
     FileSet files;
