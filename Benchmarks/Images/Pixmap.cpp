@@ -1,8 +1,8 @@
+#include "Tests/Images/Support/DecodeWithLibpng.h"
 #include "Tests/Images/Support/ImageFixtures.h"
 #include "Tests/Support/CompareSpeeds.h"
 
 #include <benchmark/benchmark.h>
-#include <png.h>
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -23,11 +23,7 @@ void LoadPngAgainstLibpng(benchmark::State& state) {
     LoadPixmap(PHOTOGRAPH, LOAD_QUIET)->Resize(2048, 2048)->Save(stream);
     const auto file = stream->GetBuffer();
     const auto withLibpng = [&] {
-        png_image image{};
-        image.version = PNG_IMAGE_VERSION;
-        png_image_begin_read_from_memory(&image, file->Data(), file->GetSize());
-        const auto pixels = std::make_unique_for_overwrite<uint8_t[]>(PNG_IMAGE_SIZE(image));
-        if (!png_image_finish_read(&image, nullptr, pixels.get(), 0, nullptr)) state.SkipWithError(image.message);
+        if (!DecodeWithLibpng(*file)) state.SkipWithError("libpng did not load the image");
     };
     const auto withEngine = [&] {
         if (!LoadPixmap(CreateBufferStream(file))) state.SkipWithError("the image did not load");

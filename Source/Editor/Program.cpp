@@ -32,6 +32,12 @@ constexpr std::pair<const char*, const char*> PANEL_COMMANDS[] = {
     {"statusbar", "Status Bar"}, {"objectbar", "Object Bar"},
 };
 
+/// A new colour scheme passes by widgets with colours of their own, so this has them follow it.
+class MainPanel : public Panel {
+protected:
+    void ColorKids() override { program->ApplyColors(); }
+};
+
 Json LoadConfiguration() {
     const Json& option = Member(commandLineOptions, "config");
     return LoadJson(option.is_string() ? JsonToWString(option) : AppDir() + "/config.json");
@@ -110,16 +116,15 @@ bool Program::CreateMainWindow() {
         Print("Error: Failed to load menu \"" + AppDir() + MENU_FILE + "\".");
         return false;
     }
-    menu->SetColor(0, 0, 0, 0);
     return true;
 }
 
 void Program::CreatePanels() {
     const auto& root = ui->GetRoot();
     const int top = menu->GetSize().y, bottom = root->GetSize().y - statusbarHeight;
-    mainPanel = CreatePanel(MAIN_PANEL_MARGIN, top, root->GetSize().x - 2 * MAIN_PANEL_MARGIN, bottom - top, root);
+    mainPanel = CreateWidget<MainPanel>("", MAIN_PANEL_MARGIN, top, root->GetSize().x - 2 * MAIN_PANEL_MARGIN,
+                                        bottom - top, root);
     mainPanel->SetLayout(1, 1, 1, 1);
-    mainPanel->SetColor(0, 0, 0, 0);
     const iVec2 area = mainPanel->ClientSize();
 
     subsplitter = CreateSplitterPanel(0, 0, area.x, area.y, mainPanel, SPLITTER_HORIZONTAL);
@@ -141,6 +146,7 @@ void Program::CreatePanels() {
     status->SetShape(at, statusbar->panel->ClientSize() - at);
     status->SetLayout(1, 1, 1, 1);
     UpdateStatus();
+    ApplyColors();
 }
 
 void Program::ApplyDisplayScale() {
@@ -159,12 +165,13 @@ void Program::RestoreSavedState() {
 
     // Before opening a folder, which saves the settings.
     const Json& offsets = Member(Member(Member(settings, "assetBrowser"), "splitter"), "offset");
-    if (offsets.is_array() && offsets.size() >= 2 && offsets[0].is_number() && offsets[1].is_number()) {
-        const auto scaled = [&](const Json& offset) { return SaturateCast<int>(ValueOr(offset, 0) * ui->GetScale()); };
+    const auto scaled = [&](const Json& offset) { return SaturateCast<int>(ValueOr(offset, 0) * ui->GetScale()); };
+    if (offsets.is_array() && offsets.size() >= 2 && offsets[0].is_number() && offsets[1].is_number())
         assetbrowser->splitter->SetOffsets(scaled(offsets[0]), scaled(offsets[1]));
+    if (const Json& stored = Member(Member(settings, "bottomPanel"), "offset"); subsplitter && stored.is_number()) {
+        subsplitter->SetOffset(scaled(stored));
+        SettingsGroup("bottomPanel")["offset"] = subsplitter->GetOffset();
     }
-    const Json& consoleOffset = Member(Member(settings, "bottomPanel"), "offset");
-    if (subsplitter && consoleOffset.is_number()) subsplitter->SetOffset(ValueOr(consoleOffset, 0));
     assetbrowser->UpdateLayout();
 
     WString folder = JsonToWString(Member(commandLineOptions, "openfolder"));

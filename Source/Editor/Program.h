@@ -64,7 +64,7 @@ public:
     static constexpr int statusbarHeight = 26, statusbarMargin = 44;
     static constexpr int sidePanelWidth = 360, bottomPanelHeight = 112, bottomPanelMinimum = 86, objectBarGap = 8;
 
-    // The style of small captions.
+    // The style of small captions. The colour is that of text on pictures; elsewhere, MuteText() follows the scheme.
     static constexpr Vec4 captionColor = Vec4(0.75f, 0.75f, 0.75f, 1);
     static constexpr float captionFontScale = 0.9f;
 
@@ -136,6 +136,9 @@ public:
     void SetStatusbarHidden(bool hide);
     void SetToolbarHidden(bool hide);
     void SetObjectBarHidden(bool hide);
+
+    /// Gives the main window's widgets with colours of their own those that suit its present colour scheme.
+    void ApplyColors();
 
     /// Ticks or unticks the main menu's entry of that text, if there is one.
     void SetMenuChecked(const WString& text, bool checked);
@@ -271,6 +274,12 @@ WString GetSettingsFolder();
 
 /// Replaces $DOCUMENTS, $DESKTOP, $APP_DATA, $APP_DIR, $CURRENT_DIR, $APP_TITLE and $PROJECT_DIR, in this order.
 WString ExpandPathVariables(const WString& path);
+
+/// Gives a widget, and what is in it, the colours of its interface's scheme in place of its own.
+void FollowColorScheme(Widget& widget);
+
+/// The same, with text between the colours of text and background.
+void MuteText(Widget& widget);
 
 /// How the recent-entries menus show the path at `index` of their list.
 WString RecentEntryText(size_t index, const WString& path);

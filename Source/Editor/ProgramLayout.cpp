@@ -65,6 +65,27 @@ void SpanVertically(Widget& widget, int top, int bottom) {
 
 } // namespace
 
+void FollowColorScheme(Widget& widget) {
+    widget.RestoreColors();
+    widget.ResetColor();
+}
+
+void MuteText(Widget& widget) {
+    constexpr float BACKGROUND_SHARE = 0.3125f;
+    FollowColorScheme(widget);
+    const ColorScheme& scheme = widget.GetInterface()->GetColorScheme();
+    widget.SetColor(Mix(scheme[COLOR_FOREGROUND], scheme[COLOR_BACKGROUND], BACKGROUND_SHARE), COLOR_FOREGROUND);
+}
+
+void Program::ApplyColors() {
+    if (!statusbar) return; // the last to be made
+    FollowColorScheme(*menu);
+    menu->SetColor(0, 0, 0, 0);
+    assetbrowser->ApplyColors();
+    console->ApplyColors();
+    statusbar->ApplyColors();
+}
+
 void Program::SetMenuChecked(const WString& text, bool checked) {
     if (const auto item = menu ? menu->FindChild(text) : nullptr) item->SetState(checked);
 }

@@ -52,8 +52,13 @@ bool Program::SaveSettings() {
         ObjectMember(ObjectMember(saved, "assetBrowser"), "splitter")["offset"] = {int(Round(offsets.x)),
                                                                                    int(Round(offsets.y))};
     }
-    if (subsplitter && subsplitter->GetOffset() > 0)
-        ObjectMember(saved, "bottomPanel")["offset"] = subsplitter->GetOffset();
+    if (ui) {
+        // While the panel is hidden, the settings hold the size that it had.
+        Json& bottomPanel = ObjectMember(saved, "bottomPanel");
+        const int shown = subsplitter ? subsplitter->GetOffset() : 0;
+        const int offset = shown > 0 ? shown : ValueOr(Member(bottomPanel, "offset"), 0);
+        if (offset > 0) bottomPanel["offset"] = Round(offset / ui->GetScale());
+    }
     saved["recentFolders"] = WritePaths(recentFolders);
     saved["recentFiles"] = WritePaths(recentFiles);
     RemoveEmptyMembers(saved);

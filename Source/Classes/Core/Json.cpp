@@ -1,7 +1,7 @@
 #include "Classes/Core/Json.h"
 
 #include "Classes/Core/GameEngine.h"
-#include "Classes/Core/JsonNesting.h"
+#include "Classes/Core/JsonText.h"
 
 #include <algorithm>
 #include <climits>
@@ -37,9 +37,8 @@ WString JsonToWString(const Json& value) {
 
 Json ParseJson(const String& text) {
     const String trimmed = text.Trim();
-    if (!trimmed.StartsWith("{") || !trimmed.EndsWith("}") || Core::IsNestedTooDeeply(trimmed)) return {};
-    Json value = Json::parse(trimmed.c_str(), nullptr, false);
-    return value.is_discarded() ? Json() : std::move(value);
+    if (!trimmed.StartsWith("{") || !trimmed.EndsWith("}")) return {};
+    return Core::ReadJson(trimmed.c_str());
 }
 
 const Json& Member(const Json& object, std::string_view key) {

@@ -1,6 +1,18 @@
 #include "Classes/Core/JsonNesting.h"
 
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
 namespace BrelkEngine::Core {
+namespace {
+
+bool IsDeeperThan(int levels, const nlohmann::json& value) {
+    if (!value.is_structured()) return false;
+    return levels == 0 ||
+           std::ranges::any_of(value, [&](const auto& inner) { return IsDeeperThan(levels - 1, inner); });
+}
+
+} // namespace
 
 bool IsNestedTooDeeply(std::string_view json) {
     int depth = 0;
@@ -14,6 +26,10 @@ bool IsNestedTooDeeply(std::string_view json) {
         if (depth > MAX_JSON_NESTING) return true;
     }
     return false;
+}
+
+bool IsNestedTooDeeply(const nlohmann::json& value) {
+    return IsDeeperThan(MAX_JSON_NESTING, value);
 }
 
 } // namespace BrelkEngine::Core

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <nlohmann/json_fwd.hpp>
 #include <string_view>
 
 namespace BrelkEngine::Core {
@@ -9,5 +10,8 @@ constexpr int MAX_JSON_NESTING = 1024;
 
 /// Ask before parsing.
 bool IsNestedTooDeeply(std::string_view json);
+
+/// Ask before writing.
+bool IsNestedTooDeeply(const nlohmann::json& value);
 
 } // namespace BrelkEngine::Core

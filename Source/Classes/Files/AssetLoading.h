@@ -18,6 +18,16 @@ inline WString ShownPath(const WString& path) {
     return "\"" + (data.size() < nearby.size() ? data : nearby) + "\"";
 }
 
+/// A cached asset as the kind that a Load function gives. Null, with an error line, when it is of another.
+template <class T>
+std::shared_ptr<T> CastCachedAsset(const std::shared_ptr<Asset>& cached, int flags) {
+    auto asset = Cast<T>(cached);
+    if (!asset && !(flags & LOAD_QUIET))
+        Print("Error: " + ShownPath(cached->GetPath()) +
+              " is loaded as another kind of asset. LOAD_UNMANAGED loads it again.");
+    return asset;
+}
+
 /// The usual body of a Load function. Gives the cached asset (null when that is of another kind), or has
 /// `read(asset)` fill a new one that carries the path at which its file was found, and caches it. Null when `read`
 /// returns false.
@@ -25,7 +35,7 @@ template <class T, class Read>
 std::shared_ptr<T> LoadCachedAsset(const WString& path, int flags, Read read) {
     if (path.empty()) return nullptr;
     const bool managed = !(flags & LOAD_UNMANAGED);
-    if (const auto cached = managed ? FindCachedAsset(path) : nullptr) return Cast<T>(cached);
+    if (const auto cached = managed ? FindCachedAsset(path) : nullptr) return CastCachedAsset<T>(cached, flags);
 
     auto asset = std::make_shared<T>();
     asset->SetPath(FindProgramData(path));

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 namespace BrelkEngine {
 
@@ -21,7 +22,13 @@ uint64_t CheckSize(uint64_t size) {
 
 } // namespace
 
-Buffer::Buffer(uint64_t size) : storage(CheckSize(size)), bytes(storage) {}
+Buffer::Buffer(uint64_t size, Contents contents) : capacity(CheckSize(size)) {
+    if (size == 0) return;
+    // The system's fresh memory is zero already, and calloc() knows.
+    storage.reset(static_cast<uint8_t*>(contents == Contents::Zeros ? std::calloc(size, 1) : std::malloc(size)));
+    if (!storage) throw std::bad_alloc();
+    bytes = {storage.get(), size};
+}
 
 Buffer::Buffer(void* data, uint64_t size, std::shared_ptr<const void> owner)
     : bytes(static_cast<uint8_t*>(data), size), owner(std::move(owner)), isStatic(true) {}
@@ -32,10 +39,17 @@ void Buffer::CheckRange(uint64_t offset, uint64_t count) const {
 
 void Buffer::Resize(uint64_t size, bool headroom) {
     if (isStatic) RuntimeError("Cannot resize static bank.");
-    CheckSize(size);
-    if (size > storage.capacity()) storage.reserve(headroom ? static_cast<uint64_t>(size * HEADROOM) : size);
-    storage.resize(size);
-    bytes = storage;
+    if (CheckSize(size) > capacity) {
+        const uint64_t wanted = headroom ? static_cast<uint64_t>(size * HEADROOM) : size;
+        auto* const block = static_cast<uint8_t*>(std::realloc(storage.get(), wanted));
+        if (!block) throw std::bad_alloc();
+        static_cast<void>(storage.release());
+        storage.reset(block);
+        capacity = wanted;
+    }
+    const uint64_t kept = GetSize();
+    bytes = {storage.get(), size};
+    if (size > kept) std::memset(Data() + kept, 0, size - kept);
 }
 
 void Buffer::Clear() {
@@ -93,8 +107,12 @@ std::shared_ptr<Buffer> CreateBuffer(uint64_t size) {
     return std::make_shared<Buffer>(size);
 }
 
+std::shared_ptr<Buffer> CreateUnfilledBuffer(uint64_t size) {
+    return std::make_shared<Buffer>(size, Buffer::Contents::Undefined);
+}
+
 std::shared_ptr<Buffer> CreateBuffer(const void* data, uint64_t size) {
-    auto buffer = CreateBuffer(size);
+    auto buffer = CreateUnfilledBuffer(size);
     buffer->PokeMemory(0, data, size);
     return buffer;
 }

@@ -5,9 +5,9 @@
 #include "Classes/Files/Flags.h"
 
 #include <cstdint>
+#include <cstdlib>
 #include <memory>
 #include <span>
-#include <vector>
 
 namespace BrelkEngine {
 
@@ -16,7 +16,9 @@ class Buffer : public Object {
 public:
     static constexpr uint64_t MAX_SIZE = uint64_t(1) << 32;
 
-    explicit Buffer(uint64_t size);
+    enum class Contents { Zeros, Undefined };
+
+    explicit Buffer(uint64_t size, Contents contents = Contents::Zeros);
     Buffer(void* data, uint64_t size, std::shared_ptr<const void> owner);
     Buffer(const Buffer&) = delete;
     Buffer& operator=(const Buffer&) = delete;
@@ -73,9 +75,14 @@ public:
     void PokeWString(uint64_t offset, const WString& text);
 
 private:
+    struct FreeBlock {
+        void operator()(uint8_t* block) const { std::free(block); }
+    };
+
     void CheckRange(uint64_t offset, uint64_t count) const;
 
-    std::vector<uint8_t> storage;
+    std::unique_ptr<uint8_t[], FreeBlock> storage;
+    uint64_t capacity = 0;
     std::span<uint8_t> bytes; // views `storage`, or the foreign memory of a static buffer
     std::shared_ptr<const void> owner;
     bool isStatic = false;
@@ -83,6 +90,9 @@ private:
 
 /// Filled with zeros. More than Buffer::MAX_SIZE is a runtime error.
 std::shared_ptr<Buffer> CreateBuffer(uint64_t size = 0);
+
+/// For a caller that writes every byte, and so need not wait for zeros.
+std::shared_ptr<Buffer> CreateUnfilledBuffer(uint64_t size);
 
 /// Holds a copy of the bytes.
 std::shared_ptr<Buffer> CreateBuffer(const void* data, uint64_t size);

@@ -1,5 +1,5 @@
 #include "Classes/Core/Encoding.h"
-#include "Classes/Core/JsonNesting.h"
+#include "Classes/Core/JsonText.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/BuiltinFiles.h"
 #include "Classes/Files/DiskPath.h"
@@ -7,6 +7,7 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Package.h"
 #include "Classes/Files/Web.h"
+#include "Platform/System/Heap.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -32,10 +33,6 @@ std::shared_ptr<Stream> ReadAt(const WString& path, int flags) {
 
 std::string_view AsText(const Buffer& buffer) {
     return {reinterpret_cast<const char*>(buffer.Data()), buffer.GetSize()};
-}
-
-std::string Serialize(const Json& value) {
-    return value.dump(1, '\t');
 }
 
 } // namespace
@@ -95,26 +92,24 @@ Json LoadJson(const WString& path, int flags) {
 }
 
 Json LoadJson(const std::shared_ptr<Stream>& stream) {
+    constexpr uint64_t LARGE = 1 << 20;
     if (!stream) return nullptr;
+    if (stream->GetRemaining() >= LARGE) Platform::PrepareHeap();
     const auto buffer = stream->ReadRemaining();
     std::string storage;
     std::string_view text = Core::DecodeText(buffer->Bytes(), storage);
 
     const size_t start = text.find_first_not_of(" \t\n\v\f\r");
     if (start == text.npos || (text[start] != '{' && text[start] != '[')) return false;
-    text = text.substr(start, text.find('\0') - start);
-    if (Core::IsNestedTooDeeply(text)) return nullptr;
-    Json value = Json::parse(text, nullptr, false);
-    if (value.is_discarded()) return nullptr;
-    return value;
+    return Core::ReadJson(text.substr(start, text.find('\0') - start));
 }
 
 bool SaveJson(const Json& value, const WString& path, int flags) {
-    return SaveFile(path, Serialize(value), flags);
+    return SaveFile(path, Core::WriteJson(value), flags);
 }
 
 bool SaveJson(const Json& value, const std::shared_ptr<Stream>& stream) {
-    const std::string text = Serialize(value);
+    const std::string text = Core::WriteJson(value);
     return stream && stream->Write(text.data(), text.size()) == text.size();
 }
 

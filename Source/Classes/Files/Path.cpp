@@ -38,6 +38,14 @@ size_t RootLength(const WString& absolute) {
     return std::min(absolute.find(u'/', absolute.find(u"://") + 3), absolute.size());
 }
 
+/// Whether a path on disk is absolute and has only plain names, each after one "/".
+bool IsClean(const WString& path) {
+    if (!path.starts_with(u'/') || path.ends_with(u'/')) return false;
+    for (size_t slash = 0; slash != WString::npos; slash = path.find(u'/', slash + 1))
+        if (path[slash + 1] == u'/' || path[slash + 1] == u'.') return false;
+    return true;
+}
+
 size_t FindExtensionDot(const WString& path) {
     const size_t last = path.find_last_of(u"./\\");
     return last != WString::npos && path[last] == u'.' ? last : WString::npos;
@@ -110,6 +118,7 @@ WString GetPath(int kind) {
 WString AbsolutePath(const WString& path) {
     if (IsUrl(path)) return path;
     const WString full = WithSlashes(IsAbsolutePath(path) ? path : JoinPath(CurrentDir(), path));
+    if (IsClean(full)) return full;
     if (!IsAbsolutePath(full)) return {};
 
     const size_t rootLength = RootLength(full);

@@ -62,7 +62,7 @@ bool Stream::Align(int alignment) {
 }
 
 std::shared_ptr<Buffer> Stream::ReadRemaining() {
-    auto buffer = CreateBuffer(GetRemaining());
+    auto buffer = CreateUnfilledBuffer(GetRemaining());
     buffer->Resize(Read(buffer->Data(), buffer->GetSize()));
     return buffer;
 }

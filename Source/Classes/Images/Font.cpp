@@ -235,7 +235,7 @@ std::shared_ptr<Font> LoadFont(const std::shared_ptr<Stream>& stream, int flags)
 
 std::shared_ptr<Font> LoadFont(const WString& path, int flags) {
     const bool cached = !(flags & LOAD_UNMANAGED);
-    if (const auto asset = cached ? FindCachedAsset(path) : nullptr) return Cast<Font>(asset);
+    if (const auto asset = cached ? FindCachedAsset(path) : nullptr) return CastCachedAsset<Font>(asset, flags);
 
     auto font = std::make_shared<Font>();
     font->SetPath(path);

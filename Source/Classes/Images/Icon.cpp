@@ -83,7 +83,7 @@ std::shared_ptr<Icon> LoadIcon(const std::shared_ptr<Stream>& stream, int flags)
 
 std::shared_ptr<Icon> LoadIcon(const WString& path, int flags) {
     const bool cached = !(flags & LOAD_UNMANAGED), quiet = flags & LOAD_QUIET;
-    if (const auto asset = cached ? FindCachedAsset(path) : nullptr) return Cast<Icon>(asset);
+    if (const auto asset = cached ? FindCachedAsset(path) : nullptr) return CastCachedAsset<Icon>(asset, flags);
 
     const WString shown = WithoutAppDir(path);
     if (!quiet) Print("Loading icon \"" + shown + "\"");

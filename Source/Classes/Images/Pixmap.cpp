@@ -13,9 +13,9 @@ bool FillsWholeBlocks(int extent, TextureFormat format) {
     return extent < GetBlockSize(format) || extent % GetBlockSize(format) == 0;
 }
 
-} // namespace
-
-std::shared_ptr<Pixmap> CreatePixmap(int width, int height, TextureFormat format, std::shared_ptr<Buffer> buffer) {
+/// `makeBuffer` gets the size of the image in bytes.
+template <class MakeBuffer>
+std::shared_ptr<Pixmap> MakePixmap(int width, int height, TextureFormat format, MakeBuffer makeBuffer) {
     const uint64_t bytes = width < 1 || height < 1 ? 0 : TextureMemorySize(width, height, 1, format);
     if (bytes == 0 || !FillsWholeBlocks(width, format) || !FillsWholeBlocks(height, format)) {
         Print("Error: A pixmap of this format cannot have " + String(width) + " x " + String(height) + " pixels.");
@@ -23,12 +23,23 @@ std::shared_ptr<Pixmap> CreatePixmap(int width, int height, TextureFormat format
     }
 
     auto pixmap = std::make_shared<Pixmap>();
-    pixmap->SetImage(width, height, format, buffer ? std::move(buffer) : CreateBuffer(bytes));
+    pixmap->SetImage(width, height, format, makeBuffer(bytes));
     return pixmap;
+}
+
+} // namespace
+
+std::shared_ptr<Pixmap> CreatePixmap(int width, int height, TextureFormat format, std::shared_ptr<Buffer> buffer) {
+    return MakePixmap(width, height, format,
+                      [&](uint64_t bytes) { return buffer ? std::move(buffer) : CreateBuffer(bytes); });
 }
 
 std::shared_ptr<Pixmap> CreatePixmap(const iVec2& size, TextureFormat format, std::shared_ptr<Buffer> buffer) {
     return CreatePixmap(size.x, size.y, format, std::move(buffer));
+}
+
+std::shared_ptr<Pixmap> CreateUnfilledPixmap(const iVec2& size, TextureFormat format) {
+    return MakePixmap(size.x, size.y, format, CreateUnfilledBuffer);
 }
 
 std::shared_ptr<Pixmap> CreateVirtualPixmap(const std::shared_ptr<Texture>& texture, int width, int height,

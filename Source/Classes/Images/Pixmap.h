@@ -134,6 +134,8 @@ std::shared_ptr<Pixmap> CreatePixmap(int width, int height, TextureFormat format
                                      std::shared_ptr<Buffer> buffer = nullptr);
 std::shared_ptr<Pixmap> CreatePixmap(const iVec2& size, TextureFormat format = TEXTURE_RGBA,
                                      std::shared_ptr<Buffer> buffer = nullptr);
+/// The same for a caller that writes every pixel, and so need not wait for zeros.
+std::shared_ptr<Pixmap> CreateUnfilledPixmap(const iVec2& size, TextureFormat format);
 
 /// A pixmap without pixels whose GetTexture gives `texture` for every filter, for as long as the caller holds that.
 std::shared_ptr<Pixmap> CreateVirtualPixmap(const std::shared_ptr<Texture>& texture, int width, int height,

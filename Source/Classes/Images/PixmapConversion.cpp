@@ -91,7 +91,7 @@ constexpr std::array REPACK_FROM = {RepackBytes<FROM, 1>, RepackBytes<FROM, 2>, 
 
 PixmapPtr Repack(const Job& job) {
     constexpr std::array REPACK = {REPACK_FROM<1>, REPACK_FROM<2>, REPACK_FROM<3>, REPACK_FROM<4>};
-    const auto output = job.Output();
+    const auto output = job.destination ? job.destination : CreateUnfilledPixmap(job.source.size, job.format);
     const auto repack = REPACK[job.source.bytesperblock - 1][output->bytesperblock - 1];
     repack(job.source.Data(), output->Data(), job.CountPixels(),
            IsBlueFirst(job.source.format) != IsBlueFirst(job.format));

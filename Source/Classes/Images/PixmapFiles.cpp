@@ -1,6 +1,7 @@
 #include "Classes/Images/Pixmap.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Plugin.h"
@@ -131,7 +132,7 @@ bool Pixmap::Save(const StreamPtr& stream, int flags) {
 
 PixmapPtr LoadPixmap(const WString& path, int miplevel, int face, int flags) {
     const bool cached = !(flags & LOAD_UNMANAGED) && miplevel == 0 && face == 0;
-    if (const auto asset = cached ? FindCachedAsset(path) : nullptr) return Cast<Pixmap>(asset);
+    if (const auto asset = cached ? FindCachedAsset(path) : nullptr) return CastCachedAsset<Pixmap>(asset, flags);
 
     auto pixmap = CreateEmptyPixmap(miplevel, face);
     if (!path.empty()) pixmap->SetPath(FindProgramData(path));

@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Images/PixelLayout.h"
 
+#include <array>
 #include <cstring>
 
 namespace BrelkEngine {
@@ -20,6 +21,22 @@ struct Range {
 uint32_t AverageBytes(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
     const auto mean = [&](auto channel) { return (channel(a) + channel(b) + channel(c) + channel(d) + 2) / 4; };
     return Rgba(mean(Red), mean(Green), mean(Blue), mean(Alpha));
+}
+
+/// Averages two rows of pixels with `CHANNELS` bytes into one of half the width. `bias` is flipped in every byte.
+template <int CHANNELS>
+void HalveRows(const uint8_t* top, const uint8_t* bottom, uint8_t* target, int width, uint8_t bias) {
+    const int step = width > 1 ? CHANNELS : 0; // to the right-hand pixel of a pair
+    for (int pixels = Max(width / 2, 1); pixels > 0; --pixels) {
+        for (int i = 0; i < CHANNELS; ++i) {
+            const auto read = [&](const uint8_t* byte) { return *byte ^ bias; };
+            const int sum = read(top + i) + read(top + step + i) + read(bottom + i) + read(bottom + step + i);
+            target[i] = uint8_t((sum + 2) / 4 ^ bias);
+        }
+        top += 2 * CHANNELS;
+        bottom += 2 * CHANNELS;
+        target += CHANNELS;
+    }
 }
 
 bool AreMultiples(int step, std::initializer_list<int> values) {
@@ -42,6 +59,18 @@ bool Pixmap::Downsample(const std::shared_ptr<Pixmap>& destination) const {
 
     // Flipping the sign bits puts signed bytes in unsigned order.
     const uint32_t bias = layout.type == ChannelType::SignedByte ? Rgba(128, 128, 128, 128) : 0;
+    if (inBytes && destination->format == format && destination->size == Max(size / 2, iVec2(1))) {
+        constexpr std::array HALVE = {HalveRows<1>, HalveRows<2>, HalveRows<3>, HalveRows<4>};
+        destination->InvalidateBitmap();
+        const size_t stride = size_t(size.x) * bytesperblock,
+                     targetStride = size_t(destination->size.x) * bytesperblock;
+        for (int row = 0; row < destination->size.y; ++row) {
+            const uint8_t* const top = Data() + 2 * row * stride;
+            HALVE[bytesperblock - 1](top, size.y > 1 ? top + stride : top, destination->Data() + row * targetStride,
+                                     size.x, uint8_t(bias));
+        }
+        return true;
+    }
     const auto read = [&](int x, int y) { return ReadPixel(x, y) ^ bias; };
     const auto sample = [&](int x, int y) { return Sample(iVec2(x, y)); };
     for (int top = 0; top < size.y; top += 2) {
@@ -70,7 +99,7 @@ std::shared_ptr<Pixmap> Pixmap::Resize(int width, int height) const {
         return resized ? resized->Convert(format) : nullptr;
     }
 
-    auto result = CreatePixmap(width, height, format);
+    auto result = CreateUnfilledPixmap({width, height}, format);
     if (!result) return nullptr;
     const bool isHalf = int64_t(width) * 2 == size.x && int64_t(height) * 2 == size.y;
     const bool filled = isHalf ? Downsample(result) : StretchRect(0, 0, size.x, size.y, result, 0, 0, width, height);

@@ -1,5 +1,6 @@
 #include "Classes/Loaders/GLTFMaterials.h"
 
+#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/Stream.h"
 #include "Classes/Loaders/GLTFDocument.h"
@@ -7,7 +8,9 @@
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
 
+#include <array>
 #include <nlohmann/json.hpp>
+#include <set>
 
 namespace BrelkEngine::Core {
 
@@ -22,6 +25,15 @@ WString ChooseShaderFamily(const GLTFMaterial& record) {
                                                  : WString(DEFAULT_SHADER_FAMILY);
 }
 
+std::array<std::pair<TextureSlot, const GLTFTextureInfo&>, 6> ListTextures(const GLTFMaterial& record) {
+    return {{{TEXTURE_BASE, record.baseColorTexture},
+             {TEXTURE_NORMAL, record.normalTexture},
+             {TEXTURE_METALLIC_ROUGHNESS, record.metallicRoughnessTexture},
+             {TEXTURE_DISPLACEMENT, record.displacementTexture},
+             {TEXTURE_EMISSION, record.emissiveTexture},
+             {TEXTURE_OCCLUSION, record.occlusionTexture}}};
+}
+
 } // namespace
 
 bool IsStandardFamily(std::string_view name) {
@@ -30,7 +42,31 @@ bool IsStandardFamily(std::string_view name) {
 }
 
 GLTFMaterials::GLTFMaterials(GLTFDocument& document, int loadFlags) : document(document), flags(loadFlags) {
+    const ImageDecoder decoder(flags & LOAD_KEEP_PIXMAPS ? std::vector<ImageDecoder::File>() : ListImageFiles());
     for (const GLTFMaterial& record : document.materials) materials.push_back(BuildMaterial(record));
+}
+
+std::vector<ImageDecoder::File> GLTFMaterials::ListImageFiles() const {
+    std::set<int> used;
+    for (const GLTFMaterial& record : document.materials)
+        for (const auto& [slot, info] : ListTextures(record))
+            if (info.index >= 0 && info.index < std::ssize(document.textures))
+                used.insert(document.textures[info.index].source);
+
+    std::vector<ImageDecoder::File> files;
+    for (const int index : used) {
+        if (index < 0 || index >= std::ssize(document.images)) continue;
+        const GLTFImage& image = document.images[index];
+        if (const WString path = document.GetImagePath(image); !path.empty()) {
+            if (IsUrl(path) || FindCachedAsset(path)) continue;
+            const WString file = FindProgramData(path);
+            files.push_back({LoadBuffer(file, flags), file});
+        } else if (image.uri.empty() && image.bufferView >= 0) {
+            const auto view = document.GetViewBytes(image.bufferView);
+            files.push_back({CreateStaticBuffer(view.data(), view.size()), {}});
+        }
+    }
+    return files;
 }
 
 std::shared_ptr<Material> GLTFMaterials::BuildMaterial(const GLTFMaterial& record) {
@@ -61,15 +97,7 @@ std::shared_ptr<Material> GLTFMaterials::BuildMaterial(const GLTFMaterial& recor
 }
 
 void GLTFMaterials::SetTextures(Material& material, const GLTFMaterial& record) {
-    const std::pair<TextureSlot, const GLTFTextureInfo&> slots[] = {
-        {TEXTURE_BASE, record.baseColorTexture},
-        {TEXTURE_NORMAL, record.normalTexture},
-        {TEXTURE_METALLIC_ROUGHNESS, record.metallicRoughnessTexture},
-        {TEXTURE_DISPLACEMENT, record.displacementTexture},
-        {TEXTURE_EMISSION, record.emissiveTexture},
-        {TEXTURE_OCCLUSION, record.occlusionTexture},
-    };
-    for (const auto& [slot, info] : slots) {
+    for (const auto& [slot, info] : ListTextures(record)) {
         if (info.index < 0) continue;
         material.SetTexture(GetTexture(info.index), slot);
         if (!material.GetTexture(slot)) material.SetMissingTexture(FindImagePath(info.index), slot);

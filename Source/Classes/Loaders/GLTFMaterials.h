@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Core/String.h"
+#include "Classes/Materials/ImageDecoder.h"
 
 #include <map>
 #include <memory>
@@ -34,6 +35,9 @@ public:
 private:
     std::shared_ptr<Material> BuildMaterial(const GLTFMaterial& record);
     void SetTextures(Material& material, const GLTFMaterial& record);
+
+    /// Those that the materials use and that are not loaded yet.
+    std::vector<ImageDecoder::File> ListImageFiles() const;
 
     /// Null when there is no such record or its image does not load.
     std::shared_ptr<Texture> GetTexture(int texture);

@@ -149,10 +149,14 @@ void Texture::CheckImage(int level, int layer) const {
 }
 
 void Texture::SetPixels(const std::shared_ptr<Buffer>& pixels, int level, int layer) {
+    Assert(pixels != nullptr);
+    HandOver(CreateBuffer(pixels->Data(), pixels->GetSize()), level, layer);
+}
+
+void Texture::HandOver(std::shared_ptr<Buffer> pixels, int level, int layer) {
     CheckImage(level, layer);
-    Assert(pixels && pixels->GetSize() == GetMipmapBytes(level));
-    GetRenderingThreadManager()->Post(&RenderTexture::SetPixels, renderTexture,
-                                      CreateBuffer(pixels->Data(), pixels->GetSize()), level, layer);
+    Assert(pixels->GetSize() == GetMipmapBytes(level));
+    GetRenderingThreadManager()->Post(&RenderTexture::SetPixels, renderTexture, std::move(pixels), level, layer);
 }
 
 void Texture::ReceivePixels(const std::shared_ptr<Buffer>& pixels, int level, int layer) {

@@ -121,6 +121,9 @@ private:
     friend class Material;
 
     void CheckImage(int level, int layer) const;
+
+    /// SetPixels() without the copy: nobody may write to the buffer any more.
+    void HandOver(std::shared_ptr<Buffer> pixels, int level, int layer);
     bool LoadWithPlugins(const std::shared_ptr<Stream>& stream, int loadFlags);
     bool ReadPluginRecord(const PluginTexture& record, const WString& filePath, int loadFlags);
     bool GenerateLevelsBelow(std::shared_ptr<Pixmap> pixmap, int level, int layer);

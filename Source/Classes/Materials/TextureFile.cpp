@@ -8,6 +8,7 @@
 #include "Classes/Files/Stream.h"
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Images/TextureMeta.h"
+#include "Classes/Materials/ImageDecoder.h"
 
 #include <bit>
 #include <nlohmann/json.hpp>
@@ -15,18 +16,6 @@
 namespace BrelkEngine {
 
 namespace {
-
-/// GPUs have no three-channel formats.
-TextureFormat WidenFormat(TextureFormat format) {
-    switch (format) {
-    case TEXTURE_RGB8:
-    case TEXTURE_BGR8: return TEXTURE_RGBA8;
-    case TEXTURE_RGB16_UNORM: return TEXTURE_RGBA16_UNORM;
-    case TEXTURE_RGB16_SFLOAT: return TEXTURE_RGBA16_SFLOAT;
-    case TEXTURE_RGB32_SFLOAT: return TEXTURE_RGBA32_SFLOAT;
-    default: return format;
-    }
-}
 
 /// The side file's older form, which has "clamp" at its top level.
 TextureFlags ReadPlainClamp(const WString& texturePath) {
@@ -47,7 +36,7 @@ TextureDescription Describe(const PluginTextureHeader& header, const WString& te
     description.width = header.width;
     description.height = header.height;
     description.layers = header.faces;
-    description.format = WidenFormat(TextureFormat(header.format));
+    description.format = Core::GetTextureFormat(header);
     description.filter = TextureFilter(header.filter);
     description.flags = ReadPlainClamp(texturePath);
     ApplyTextureMeta(texturePath, description);
@@ -61,22 +50,6 @@ TextureDescription Describe(const PluginTextureHeader& header, const WString& te
     description.flags |= TEXTURE_MIPMAPS | TEXTURE_GENMIPMAPS;
     description.mipmaps = header.genmipmaps ? 0 : std::min(header.mipmaps, fullChain);
     return description;
-}
-
-/// Copies one image out of the plug-in's memory. Null when the record is wrong about it.
-std::shared_ptr<Pixmap> TakeImage(const PluginTexture& record, int level, int layer) {
-    const auto format = TextureFormat(record.header.format);
-    const int width = MipmapExtent(record.header.width, level), height = MipmapExtent(record.header.height, level);
-    const uint64_t expected = TextureMemorySize(width, height, 1, format);
-    const auto& image = record.GetImage(level, layer);
-    if (image.size && *image.size != expected) {
-        Print("Error: Texture reader expected mipmap to be a size of " + String(expected) +
-              " but was given a size of " + String(*image.size));
-        return nullptr;
-    }
-    const auto pixmap =
-        image.pixels ? CreatePixmap(width, height, format, CreateBuffer(image.pixels, expected)) : nullptr;
-    return pixmap && WidenFormat(format) != format ? pixmap->Convert(WidenFormat(format)) : pixmap;
 }
 
 } // namespace
@@ -95,8 +68,11 @@ bool Texture::LoadWithPlugins(const std::shared_ptr<Stream>& stream, int loadFla
     const uint64_t start = stream->GetPosition();
     const auto file = stream->ReadRemaining();
     stream->Seek(start);
+    const WString name = path.empty() ? stream->GetPath() : path;
+    if (const auto decoded = loadFlags & LOAD_KEEP_PIXMAPS ? nullptr : Core::ImageDecoder::Find(*file, name))
+        return ReadPluginRecord(*decoded, stream->GetPath(), loadFlags);
     for (const auto& plugin : GetPlugins()) {
-        if (const auto record = plugin->LoadTexture(*file, path.empty() ? stream->GetPath() : path))
+        if (const auto record = plugin->LoadTexture(*file, name))
             return ReadPluginRecord(*record, stream->GetPath(), loadFlags);
     }
     return false;
@@ -112,11 +88,14 @@ bool Texture::ReadPluginRecord(const PluginTexture& record, const WString& fileP
     std::vector<std::shared_ptr<Pixmap>> chain;
     for (int layer = 0; layer < description.layers; ++layer) {
         for (int level = 0; level < supplied; ++level) {
-            chain.push_back(TakeImage(record, level, layer));
+            chain.push_back(Core::TakeImage(record, level, layer));
             if (!chain.back()) return false;
         }
     }
-    SetMipChain(chain);
+    if ((loadFlags & LOAD_KEEP_PIXMAPS) || type == TEXTURE_3D)
+        SetMipChain(chain);
+    else
+        for (int i = 0; i < std::ssize(chain); ++i) HandOver(chain[i]->pixels, i % supplied, i / supplied);
 
     bool complete = type != TEXTURE_3D || supplied == mipmapCount;
     for (int face = 0; complete && face < faces; ++face)
@@ -133,7 +112,7 @@ bool Texture::GenerateLevelsBelow(std::shared_ptr<Pixmap> pixmap, int level, int
         if (pixmap) pixmap = pixmap->Resize(GetWidth(level), GetHeight(level));
         const auto image = pixmap && compressed ? pixmap->Convert(format) : pixmap;
         if (!image) return false;
-        SetPixels(image->pixels, level, layer);
+        HandOver(image->pixels, level, layer);
     }
     return true;
 }

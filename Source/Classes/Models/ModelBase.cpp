@@ -155,7 +155,7 @@ std::shared_ptr<Model> ModelBase::Instantiate(std::shared_ptr<World> world) {
 std::shared_ptr<Model> LoadModel(std::shared_ptr<World> world, const WString& path, int flags) {
     const bool managed = !(flags & LOAD_UNMANAGED);
     if (const auto cached = managed ? FindCachedAsset(path) : nullptr) {
-        const auto asset = cached->As<ModelBase>();
+        const auto asset = CastCachedAsset<ModelBase>(cached, flags);
         return asset ? asset->Instantiate(std::move(world)) : nullptr;
     }
 

@@ -20,6 +20,8 @@ public:
     NavAgent(std::shared_ptr<NavMesh> mesh, float radius, float height);
     ~NavAgent() override;
 
+    const std::shared_ptr<NavMesh>& GetNavMesh() const { return mesh; }
+
     /// Heads for the point of the mesh nearest to a point in world space. False when none is near.
     bool Navigate(const Vec3& destination);
     bool Navigate(float x, float y, float z) { return Navigate(Vec3(x, y, z)); }

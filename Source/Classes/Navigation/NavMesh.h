@@ -25,6 +25,9 @@ public:
     NavMesh();
     ~NavMesh() override;
 
+    /// The mesh keeps it alive.
+    const std::shared_ptr<World>& GetWorld() const { return world; }
+
     /// Builds every tile and waits for it. `maxEdgeLength` is in cells.
     void Build(float maxEdgeLength = 12);
 

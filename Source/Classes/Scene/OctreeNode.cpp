@@ -5,6 +5,7 @@
 #include "Classes/Rendering/RenderOctreeNode.h"
 #include "Classes/Scene/Camera.h"
 #include "Classes/Scene/Entity.h"
+#include "Classes/Scene/EntityPlacement.h"
 #include "Classes/Scene/World.h"
 
 namespace BrelkEngine::Core {
@@ -48,17 +49,18 @@ struct OctreeNode::Segment {
     Vec3 lowOrigin, highOrigin, inverse;
 };
 
-void OctreeNode::Link(EntityList& list, Entity& entity, int Entity::*slot) {
+void OctreeNode::Link(EntityList& list, Entity& entity, int EntityPlacement::*slot) {
     const Aabb box = entity.GetBounds(BOUNDS_RECURSIVE);
-    entity.*slot = static_cast<int>(list.size());
+    entity.placement.*slot = static_cast<int>(list.size());
     list.push_back({&entity, box.min, box.max});
 }
 
-void OctreeNode::Unlink(EntityList& list, Entity& entity, int Entity::*slot) {
-    list[entity.*slot] = list.back();
-    list.back().entity->*slot = entity.*slot;
+void OctreeNode::Unlink(EntityList& list, Entity& entity, int EntityPlacement::*slot) {
+    int& place = entity.placement.*slot;
+    list[place] = list.back();
+    list.back().entity->placement.*slot = place;
     list.pop_back();
-    entity.*slot = -1;
+    place = -1;
 }
 
 template <class Test>
@@ -110,29 +112,29 @@ std::shared_ptr<OctreeNode> OctreeNode::FindNode(const Aabb& box) {
 }
 
 void OctreeNode::AddEntity(Entity& entity) {
-    entity.octreeNode = shared_from_this();
-    Link(entities[entity.viewDistanceClass], entity, &Entity::octreeSlot);
-    if (entity.lightCount > 0) Link(lights, entity, &Entity::octreeLightSlot);
+    entity.placement.octreeNode = shared_from_this();
+    Link(entities[entity.viewDistanceClass], entity, &EntityPlacement::octreeSlot);
+    if (entity.lightCount > 0) Link(lights, entity, &EntityPlacement::octreeLightSlot);
     AdjustCounts(entity, 1);
 }
 
 void OctreeNode::RemoveEntity(Entity& entity) {
     AdjustCounts(entity, -1);
-    if (entity.octreeLightSlot >= 0) Unlink(lights, entity, &Entity::octreeLightSlot);
-    Unlink(entities[entity.viewDistanceClass], entity, &Entity::octreeSlot);
-    entity.octreeNode.reset();
+    if (entity.placement.octreeLightSlot >= 0) Unlink(lights, entity, &EntityPlacement::octreeLightSlot);
+    Unlink(entities[entity.viewDistanceClass], entity, &EntityPlacement::octreeSlot);
+    entity.placement.octreeNode.reset();
 }
 
 void OctreeNode::UpdateBounds(Entity& entity) {
     const Aabb box = entity.GetBounds(BOUNDS_RECURSIVE);
     const auto update = [&](EntityList& list, int slot) { list[slot] = {&entity, box.min, box.max}; };
-    update(entities[entity.viewDistanceClass], entity.octreeSlot);
-    if (entity.octreeLightSlot >= 0) update(lights, entity.octreeLightSlot);
+    update(entities[entity.viewDistanceClass], entity.placement.octreeSlot);
+    if (entity.placement.octreeLightSlot >= 0) update(lights, entity.placement.octreeLightSlot);
 }
 
 void OctreeNode::AdjustCounts(const Entity& entity, int delta) {
     const int kind = entity.viewDistanceClass;
-    const bool countsTwice = entity.octreeLightSlot >= 0 && kind != VIEWDISTANCE_INFINITE;
+    const bool countsTwice = entity.placement.octreeLightSlot >= 0 && kind != VIEWDISTANCE_INFINITE;
     for (OctreeNode* node = this; node; node = node->parent) {
         node->SetChanged();
         node->counts[kind] += delta;

@@ -1,6 +1,7 @@
 #include "Classes/Scene/Scene.h"
 
 #include "Classes/Core/JsonNesting.h"
+#include "Classes/Core/JsonText.h"
 #include "Classes/Files/AssetJson.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BufferStream.h"
@@ -14,6 +15,7 @@
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Actors/ActorBase.h"
 #include "Classes/Scene/Camera.h"
+#include "Classes/Scene/EntitySettings.h"
 #include "Classes/Scene/Light.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/Probe.h"
@@ -22,7 +24,9 @@
 
 #include <nlohmann/json.hpp>
 
+#include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 namespace BrelkEngine {
 namespace {
@@ -103,10 +107,34 @@ EntityList TopLevel(const EntityList& entities) {
     return result;
 }
 
+/// While one lives, its thread looks up each path of a scene only once: thousands of entities may share a model.
+struct PathMemory {
+    static inline thread_local PathMemory* current = nullptr;
+
+    PathMemory() = default;
+    PathMemory(const PathMemory&) = delete;
+    ~PathMemory() { current = outer; }
+
+    /// Gives `find(path)`, which it remembers in `known`.
+    template <class Result, class Find>
+    static Result Recall(std::unordered_map<std::u16string, Result> PathMemory::*known, const WString& path,
+                         Find find) {
+        if (!current) return find(path);
+        auto& results = current->*known;
+        const auto found = results.find(path);
+        return found != results.end() ? found->second : results.emplace(path, find(path)).first->second;
+    }
+
+    std::unordered_map<std::u16string, Json> written;
+    std::unordered_map<std::u16string, WString> read, files;
+    PathMemory* const outer = std::exchange(current, this);
+};
+
 std::shared_ptr<Entity> CreateEntity(const std::shared_ptr<World>& world, const Json& record, int flags) {
     if (const Json& model = Member(record, "model"); model.is_object()) {
-        const WString path = Core::JsonToScenePath(Member(model, "path"));
-        return path.empty() ? CreateModel(world) : LoadModel(world, path, flags);
+        const WString path = CleanPath(JsonToWString(Member(model, "path")));
+        if (path.empty()) return CreateModel(world);
+        return LoadModel(world, PathMemory::Recall(&PathMemory::files, path, FindProgramData), flags);
     }
     if (Member(record, "camera").is_object()) return CreateCamera(world);
     if (Member(record, "pointLight").contains("probe")) return CreateProbe(world);
@@ -117,7 +145,7 @@ std::shared_ptr<Entity> CreateEntity(const std::shared_ptr<World>& world, const 
 
 std::string Serialize(const Json& document) {
     try {
-        return document.dump(1, '\t');
+        return Core::WriteJson(document);
     } catch (const Json::exception&) { // only a game's own actors can have put such text there
         Print("Warning: The scene holds text that is not UTF-8. Those letters are lost.");
         return document.dump(1, '\t', false, Json::error_handler_t::replace);
@@ -142,6 +170,16 @@ std::shared_ptr<Entity> FindOuterParent(const Json& record, const Entity& entity
     return newest == others.rend() ? nullptr : *newest;
 }
 
+/// Brushes, terrains and sprites have no record of their own, as pivots have none.
+void WarnOfLosses(const EntityList& entities) {
+    int count = 0;
+    VisitTrees(entities, [&](const auto& entity) {
+        if (entity->GetSettings().member.empty() && !Cast<Pivot>(entity)) ++count;
+    });
+    if (count > 0)
+        Print("Warning: Scene files hold no brushes, terrains or sprites. Lost in this one: " + String(count) + ".");
+}
+
 /// Runs an action at the end of a scope, however that is left.
 template <class Action>
 struct AtExit {
@@ -151,18 +189,26 @@ struct AtExit {
 template <class Action>
 AtExit(Action) -> AtExit<Action>;
 
+Json DescribePath(const WString& path) {
+    const WString onDisk = IsUrl(path) || FileType(path, false) == FILE_FILE ? WString() : FixPathCase(path);
+    return WStringToJson(PortablePath(onDisk.empty() ? path : onDisk));
+}
+
+WString ResolvePath(const WString& path) {
+    const WString found = FindProgramData(path);
+    return found == AbsolutePath(path) ? path : found;
+}
+
 } // namespace
 
 Json Core::ScenePathToJson(const WString& path) {
-    const WString onDisk = IsUrl(path) || FileType(path, false) == FILE_FILE ? WString() : FixPathCase(path);
-    return WStringToJson(PortablePath(onDisk.empty() ? path : onDisk));
+    return PathMemory::Recall(&PathMemory::written, path, DescribePath);
 }
 
 WString Core::JsonToScenePath(const Json& value) {
     const WString path = CleanPath(JsonToWString(value));
     if (path.empty() || IsAbsolutePath(path)) return path;
-    const WString found = FindProgramData(path);
-    return found == AbsolutePath(path) ? path : found;
+    return PathMemory::Recall(&PathMemory::read, path, ResolvePath);
 }
 
 /// The records of entities that failed to load, with the tables that they refer to.
@@ -261,11 +307,14 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
     const AtExit forget{[this] { FinishReading(); }};
     kept = nullptr;
     uuids.SetRecords(records);
-    LoadMaterials(Member(contents, "materials"), flags);
-    LoadMeshes(Member(contents, "meshes"), side, flags);
-    LoadColliders(Member(contents, "colliders"), side, flags);
-    for (const Json& record : records)
-        if (auto entity = LoadEntity(world, record, side, *this, flags)) entities.push_back(std::move(entity));
+    {
+        const PathMemory paths;
+        LoadMaterials(Member(contents, "materials"), flags);
+        LoadMeshes(Member(contents, "meshes"), side, flags);
+        LoadColliders(Member(contents, "colliders"), side, flags);
+        for (const Json& record : records)
+            if (auto entity = LoadEntity(world, record, side, *this, flags)) entities.push_back(std::move(entity));
+    }
 
     if (!(flags & LOAD_SKIP_START_CALL))
         VisitTrees(entities, [](const auto& entity) {
@@ -370,7 +419,7 @@ std::shared_ptr<Material> Scene::ResolveMaterial(const Json& reference) const {
     if (file.empty()) return materials.Get(ValueOr(reference, 0));
     if (auto material = LoadMaterial(file)) return material;
     auto standIn = CreateMaterial(); // so that the next save still names the file
-    standIn->SetPath(file);
+    standIn->SetPath(AbsolutePath(file));
     return standIn;
 }
 
@@ -424,6 +473,7 @@ bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {
     modelParts = {};
 
     contents["base"] = WStringToJson(WithoutAppDir(path));
+    const PathMemory paths;
     const EntityList trees = TopLevel(entities);
     VisitTrees(trees, [this](const auto& entity) { uuids.Identify(entity); });
     Json& records = contents["entities"] = Json::array();
@@ -438,8 +488,8 @@ bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {
 
 bool Scene::Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags) {
     if (!stream || !WriteEntities(side, flags)) return FailSave("An entity cannot be saved");
+    if (Core::IsNestedTooDeeply(*document)) return FailSave("The hierarchy is too deep to be loaded again");
     const std::string text = Serialize(*document);
-    if (Core::IsNestedTooDeeply(text)) return FailSave("The hierarchy is too deep to be loaded again");
     return stream->Write(text.data(), text.size()) == text.size();
 }
 
@@ -451,6 +501,7 @@ bool Scene::Save(const WString& filePath, int flags) {
         return FailSave(reason.ToUtf8());
     };
     if (IsLegacyScene(target)) return fail("Legacy maps and prefabs can only be read");
+    if (!(flags & SAVE_QUIET)) WarnOfLosses(entities);
 
     const auto side = flags & SAVE_ASCII ? nullptr : CreateBufferStream();
     FileSet files;

@@ -1,9 +1,7 @@
 #include "Classes/Scripting/GarbageCollection.h"
 
-#include "Classes/Physics/Joint.h"
-#include "Classes/Scene/Entity.h"
-#include "Classes/Scene/Scene.h"
 #include "Classes/Scripting/Lua.h"
+#include "Classes/Scripting/OwnedObjects.h"
 #include "Classes/Scripting/VirtualMachine.h"
 
 #include <algorithm>
@@ -22,20 +20,6 @@ constexpr size_t HEAP_PER_OBJECT = 32;
 /// While this many bytes of objects are made, or a share of what there is, Lua's own collector goes round once.
 constexpr size_t MIN_WEIGHT_PER_ROUND = 64 << 20;
 constexpr size_t ROUNDS_PER_WEIGHT = 4, STEPS_PER_ROUND = 64;
-
-template <class Visitor>
-void VisitOwned(Object& object, const Visitor& visit) {
-    if (auto* entity = dynamic_cast<Entity*>(&object)) {
-        for (const auto& kid : entity->GetKids()) visit(kid);
-        for (const Connection& connection : entity->GetConnections()) visit(connection.target);
-    } else if (auto* joint = dynamic_cast<Joint*>(&object)) {
-        visit(joint->GetParent());
-        visit(joint->GetChild());
-    } else if (auto* scene = dynamic_cast<Scene*>(&object)) {
-        for (const auto& member : scene->entities) visit(member);
-        visit(scene->root);
-    }
-}
 
 /// Two entities that are connected both ways would outlive their userdata. Kids may have other owners.
 void Disconnect(Entity& entity) {
@@ -104,13 +88,15 @@ private:
         for (const auto& entity : machine.connectedEntities.Lock()) connected.push_back(entity.get());
         for (Object* entity : connected) FindNode(entity);
 
+        const auto addOwned = [this](const auto& object) {
+            if (!object) return;
+            owned.push_back(FindNode(object.get()));
+            --nodes[owned.back()].strangers;
+        };
         for (size_t i = 0; i < nodes.size(); ++i) {
             nodes[i].ownedBegin = owned.size();
-            VisitOwned(*nodes[i].object, [this](const auto& object) {
-                if (!object) return;
-                owned.push_back(FindNode(object.get()));
-                --nodes[owned.back()].strangers;
-            });
+            Detail::VisitLinks(*nodes[i].object, addOwned);
+            Detail::VisitScriptedParts(*nodes[i].object, addOwned);
             nodes[i].ownedEnd = owned.size();
         }
     }

@@ -2,6 +2,9 @@
 
 #include "Classes/Core/Encoding.h"
 #include "Classes/Files/Base64.h"
+#include "Classes/Math/Aabb.h"
+#include "Classes/Math/Mat3.h"
+#include "Classes/Math/Plane.h"
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scripting/VirtualMachine.h"
 
@@ -16,7 +19,8 @@ namespace {
 
 using namespace Lua::Detail;
 
-using MathTypes = std::tuple<Vec2, Vec3, Vec4, Quat, dVec2, dVec3, dVec4, iVec2, iVec3, iVec4, Mat4>;
+using MathTypes = std::tuple<Vec2, Vec3, Vec4, Quat, dVec2, dVec3, dVec4, dQuat, iVec2, iVec3, iVec4, Mat3, Mat4, dMat4,
+                             Plane, Aabb, dAabb>;
 
 /// The levels of tables that are kept below a saved field or an argument.
 constexpr int TABLE_DEPTH = 6;
@@ -40,17 +44,20 @@ T* InstanceAt(lua_State* L, int index) {
     return Accepts(L, index, parameter<T>) ? &Read<T>(L, index) : nullptr;
 }
 
-/// Calls `use` with the components of a vector or matrix, in the order of memory.
+/// Calls `use` with the components of a math value, in the order of memory. A box has only its corners.
 template <class T, class Use>
 void ForEachComponent(T& value, Use use) {
     if constexpr (requires { value.x; }) {
         for (size_t i = 0; i < sizeof(T) / sizeof(value.x); ++i) use(value[i]);
+    } else if constexpr (requires { value.min; }) {
+        ForEachComponent(value.min, use);
+        ForEachComponent(value.max, use);
     } else {
-        for (int row = 0; row < 4; ++row) ForEachComponent(value[row], use);
+        for (size_t row = 0; row < sizeof(T) / sizeof(value[0]); ++row) ForEachComponent(value[row], use);
     }
 }
 
-/// A vector, quaternion or matrix at `index` is given to `use`; false for anything else.
+/// A math value at `index` is given to `use`; false for anything else.
 template <class Use>
 bool VisitMathValue(lua_State* L, int index, Use use) {
     const auto visit = [&]<class T>(const T&) {
@@ -135,6 +142,7 @@ bool PushMathValue(const std::vector<double>& components) {
         ++count;
     });
     if (components.size() != count) return false;
+    if constexpr (requires { value.Update(); }) value.Update();
     Lua::Push(value);
     return true;
 }
@@ -148,7 +156,10 @@ constexpr struct {
                          {"<dVec2>::", PushMathValue<dVec2>},      {"<dVec3>::", PushMathValue<dVec3>},
                          {"<dVec4>::", PushMathValue<dVec4>},      {"<iVec2>::", PushMathValue<iVec2>},
                          {"<iVec3>::", PushMathValue<iVec3>},      {"<iVec4>::", PushMathValue<iVec4>},
-                         {"<Mat4>::", PushMathValue<Mat4>}};
+                         {"<Mat4>::", PushMathValue<Mat4>},        {"<Mat3>::", PushMathValue<Mat3>},
+                         {"<dMat4>::", PushMathValue<dMat4>},      {"<dQuat>::", PushMathValue<dQuat>},
+                         {"<Plane>::", PushMathValue<Plane>},      {"<Aabb>::", PushMathValue<Aabb>},
+                         {"<dAabb>::", PushMathValue<dAabb>}};
 
 /// The components of a math value, from a list or from text that begins with `tag`.
 std::vector<double> ReadComponents(const Json& saved, std::string_view tag) {

@@ -213,6 +213,20 @@ void WriteObject(lua_State* L, const Object* object) {
     PayForWeight(L, weight);
 }
 
+void WeighAgain(const Object& object) {
+    const StackGuard guard;
+    lua_State* L = StateWithRoom();
+    if (!PushUserdata(L, object)) return;
+    const Instance& instance = *ToInstance(L, -1);
+    auto& owner = *static_cast<ObjectOwner*>(instance.data);
+    if (owner.weight == 0) return; // scripts are not its only owner
+    const size_t previous = std::exchange(owner.weight, WeighObject(*instance.boundClass, object));
+    if (owner.weight > previous)
+        PayForWeight(L, owner.weight - previous);
+    else
+        Core::GetVirtualMachine().weight -= previous - owner.weight;
+}
+
 void* BeginValue(lua_State* L, const ClassInfo& info, size_t size) {
     if (!info.bound) throw std::logic_error(NameOf(info) + " is not available to scripts.");
     return new (lua_newuserdata(L, sizeof(Instance) + size)) Instance{0, info.bound, nullptr} + 1;

@@ -121,6 +121,9 @@ size_t WeighObject(const BoundClass& boundClass, const Object& object);
 /// Drives Lua's collector on as if the object's memory were Lua's own.
 void PayForWeight(lua_State* L, size_t weight);
 
+/// For an object that a script has made larger or smaller.
+void WeighAgain(const Object& object);
+
 /// A full collection, which also releases the objects that nothing but their own script fields keeps.
 void CollectGarbage(lua_State* L);
 

@@ -61,7 +61,7 @@ bool ModelEditor::BuildWindow(const std::shared_ptr<Window>& parent) {
     window->SetMinSize(Times(MIN_WINDOW_SIZE, scale).x, Times(MIN_WINDOW_SIZE, scale).y);
     CenterWindow();
 
-    // Only now, since a splitter's offsets do not follow a change of scale.
+    // In pixels after scaling.
     mainSplitter->SetOffset(Round(Program::sidePanelWidth * scale));
     hierarchySplitter->SetOrientationWidth(Round(SIDE_BY_SIDE_WIDTH * scale));
     hierarchySplitter->SetMinimumSize(MIN_DETAILS_SIZE);
@@ -86,7 +86,6 @@ void ModelEditor::BuildPanes(const std::shared_ptr<Widget>& root) {
     mainSplitter =
         CreateSplitterPanel(MARGIN, top, area.x - 2 * MARGIN, bottom - top - STATUSBAR_GAP, root, SPLITTER_VERTICAL);
     mainSplitter->SetLayout(1, 1, 1, 1);
-    for (const int pane : {0, 1}) mainSplitter->GetPane(pane)->SetColor(root->GetColor());
     Statusbar().Initialize(0, bottom, area.x, Program::statusbarHeight, root);
 
     viewportPanel = Fill(CreatePanel, mainSplitter->GetPane(0), 0, PANEL_BORDER);

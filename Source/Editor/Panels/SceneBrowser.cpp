@@ -72,12 +72,12 @@ void SceneBrowser::BuildTreePane(const std::shared_ptr<Widget>& pane) {
     searchField->SetLayout(1, 1, 1, 0);
     searchField->SetCornerRadius(FIELD_RADIUS);
     searchField->SetIcon(program->GetIcon("icons8-search"), PIXMAP_CENTER, Program::captionFontScale);
-    searchField->SetColor(Program::captionColor, COLOR_FOREGROUND);
+    MuteText(*searchField);
     searchField->SetFontScale(Program::captionFontScale);
 
     const auto addButton = CreateButton("", 0, MARGIN, ROW_HEIGHT, ROW_HEIGHT, pane);
     addButton->SetCornerRadius(BUTTON_RADIUS);
-    addButton->SetColor(Program::captionColor, COLOR_FOREGROUND);
+    MuteText(*addButton);
     addButton->SetIcon(program->GetIcon("icons8-plus-math"), PIXMAP_CENTER, BUTTON_ICON_SCALE);
 
     tree = CreateTreeView(0, TREE_TOP, area.x, area.y - TREE_TOP, pane,

@@ -73,7 +73,7 @@ std::shared_ptr<ButtonStrip> Toolbar::CreateStrip(int x, std::initializer_list<S
     const int width = int(stripItems.size()) * STRIP_BUTTON_WIDTH;
     const auto strip = CreateButtonStrip(x, MARGIN, width, panel->GetSize().y - 2 * MARGIN, panel);
     strip->SetLayout(1, 0, 1, 1);
-    strip->SetColor(Program::captionColor, COLOR_FOREGROUND);
+    MuteText(*strip);
     strip->SetFontScale(STRIP_ICON_SCALE);
     for (const StripItem& item : stripItems) strip->SetItemIcon(strip->AddItem(item.text), program->GetIcon(item.icon));
     return strip;
@@ -96,7 +96,7 @@ std::shared_ptr<Button> Toolbar::AddButton(const WString& group, const WString& 
 
     const auto& holder = found->second;
     const auto button = CreateButton("", int(holder->GetKids().size()) * side, 0, side, side, holder);
-    button->SetColor(Program::captionColor, COLOR_FOREGROUND);
+    MuteText(*button);
     button->SetIcon(picture, PIXMAP_CENTER, BUTTON_ICON_SCALE);
     ArrangeGroups();
     return button;

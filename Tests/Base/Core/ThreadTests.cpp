@@ -50,6 +50,15 @@ TEST(ThreadManager, RunsPublishedCommandsInOrderAndSurvivesAFailure) {
     EXPECT_FALSE(worker->WaitResult());
 }
 
+TEST(ThreadManager, WhoeverWaitsForAResultHearsThatItStops) {
+    for (int round = 0; round < 50; ++round) { // the wait must begin before the end, as it nearly always does
+        const auto worker = std::make_shared<Worker>();
+        worker->AddCommand([&] { worker->Stop(); });
+        worker->Publish();
+        EXPECT_FALSE(worker->WaitResult());
+    }
+}
+
 TEST(GameEngine, StartsBesideADeeplyNestedProjectFile) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto start = [] {

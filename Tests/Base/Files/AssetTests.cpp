@@ -1,6 +1,7 @@
-#include "Classes/Files/Asset.h"
+#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/Loader.h"
 #include "Tests/Base/Files/InTempFolder.h"
+#include "Tests/Support/PrintCapture.h"
 
 using namespace BrelkEngine;
 using namespace BrelkEngine::Testing;
@@ -48,6 +49,18 @@ TEST_F(Assets, TheCacheHoldsTheLatestLiveAssetOfAPath) {
     EXPECT_EQ(FindCachedAsset("a/Note"), second);
     second.reset();
     EXPECT_EQ(FindCachedAsset("a/Note"), nullptr);
+}
+
+TEST_F(Assets, ALoadAsAnotherKindSaysWhyItFails) {
+    struct Sheet : Asset {};
+    const auto load = [](int flags) { return LoadCachedAsset<Sheet>("Note", flags, [](Sheet&) { return true; }); };
+    const auto note = CachedNote("Note");
+    const PrintCapture output;
+    EXPECT_FALSE(load(LOAD_QUIET));
+    EXPECT_THAT(output.Lines(), testing::IsEmpty());
+    EXPECT_FALSE(load(LOAD_DEFAULT));
+    EXPECT_THAT(output.Lines(), testing::ElementsAre(testing::HasSubstr("\"Note\" is loaded as another kind")));
+    EXPECT_TRUE(load(LOAD_UNMANAGED));
 }
 
 TEST_F(Assets, EachLoaderSeesTheStreamFromWhereItStood) {

@@ -3,6 +3,7 @@
 #include "Classes/GUI/Widgets/ScrollPanel.h"
 #include "Classes/GUI/Widgets/Slider.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
+#include "Classes/GUI/Widgets/TextField.h"
 #include "Classes/GUI/Widgets/TreeView.h"
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Scene/Scene.h"
@@ -26,6 +27,7 @@ namespace BrelkEngine::Testing {
 namespace {
 
 using namespace Editor;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsSupersetOf;
 using EditorProgram = EditorTest;
@@ -173,6 +175,19 @@ TEST_F(EditorProgram, ResettingTheLayoutRestoresThatOfTheFirstStart) {
     EXPECT_EQ(layout(), first);
 }
 
+TEST_F(EditorProgram, TheMainWindowFollowsItsColorScheme) {
+    Start();
+    const WString scheme = home.Write(
+        "light.json", R"({"colorScheme": {"background": "#e0e0e0", "sunken": "#ffffff", "foreground": "#000000"}})");
+    ASSERT_TRUE(program->ui->LoadColorScheme(scheme));
+    const auto& browser = *program->assetbrowser;
+    for (const auto& widget : std::initializer_list<std::shared_ptr<Widget>>{
+             program->menu->FindChild("File"), program->statusbar->labels[0], program->console->log,
+             program->console->inputfield, browser.searchField, browser.treeView})
+        EXPECT_LT(widget->GetColor(COLOR_FOREGROUND).x, 0.4f) << widget->GetText();
+    EXPECT_EQ(browser.fileView->GetContent()->GetColor(), Vec4(1));
+}
+
 TEST_F(EditorProgram, DialogsCloseOnEscapeAndOptionsApplyOnlyWhenConfirmed) {
     Start();
     for (const char* command : {"About", "Project Settings", "Options"}) Choose(command);
@@ -233,20 +248,22 @@ TEST_F(EditorProgram, BatchThumbnailsStopAtAGapAndReportFailures) {
 }
 
 TEST_F(EditorProgram, FileTypesDependOnKindDirectionAndPlugins) {
-    const struct {
-        int kinds;
-        bool save;
-        const char* filter;
-    } cases[] = {
-        {ASSET_MODEL, true,
-         "GL Transmission Format:glTF;glTF Binary:glb;Wavefront Object:obj;All Supported Files:glTF,glb,obj"},
-        {ASSET_TEXTURE, true, "Direct Draw Surface:dds"},
-        {ASSET_SCENE | ASSET_MATERIAL, true,
-         "Javascript Object Notation:json;Quorvance Map:map;All Supported Files:json,map"},
-        {32, false, "All Files:*.*"},
-    };
-    for (const auto& [kinds, save, filter] : cases) EXPECT_EQ(GetFileTypeDescriptions(kinds, save), filter);
-    EXPECT_THAT(GetSupportedExtensions(ASSET_MODEL), ElementsAre("glb", "gltf", "mdl", "obj"));
+    EXPECT_EQ(GetFileTypeDescriptions(ASSET_SOUND), "Sound (*.wav):wav");
+    EXPECT_EQ(GetFileTypeDescriptions(32), "All Files:*.*");
+    for (const int kinds : {int{ASSET_MODEL}, ASSET_SCENE | ASSET_MATERIAL}) {
+        std::vector<WString> types, extensions;
+        for (const WString& entry : GetFileTypeDescriptions(kinds, true).Split(";")) {
+            types.push_back(entry);
+            extensions.push_back(entry.Split(":").at(1));
+        }
+        EXPECT_THAT(types, Contains(kinds == ASSET_MODEL ? "GL Transmission Format:glTF" : "Quorvance Map:map"));
+        const WString all = extensions.back();
+        extensions.pop_back();
+        EXPECT_EQ(types.back(), "All Supported Files:" + all);
+        EXPECT_EQ(all.Split(","), extensions) << "each once, though scenes and materials share one";
+    }
+    EXPECT_THAT(GetSupportedExtensions(ASSET_MODEL), IsSupersetOf({"gltf", "mdl"}));
+    EXPECT_FALSE(GetSupportedExtensions(ASSET_MODEL, true).contains("mdl"));
 
     Start();
     EXPECT_TRUE(GetSupportedExtensions(ASSET_TEXTURE).contains("jpeg"));

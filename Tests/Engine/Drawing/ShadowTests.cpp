@@ -335,6 +335,19 @@ TEST_F(Lights, CascadesCoverTheViewAndStayPutWhileTheCameraBarelyMoves) {
     }
 }
 
+TEST_F(Lights, ShadowEdgesOfTheSunStandStillWhileTheCameraPasses) {
+    AddLight(LIGHT_DIRECTIONAL);
+    const Screenshot start = Draw();
+    for (int pixels = 8; pixels <= 32; pixels += 8) { // farther than the shadow maps lag behind
+        camera->SetPosition(float(pixels) / 16, 0, 0);
+        const Screenshot picture = Draw();
+        for (int y = 80; y < 112; ++y)
+            for (int x = 128; x < 160; ++x)
+                ASSERT_NEAR(Brightness(picture.At(x - pixels, y)), Brightness(start.At(x, y)), 2)
+                    << "at " << x << ", " << y << " after " << pixels << " pixels";
+    }
+}
+
 TEST_F(Lights, ManySmallLightsEachLightTheirOwnSpotEvenBeyondTheShadowMapLimit) {
     const PrintCapture output;
     caster->SetHidden(true);

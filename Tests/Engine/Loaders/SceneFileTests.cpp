@@ -2,6 +2,7 @@
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Primitives.h"
+#include "Classes/Models/Sprite.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Actors/Actor.h"
 #include "Classes/Scene/Actors/ActorFactory.h"
@@ -574,6 +575,7 @@ TEST_F(SceneFile, BadEntriesAreLeftOutWithoutShiftingTheRest) {
 
 TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
     ASSERT_TRUE(RunScript(BinFolder() + "/Scripts/Start/AttachScript.lua"));
+    ChangeDir(folder.Path()); // so that the scene names its files from there, as a game's scene does
     {
         const auto frame = CreatePivot(world);
         const auto crate = CreateBox(world), box = CreateBox(world);
@@ -613,6 +615,18 @@ TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
     ASSERT_TRUE(LoadScene(world, path)->Save(path));
     EXPECT_EQ(Json::diff(first, LoadJson(path)), Json::array());
     EXPECT_TRUE(ReadBytes(sidePath) == firstSide);
+}
+
+TEST_F(SceneFile, ASaveSaysWhatItCannotHold) {
+    const auto frame = CreatePivot(world);
+    CreateSprite(world, 1, 1)->SetParent(frame);
+    original.entities = {frame, CreateBox(world)};
+    const PrintCapture output;
+    ASSERT_TRUE(original.Save(path));
+    EXPECT_THAT(output.Lines(), testing::Contains(testing::HasSubstr("Lost in this one: 1.")));
+    frame->GetKids()[0]->SetParent(nullptr);
+    ASSERT_TRUE(original.Save(path));
+    EXPECT_THAT(output.Lines(), testing::Contains(testing::HasSubstr("Lost")).Times(1));
 }
 
 TEST_F(SceneFile, WhatThePlayerCarriedReturnsToHimOrToItsPlace) {

@@ -2,8 +2,10 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Plugin.h"
 #include "Classes/Images/Pixmap.h"
+#include "Classes/Materials/ImageDecoder.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Materials/TextureBuffer.h"
+#include "Tests/Images/Support/ImageFixtures.h"
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/PrintCapture.h"
 
@@ -76,4 +78,31 @@ TEST(Texture, PluginFilesLoadOnceWithTheirSideFile) {
     EXPECT_FALSE(LoadTexture(ReadFile(folder / "bad.png")));
     EXPECT_EQ(printed.Count("Error: Failed to load texture"), 2);
     EXPECT_FALSE(printed.Contains("Deleting"));
+}
+
+TEST(ImageDecoder, GivesTheLevelsThatATextureWouldMakeItself) {
+    const auto plugin = LoadImagePlugin();
+    const auto colors = MakeNoise(512, 256, TEXTURE_RGB), cutout = MakeNoise(256, 256, TEXTURE_RGBA);
+    std::vector<Core::ImageDecoder::File> files;
+    for (const auto& image : {colors, cutout}) {
+        const auto stream = CreateBufferStream(nullptr, "image.png");
+        ASSERT_TRUE(image->Save(stream));
+        files.push_back({stream->GetBuffer(), "image.png"});
+    }
+    files.push_back({CreateBuffer(100), "broken.png"});
+
+    const Core::ImageDecoder decoder(files);
+    for (const auto& [file, image] : {std::pair(files[0], colors->Convert(TEXTURE_RGBA)), {files[1], cutout}}) {
+        const auto record = Core::ImageDecoder::Find(*file.bytes, file.path);
+        ASSERT_TRUE(record);
+        const int last = record->header.mipmaps - 1;
+        ASSERT_EQ(last, std::bit_width(unsigned(image->size.x)) - 1);
+        const auto level = [&](int number) { return Core::TakeImage(*record, number, 0); };
+        EXPECT_EQ(LargestDifference(level(0), image), 0);
+        EXPECT_EQ(LargestDifference(level(1), image->Resize(image->size.x / 2, image->size.y / 2)), 0);
+        EXPECT_EQ(level(last)->size, iVec2(1));
+        EXPECT_EQ(LoadTexture(CreateBufferStream(file.bytes, file.path), LOAD_QUIET)->CountMipmaps(), last + 1);
+    }
+    EXPECT_FALSE(Core::ImageDecoder::Find(*files[2].bytes, files[2].path));
+    EXPECT_FALSE(Core::ImageDecoder::Find(*files[0].bytes, "other.png"));
 }

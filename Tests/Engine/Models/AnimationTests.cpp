@@ -265,6 +265,24 @@ TEST(AnimationThreads, PoseCopiesThatShareTracksSideBySide) {
     EXPECT_EQ(source->root->GetPosition(), Vec3());
 }
 
+TEST(AnimationThreads, PoseEverySkeletonThatTheyShare) {
+    const auto source = CreateArm();
+    std::vector<std::shared_ptr<Skeleton>> arms;
+    std::vector<int> ids;
+    for (int i = 0; i < 2999; ++i) {
+        ids.push_back(arms.emplace_back(source->Copy())->GetId());
+        arms.back()->animSkeleton->manager.Animate(0, ARM_SLIDE, 1, 0, ANIMATION_ONCE);
+    }
+    AnimationScheduler scheduler;
+    scheduler.SetVisibleSkeletons(ids);
+    for (const int time : {100, 200, 300}) {
+        constexpr int FREQUENCY = 480; // leaves so little time that the later passes get all threads
+        scheduler.Dispatch(time, FREQUENCY);
+        scheduler.Collect();
+        for (const auto& arm : arms) ASSERT_NEAR(arm->root->GetPosition().x, time / 100.0f, 1e-4);
+    }
+}
+
 TEST(AnimationThreads, AreAsFewAsFitTheFrame) {
     EXPECT_EQ(AnimationScheduler::ChooseThreadCount(20, 60, 8), 2);
     EXPECT_EQ(AnimationScheduler::ChooseThreadCount(900, 60, 8), 7);

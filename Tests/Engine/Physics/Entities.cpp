@@ -1,5 +1,6 @@
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Joint.h"
+#include "Classes/Physics/PhysicsThreadManager.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Physics/Laboratory.h"
@@ -157,6 +158,35 @@ TEST_F(PhysicsEntities, CallWhatAGamesOwnKindOverrides) {
     EXPECT_EQ(barrel->touched, box);
 }
 
+TEST_F(PhysicsEntities, MoveOnWhenACollisionHandlerFails) {
+    struct Mine : Model {
+        bool Collide(const std::shared_ptr<Entity>&, const Vec3&, const Vec3&, float,
+                     const std::shared_ptr<Material>&) override {
+            throw std::runtime_error("It blows up.");
+        }
+    };
+    const auto mine = std::make_shared<Mine>();
+    mine->JoinWorld(world);
+    mine->SetCollider(CreateBoxCollider(1, 1, 1));
+    mine->SetCollisionReporting(true);
+    mine->SetPosition(0, -1.1f, 0);
+    const auto falling = CreateBox(world);
+    falling->SetPosition(9, 0, 0);
+    falling->SetMass(1);
+
+    int failures = 0;
+    for (int step = 0; step < 60 && failures < 2; ++step) {
+        const float before = falling->GetPosition().y;
+        try {
+            world->Update();
+        } catch (const std::runtime_error&) {
+            ++failures;
+            EXPECT_LT(falling->GetPosition().y, before);
+        }
+    }
+    EXPECT_GT(failures, 0);
+}
+
 TEST_F(PhysicsEntities, AreFreedAndStandStillInAWorldThatIsOnlyRendered) {
     const std::weak_ptr shape = CreateBox(world)->GetCollider()->GetShape();
     world->Render(nullptr);
@@ -249,6 +279,27 @@ TEST(PhysicsThreads, BodiesJointsAndWorldsCanGoInMidStep) {
         if (round & 2) joints.clear();
         worlds[1]->Update(1000);
     }
+}
+
+TEST(PhysicsThreads, AnswerAStepThatFailsToo) {
+    struct Jammed : PhysicsNode {
+        using PhysicsNode::PhysicsNode;
+        bool MovesItself() const override { return true; }
+        void Update(float) override { throw std::runtime_error("It jams."); }
+    };
+    const PrintCapture output;
+    const auto thread = std::make_shared<PhysicsThreadManager>();
+    const auto node = std::make_shared<Jammed>(thread->GetWorld());
+    thread->Post(&PhysicsNode::Build, node);
+    EXPECT_FALSE(thread->Exchange({}));
+    std::vector<std::shared_ptr<Object>> answers; // the next Exchange() would wait for one without a deadline
+    ASSERT_TRUE(WaitUntil([&] {
+        thread->GetResults(answers);
+        return !answers.empty();
+    }));
+    EXPECT_FALSE(answers[0]);
+    EXPECT_EQ(output.Count("Error: It jams."), 1);
+    thread->Finish();
 }
 
 TEST(PhysicsPlayers, ReportThatTheyAreCrouchedUntilTheyHaveRoomToStand) {

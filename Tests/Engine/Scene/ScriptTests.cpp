@@ -107,6 +107,17 @@ TEST_F(SceneScripts, DroppedEntitiesEndHoweverTheyWereHeld) {
         {"connections", "local switch, door = Coin(), CreatePivot(world)"
                         "switch:Connect('Use', 'Open', door) door:Connect('Opened', 'Lock', switch) return switch"},
         {"a listener", "local coin = Coin() ListenEvent(900, coin, function() coin.hit = true end) return coin"},
+        {"a listener of a dropped level", "local coin, level = Coin(), CreateWorld() level.coin = coin "
+                                          "ListenEvent(900, level, function() level:Update() end) return level"},
+        {"its material", "local coin, paint = CreateBox(world), CreateMaterial() coin:SetMaterial(paint) "
+                         "paint.user = coin return coin"},
+        {"a panel that was taken away",
+         "hudWorld = hudWorld or CreateWorld() "
+         "hud = hud or CreateInterface(hudWorld, LoadFont('Fonts/arial.ttf'), iVec2(99, 99)) "
+         "local coin, panel = Coin(), CreatePanel(0, 0, 9, 9, hud:GetWidgetAtPoint(0, 0)) "
+         "local button = CreateButton('Take', 0, 0, 9, 9, panel) button.panel, panel.coin = panel, coin "
+         "ListenEvent(EVENT_WIDGETACTION, button, function() panel.coin:Turn(0, 1, 0) end) "
+         "panel:SetParent(nil) return coin"},
         {"a query of every frame", "local coin = CreateBox(world) world:GetEntitiesInArea(coin.bounds) return coin"},
     };
     for (const auto& [holder, make] : cases) {

@@ -89,7 +89,8 @@ TEST(LuaJson, EveryValueAndKeyComesBackAsItWas) {
         function values()
             return {math.huge, -math.huge, 0.1, "7", "01234567-89ab-cdef-0123-456789abcdef", "<Vec3>::1,2,3",
                     Vec3(1234.5678, 0.123456789, 1e-7), Vec4(16777215, 1, 2, 3), dVec3(0.1, 1e300, 2), iVec2(3, -4),
-                    iVec4(2147483647, 1, 2, 3), Mat4(), "caf\233 \0\255", "<bytes>::7", "caf\195\169"}
+                    iVec4(2147483647, 1, 2, 3), Mat4(), Mat3(), dMat4(2), Plane(0, 1, 0, 0.1),
+                    Aabb(1, 2, 3, 4, 5, 6), dAabb(0, 0, 0, 1, 1, 0.1), dQuat(0, 0, 0.6, 0.8), "caf\233 \0\255", "<bytes>::7", "caf\195\169"}
         end
         holder.list, holder.byId = values(), {["1001"] = 1, ["true"] = 2, [7] = 3, [false] = 4, ["\233t\233"] = 5}
         holder["<bytes>::\233"] = "tagged"

@@ -119,15 +119,22 @@ TEST(RunScriptProgram, TheErrorCommandGetsTheWholePathAsOneArgument) {
 
 TEST(GarbageCollection, FollowsTheSizeOfWhatScriptsDrop) {
     EXPECT_TRUE(RunLua(R"(
-        collectgarbage()
-        local alive, kept = setmetatable({}, {__mode = "k"})
-        for _ = 1, 100 do
-            kept = CreateBuffer(4 * 2^20)
-            alive[kept] = true
+        local function Grow(size)
+            local buffer = CreateBuffer(1)
+            buffer:Resize(size)
+            return buffer
         end
-        local count = 0
-        for _ in pairs(alive) do count = count + 1 end
-        assert(count < 60, count)
+        for _, make in ipairs({CreateBuffer, Grow}) do
+            collectgarbage()
+            local alive, kept = setmetatable({}, {__mode = "k"})
+            for _ = 1, 100 do
+                kept = make(4 * 2^20)
+                alive[kept] = true
+            end
+            local count = 0
+            for _ in pairs(alive) do count = count + 1 end
+            assert(count < 60, count)
+        end
     )"));
 }
 

@@ -48,6 +48,16 @@ bool ActiveWindowIs(const String& title) {
     return PumpUntil([&] { return ActiveTitle() == title; }, LONG_WAIT);
 }
 
+/// Whether the Updates page has a channel to install from: its box is empty until the service has answered.
+bool ListsChannels() {
+    constexpr int LEFT = 365, RIGHT = 500, MIDDLE = 174;
+    const Screenshot window = ShowActive();
+    if (window.size.x < RIGHT || window.size.y < MIDDLE) return false;
+    for (int x = LEFT; x < RIGHT; ++x)
+        if (window.At(x, MIDDLE) != window.At(RIGHT, MIDDLE)) return true;
+    return false;
+}
+
 void CloseActive() {
     const String title = ActiveTitle();
     Xdotool("key alt+F4");
@@ -67,6 +77,7 @@ void CreateProjectInLauncher(ChildProcess& launcher) {
         PumpUntil([] { return String(ReadBytes(ClientFile("userdata.json"))).Contains("authenticationToken"); }));
 
     ClickActive(UPDATES_ENTRY);
+    ASSERT_TRUE(PumpUntil(ListsChannels));
     ClickActive(INSTALL_BUTTON);
     ASSERT_TRUE(PumpUntil([] { return fs::exists(ClientFile("uninstall.json").c_str()); }, LONG_WAIT));
 

@@ -153,6 +153,9 @@ TEST(Pixmap, ResizingCoversTheWholeImage) {
     for (const auto& [from, source, to, expected] : cases)
         EXPECT_EQ(BytesOf(MakePixmap(from.x, from.y, TEXTURE_R8, source)->Resize(to.x, to.y)), expected) << from;
 
+    const auto colors = MakePixmap(2, 2, TEXTURE_RGB, {0, 10, 255, 4, 10, 255, 8, 10, 255, 12, 30, 255});
+    EXPECT_EQ(BytesOf(colors->Resize(1, 1)), ByteList({6, 15, 255}));
+
     const auto half = CreatePixmap(2, 1, TEXTURE_R8_SNORM);
     EXPECT_TRUE(MakePixmap(4, 1, TEXTURE_R8_SNORM, BytesOf<int8_t>({-10, 20, -40, -20}))->Downsample(half));
     EXPECT_EQ(BytesOf(half), BytesOf<int8_t>({5, -30}));

@@ -237,10 +237,22 @@ std::vector<const Body3D*> Body3D::FindObstacles(const PlacedShape& path) const 
     return obstacles;
 }
 
+bool Body3D::MoveAmongScenery() {
+    const PlacedShape path = GetPath();
+    const auto obstacles = FindObstacles(path);
+    if (std::ranges::any_of(obstacles, &Body3D::IsDynamic)) return false;
+    Follow(path, obstacles);
+    return true;
+}
+
 void Body3D::Move() {
+    const PlacedShape path = GetPath();
+    Follow(path, FindObstacles(path));
+}
+
+void Body3D::Follow(PlacedShape path, const std::vector<const Body3D*>& obstacles) {
     btTransform next = rigid.getInterpolationWorldTransform();
-    PlacedShape path = GetPath();
-    if (const auto obstacles = FindObstacles(path); !obstacles.empty()) {
+    if (!obstacles.empty()) {
         float elapsed = 0;
         for (int slide = 0; slide < MAX_SLIDES && elapsed < 1; ++slide) Slide(path, elapsed, obstacles);
         next.setOrigin(path.pose * collision->GetMassFrame().getOrigin());

@@ -51,8 +51,10 @@ public:
     /// The way through this substep, if nothing stops the body. Scenery comes from where the game has taken it.
     PlacedShape GetPath() const;
 
-    // Each substep moves all awake bodies by these, one after the other.
+    // Each substep moves all awake bodies by these. Those that meet nothing but scenery go first and may do so at once,
+    // and the others, for which MoveAmongScenery() does nothing and gives false, one after the other.
     void PlanMove(float seconds);
+    bool MoveAmongScenery();
     void Move();
     void FinishMove() { lastCenter = rigid.getCenterOfMassPosition(); }
 
@@ -82,6 +84,7 @@ private:
     void NoteSceneryMotion(const btTransform& before);
     float GetMass() const;
     std::vector<const Body3D*> FindObstacles(const PlacedShape& path) const;
+    void Follow(PlacedShape path, const std::vector<const Body3D*>& obstacles);
     void Slide(PlacedShape& path, float& elapsed, const std::vector<const Body3D*>& obstacles);
     void StopTowards(const Vec3& normal, const Vec3& obstacleVelocity);
 

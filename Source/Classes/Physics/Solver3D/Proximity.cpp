@@ -82,6 +82,7 @@ Aabb Widen(const Aabb& box, float margin) {
 
 /// The farthest that the turn can move a point of the shape.
 float TurnReach(const PlacedShape& placed) {
+    if (placed.turn == Vec3()) return 0;
     const Aabb& bounds = placed.shape.GetBounds();
     return placed.turn.Length() * Max(Abs(bounds.min), Abs(bounds.max)).Length();
 }
@@ -93,17 +94,21 @@ btTransform PoseAt(const PlacedShape& placed, float fraction) {
     return pose;
 }
 
+void VisitConvex(const PlacedShape& placed, const CollisionShape::Part& part, const PieceVisitor& visit) {
+    auto& convex = static_cast<btConvexShape&>(*part.shape);
+    if (placed.core == 1)
+        visit({convex, part.placement});
+    else
+        visit({btUniformScalingShape(&convex, placed.core), part.placement, 0, nullptr, part.innerRadius});
+}
+
 /// Visits the pieces that may lie in a global area.
 void ForEachPiece(const PlacedShape& placed, const Aabb& area, const PieceVisitor& visit) {
     for (const auto& part : placed.shape.GetParts()) {
         const btTransform pose = placed.pose * part.placement;
         if (!BoundsOf(*part.shape, pose).IntersectsAabb(area)) continue;
         if (part.shape->isConvex()) {
-            auto& convex = static_cast<btConvexShape&>(*part.shape);
-            if (placed.core == 1)
-                visit({convex, part.placement});
-            else
-                visit({btUniformScalingShape(&convex, placed.core), part.placement, 0, nullptr, part.innerRadius});
+            VisitConvex(placed, part, visit);
             continue;
         }
         if (placed.core != 1) continue; // a surface has no middle
@@ -125,11 +130,15 @@ void ForEachPair(const PlacedShape& a, const PlacedShape& b, float range, Visit 
         return Widen(box, range);
     };
 
-    const Aabb aroundB = swept(TransformAABB(b.shape.GetBounds(), FromBullet(b.pose)), b.travel - a.travel);
-    ForEachPiece(a, aroundB, [&](const Piece& first) {
+    const auto visitFirst = [&](const Piece& first) {
         const Aabb aroundFirst = swept(BoundsOf(first.shape, a.pose * first.placement), a.travel - b.travel);
         ForEachPiece(b, aroundFirst, [&](const Piece& second) { visit(first, second); });
-    });
+    };
+
+    // Each piece of the other is tested against a single one anyway.
+    const auto& parts = a.shape.GetParts();
+    if (parts.size() == 1 && parts.front().shape->isConvex()) return VisitConvex(a, parts.front(), visitFirst);
+    ForEachPiece(a, swept(TransformAABB(b.shape.GetBounds(), FromBullet(b.pose)), b.travel - a.travel), visitFirst);
 }
 
 /// Nothing when the pieces touch so exactly that there is no direction between them.
@@ -153,6 +162,39 @@ float MeasureAlong(const btVector3& normal, const Piece& a, const btTransform& p
     const btVector3 low = placeA * a.shape.localGetSupportingVertex(-normal * placeA.getBasis());
     const btVector3 high = placeB * b.shape.localGetSupportingVertex(normal * placeB.getBasis());
     return normal.dot(low - high);
+}
+
+/// Directions that may part a box or a triangle from something at `center`. Zero for those that are missing.
+struct Sides {
+    Sides(const Piece& piece, const btTransform& place, const btVector3& center) {
+        btVector3 way = center - place.getOrigin();
+        if (const btVector3* corners = piece.corners) {
+            const btVector3 edges[] = {corners[1] - corners[0], corners[2] - corners[1], corners[0] - corners[2]};
+            const btVector3 normal = edges[0].cross(edges[1]).safeNormalize();
+            for (int i = 0; i < 3; ++i) rims[i] = place.getBasis() * edges[i].cross(normal).safeNormalize();
+            faces[0] = place.getBasis() * normal;
+            way = center - place * corners[0];
+        } else if (piece.shape.getShapeType() == BOX_SHAPE_PROXYTYPE) {
+            for (int axis = 0; axis < 3; ++axis) faces[axis] = place.getBasis().getColumn(axis);
+        }
+        for (btVector3& normal : faces)
+            if (normal.dot(way) < 0) normal = -normal;
+    }
+
+    static inline const btVector3 NONE{0, 0, 0};
+    std::array<btVector3, 3> faces{NONE, NONE, NONE};
+    std::array<btVector3, 3> rims{NONE, NONE, NONE}; ///< Out of the edges of a triangle, in its plane.
+};
+
+/// Whether a side of the second piece lies between the two, which spares the search for their distance.
+bool AreApart(const Piece& a, const btTransform& poseA, const Piece& b, const btTransform& poseB,
+              const btVector3& likelyWay) {
+    const btTransform placeA = poseA * a.placement, placeB = poseB * b.placement;
+    const Sides sides(b, placeB, placeA.getOrigin());
+    const auto parts = [&](const btVector3& normal) {
+        return !normal.isZero() && MeasureAlong(normal, a, placeA, b, placeB) >= 0;
+    };
+    return parts(likelyWay) || std::ranges::any_of(sides.faces, parts) || std::ranges::any_of(sides.rims, parts);
 }
 
 std::optional<Touch> Measure(const Piece& a, const btTransform& poseA, const Piece& b, const btTransform& poseB) {
@@ -179,18 +221,77 @@ std::optional<Touch> Measure(const Piece& a, const btTransform& poseA, const Pie
     return touch;
 }
 
-/// Conservative advancement: moves on, again and again, by as much as cannot close the gap.
-std::optional<Touch> FindImpact(const PlacedShape& a, const Piece& first, const PlacedShape& b, const Piece& second) {
-    const float turnReach = TurnReach(a) + TurnReach(b);
+/// For a point in the plane of a face of a box or a triangle.
+bool IsOnFace(const Piece& piece, const btVector3& point) {
+    if (!piece.corners) {
+        const btVector3 half = static_cast<const btBoxShape&>(piece.shape).getHalfExtentsWithMargin();
+        const btVector3 beyond = point.absolute() - half;
+        return beyond[beyond.maxAxis()] <= TOUCH_DISTANCE;
+    }
+    const btVector3 &a = piece.corners[0], &b = piece.corners[1], &c = piece.corners[2];
+    const btVector3 normal = (b - a).cross(c - a);
+    return normal.dot((b - a).cross(point - a)) >= 0 && normal.dot((c - b).cross(point - b)) >= 0 &&
+           normal.dot((a - c).cross(point - c)) >= 0;
+}
+
+struct FaceImpact {
+    bool isMiss = false;
+    std::optional<Touch> touch; ///< When neither is set, the faces alone do not tell.
+};
+
+/// Most sweeps without a turn end on the middle of a face or stay on its outside.
+FaceImpact FindFaceImpact(const PlacedShape& a, const Piece& first, const PlacedShape& b, const Piece& second,
+                          float limit) {
+    const btTransform placeA = a.pose * first.placement, placeB = b.pose * second.placement;
+    const btVector3 way = ToBullet(a.travel - b.travel);
+    const Sides sides(second, placeB, placeA.getOrigin());
+
+    // The share of the sweep for which a side keeps them apart. More than the limit is a miss.
+    const auto findDelay = [&](const btVector3& normal) {
+        if (normal.isZero()) return 0.0f;
+        const float gap = MeasureAlong(normal, first, placeA, second, placeB), closing = -normal.dot(way);
+        if (gap <= TOUCH_DISTANCE) return 0.0f;
+        return closing * limit < gap ? INFINITY : gap / closing;
+    };
+    const auto misses = [&](const btVector3& normal) { return findDelay(normal) > limit; };
+    Touch touch;
+    for (const btVector3& normal : sides.faces) {
+        const float delay = findDelay(normal);
+        if (delay > limit) return {true, std::nullopt};
+        if (delay <= touch.fraction) continue;
+        touch.fraction = delay;
+        touch.normal = FromBullet(normal);
+    }
+    if (std::ranges::any_of(sides.rims, misses)) return {true, std::nullopt};
+    if (touch.fraction == 0) return {};
+
+    const btVector3 lowest = placeA * first.shape.localGetSupportingVertex(-ToBullet(touch.normal) * placeA.getBasis());
+    const btVector3 place = placeB.invXform(lowest + way * touch.fraction);
+    if (!IsOnFace(second, place)) return {};
+    touch.point = FromBullet(lowest) + a.travel * touch.fraction;
+    touch.faces = {first.face, second.face};
+    return {false, touch};
+}
+
+/// Conservative advancement: moves on, again and again, by as much as cannot close the gap. The sweep ends at `limit`.
+std::optional<Touch> FindImpact(const PlacedShape& a, const Piece& first, const PlacedShape& b, const Piece& second,
+                                float limit = 1) {
+    const float turnReach = TurnReach(a) + TurnReach(b), speed = (b.travel - a.travel).Length();
+    if (turnReach == 0) {
+        const auto [isMiss, touch] = FindFaceImpact(a, first, b, second, limit);
+        if (isMiss || touch) return touch;
+    }
     auto touch = Measure(first, a.pose, second, b.pose);
     for (int advance = 0; touch && touch->distance > TOUCH_DISTANCE; ++advance) {
         const float closing = touch->normal.Dot(b.travel - a.travel) + turnReach;
         if (closing <= 0 || advance == MAX_ADVANCES) return std::nullopt;
         const float delay = touch->distance / closing, fraction = touch->fraction + delay;
-        if (fraction > 1) return std::nullopt;
+        if (fraction > limit) return std::nullopt;
 
+        // Now and then Bullet gives a distance that cannot be, once the shapes all but touch.
+        const float farthest = touch->distance + (speed + turnReach) * delay + DEPTH_TOLERANCE;
         auto next = Measure(first, PoseAt(a, fraction), second, PoseAt(b, fraction));
-        if (!next) {
+        if (!next || next->distance > farthest) {
             const Vec3 pointOnA = touch->point + touch->normal * touch->distance;
             next = Touch{pointOnA + a.travel * delay, touch->normal, 0, 0, touch->faces};
         }
@@ -277,9 +378,10 @@ const CollisionShape& GetPointShape() {
 
 } // namespace
 
-std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b) {
+std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b, const Vec3& likelyWay) {
     std::vector<Touch> touches;
     ForEachPair(a, b, 0, [&](const Piece& first, const Piece& second) {
+        if (AreApart(first, a.pose, second, b.pose, ToBullet(likelyWay))) return;
         if (const auto touch = Measure(first, a.pose, second, b.pose); touch && touch->distance < 0)
             touches.push_back(*touch);
     });
@@ -292,6 +394,18 @@ std::vector<Touch> ConvexCast(const PlacedShape& a, const PlacedShape& b) {
         if (const auto touch = FindImpact(a, first, b, second)) touches.push_back(*touch);
     });
     return touches;
+}
+
+std::optional<Touch> FindFirstTouch(const PlacedShape& a, const PlacedShape& b, float limit,
+                                    const TouchFilter& filter) {
+    std::optional<Touch> earliest;
+    ForEachPair(a, b, TOUCH_DISTANCE, [&](const Piece& first, const Piece& second) {
+        const auto touch = FindImpact(a, first, b, second, limit);
+        if (!touch || (earliest && touch->fraction >= limit) || !filter(*touch)) return;
+        earliest = touch;
+        limit = touch->fraction;
+    });
+    return earliest;
 }
 
 Hold CastCores(PlacedShape body, const PlacedShape& obstacle) {

@@ -3,6 +3,7 @@
 #include "Classes/Physics/Solver3D/CollisionShape.h"
 
 #include <array>
+#include <functional>
 #include <optional>
 
 // Geometric questions about shapes, for collider queries and the player. They need no world and keep no state. Shapes
@@ -29,10 +30,16 @@ struct Touch {
     std::array<int, 2> faces{};
 };
 
-std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b);
+/// Is faster when there is a gap in the likely way from the second shape to the first.
+std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b, const Vec3& likelyWay = {});
 
 /// Where each pair of pieces first touches; at fraction 0 for those that do so from the start.
 std::vector<Touch> ConvexCast(const PlacedShape& a, const PlacedShape& b);
+
+using TouchFilter = std::function<bool(const Touch&)>;
+
+/// The first of these touches that passes the filter, if it comes no later than at `limit`, a share of the sweep.
+std::optional<Touch> FindFirstTouch(const PlacedShape& a, const PlacedShape& b, float limit, const TouchFilter& filter);
 
 struct Hold {
     float fraction = 1; ///< Of the travel.

@@ -109,15 +109,9 @@ public:
             btCollisionDispatcher::releaseManifold(manifold);
     }
 
-    void* allocateCollisionAlgorithm(int size) override {
-        std::scoped_lock lock(mutex);
-        return btCollisionDispatcher::allocateCollisionAlgorithm(size);
-    }
-
-    void freeCollisionAlgorithm(void* algorithm) override {
-        std::scoped_lock lock(mutex);
-        btCollisionDispatcher::freeCollisionAlgorithm(algorithm);
-    }
+    /// Each triangle that a body touches takes one for a moment. The heap keeps some ready for each thread.
+    void* allocateCollisionAlgorithm(int size) override { return ::operator new(size); }
+    void freeCollisionAlgorithm(void* algorithm) override { ::operator delete(algorithm); }
 
     bool needsCollision(const btCollisionObject* a, const btCollisionObject* b) override {
         return btCollisionDispatcher::needsCollision(a, b) && RespondSolidly(world, *a, *b) &&
@@ -129,7 +123,7 @@ public:
     }
 
 private:
-    static constexpr int PAIRS_PER_PART = 256;
+    static constexpr int PAIRS_PER_PART = 64;
 
     struct ManifoldChanges {
         std::vector<btPersistentManifold*> made, released;
@@ -226,7 +220,13 @@ public:
             body.PlanMove(seconds);
             if (body.MovesFreely()) moving.push_back(&body);
         });
-        for (Body3D* body : moving) body->Move();
+        std::vector<uint8_t> waits(moving.size());
+        owner.workers.Run((moving.size() + BODIES_PER_PART - 1) / BODIES_PER_PART, [&](int part, int) {
+            for (size_t i = part * BODIES_PER_PART; i < Min(moving.size(), (part + 1) * BODIES_PER_PART); ++i)
+                waits[i] = !moving[i]->MoveAmongScenery();
+        });
+        for (size_t i = 0; i < moving.size(); ++i)
+            if (waits[i]) moving[i]->Move();
         for (Body3D* body : moving) body->FinishMove();
         ++owner.substepCount;
         owner.sceneryTravel = 0;
@@ -258,6 +258,8 @@ public:
     }
 
 private:
+    static constexpr size_t BODIES_PER_PART = 64;
+
     Simulation3D& owner;
     std::vector<std::unique_ptr<ImpulseSolver>> solvers; ///< One for each thread.
 };

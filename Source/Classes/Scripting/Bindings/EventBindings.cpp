@@ -1,5 +1,5 @@
 #include "Classes/Core/Event.h"
-#include "Classes/Scene/Entity.h"
+#include "Classes/GUI/Window.h"
 #include "Classes/Scripting/Binding.h"
 #include "Classes/Scripting/GarbageCollection.h"
 #include "Classes/Scripting/VirtualMachine.h"
@@ -28,7 +28,7 @@ Reference GetPart(const Reference& table, const char* name) {
 }
 
 void Listen(int id, const ObjectPointer& source, const Callback& listener, const Reference& extra) {
-    if (!Cast<Entity>(source))
+    if (!source || Cast<Window>(source))
         return ListenEvent(id, source, [=](const Event& event) { return CallListener(listener, event, extra); });
 
     // A component that listens to its own entity must not keep that alive. A window may, since the user sees it.

@@ -1,13 +1,19 @@
 #include "Classes/Files/BufferStream.h"
 #include "Classes/Scripting/Binding.h"
+#include "Classes/Scripting/VirtualMachine.h"
 
 namespace BrelkEngine::Lua {
 namespace {
 
+void ResizeBuffer(Buffer& buffer, uint64_t size, bool headroom) {
+    buffer.Resize(size, headroom);
+    Detail::WeighAgain(buffer);
+}
+
 void BindBuffer() {
     Class<Buffer>("BufferClass")
         .Method("GetSize", &Buffer::GetSize)
-        .Method("Resize", &Buffer::Resize, false)
+        .Method("Resize", &ResizeBuffer, false)
         .Method("Clear", &Buffer::Clear)
         .Method("CopyFrom", [](Buffer& source, uint64_t from, Buffer& destination, uint64_t to,
                                uint64_t count) { source.CopyFrom(from, destination.Self<Buffer>(), to, count); })
