@@ -106,8 +106,10 @@ void TriangleTree::Sort() {
 
 template <class Reaches>
 void TriangleTree::Visit(btTriangleCallback& callback, int level, size_t index, const Reaches& reaches) const {
+    const size_t end = level > 0 ? levels[level - 1].size() : triangles.size();
     for (unsigned found = reaches(levels[level][index]); found != 0; found &= found - 1) {
         const size_t next = index * BRANCHES + std::countr_zero(found);
+        if (next >= end) return; // a ray takes the missing boxes for endless ones
         if (level > 0) {
             Visit(callback, level - 1, next, reaches);
             continue;

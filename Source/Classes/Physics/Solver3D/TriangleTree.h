@@ -39,7 +39,7 @@ public:
 private:
     struct Box;
 
-    /// Four boxes side by side, so that one test serves them all. Those that are missing reach nothing.
+    /// Four boxes side by side, so that one test serves them all. The last of a level may lack some.
     struct Quad {
         std::array<__m128, 3> low, high; ///< By axis.
     };
