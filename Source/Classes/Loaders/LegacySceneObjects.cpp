@@ -57,6 +57,17 @@ String RemapScriptPath(String path) {
     return path;
 }
 
+/// Finite numbers may still multiply to infinity, which can be neither drawn nor saved.
+void CheckReach(const Entity& entity) {
+    std::vector<Vec3> points = {Vec3(1, 1, 1)};
+    if (const auto* brush = dynamic_cast<const Brush*>(&entity))
+        points.insert(points.end(), brush->GetHull()->vertices.begin(), brush->GetHull()->vertices.end());
+    for (const Vec3& local : points) {
+        const Vec3 point = entity.GetMatrix(true) * local;
+        if (!std::isfinite(point.x + point.y + point.z)) throw FormatError("an object reaches to infinity");
+    }
+}
+
 /// Children that have no record come first.
 void SortKids(const std::shared_ptr<Entity>& entity, std::map<std::shared_ptr<Entity>, int>& recordIndices) {
     auto kids = entity->GetKids();
@@ -138,6 +149,7 @@ void LegacyScene::Place(Entity& entity, const Placement& placement, float growth
     }
     if (growth != 0) entity.SetScale(entity.GetScale() + growth);
     if (version >= 35) entity.RestoreRotation(placement.quaternion, placement.angles);
+    CheckReach(entity);
 }
 
 /// A record without a path stands for the next child of the prefab around it.

@@ -98,6 +98,8 @@ TEST_F(Plugins, AFalseSizeCostsNoMemory) {
     const PrintCapture printed;
     const auto before = getPeak();
     for (const WString& name : package->LoadDir()) EXPECT_EQ(package->ReadFile(name), nullptr) << name;
+#ifndef BRELK_SANITIZED // The thread sanitizer marks every byte of a block as soon as it is allocated.
     EXPECT_LT(getPeak() - before, 100'000);
+#endif
     EXPECT_EQ(printed.Count("Error: Failed to read file"), 2);
 }

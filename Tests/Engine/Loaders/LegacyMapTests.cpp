@@ -157,6 +157,8 @@ TEST_F(LegacyMap, DamageGivesAnErrorAndLeavesTheWorldAlone) {
         deep = std::move(outer);
     }
     EXPECT_FALSE(Load(MapWriter(43).Write({deep})));
+    const MapObject distant{.position = {3e38f, 0, 0}, .kids = {{.kind = BRUSH, .position = {3e38f, 0, 0}}}};
+    EXPECT_FALSE(Load(MapWriter(43).Write({distant})));
     EXPECT_EQ(world->GetAmbientLight(), CreateWorld()->GetAmbientLight());
 
     std::mt19937 random(1);
