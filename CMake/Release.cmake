@@ -1,9 +1,9 @@
 # The target LocalRelease lays out what the build made as a release channel, Channels/Local, for LocalService to serve.
 # It is no part of the default build.
 
-set(releasePrograms "")
+set(releasePrograms $<TARGET_FILE:RunScript>)
 if(TARGET Editor)
-    set(releasePrograms $<TARGET_FILE:Editor>)
+    list(APPEND releasePrograms $<TARGET_FILE:Editor>)
 endif()
 
 add_custom_target(LocalRelease VERBATIM

@@ -1,10 +1,12 @@
 #include "Classes/Models/Primitives.h"
+#include "Classes/Physics/Collider.h"
 #include "Classes/Scene/World.h"
+#include "Tests/Support/CompareSpeeds.h"
 
 #include <benchmark/benchmark.h>
 #include <btBulletDynamicsCommon.h>
 
-// Both drop the same 2,000 boxes and run the same steps. `ThroughWorld` should take at most 1.3 times as long.
+// The first two drop the same 2,000 boxes and run the same steps. `ThroughWorld` should take at most 1.3 times as long.
 
 namespace BrelkEngine {
 namespace {
@@ -38,33 +40,103 @@ void ThroughWorld(benchmark::State& state) {
     for (auto _ : state) world->Update(FREQUENCY);
 }
 
-void BulletAlone(benchmark::State& state) {
-    btBoxShape floorShape({FLOOR_SIZE / 2, 0.5f, FLOOR_SIZE / 2}), boxShape({0.5f, 0.5f, 0.5f});
-    btVector3 inertia;
-    boxShape.calculateLocalInertia(1, inertia);
-    std::vector<std::unique_ptr<btRigidBody>> bodies;
+/// Bullet's usual set-up.
+struct BulletWorld {
+    BulletWorld() {
+        dynamics.setGravity({0, GRAVITY, 0});
+        dynamics.getSolverInfo().m_solverMode |= SOLVER_USE_2_FRICTION_DIRECTIONS;
+    }
 
+    btRigidBody& Add(float mass, btCollisionShape& shape, const Vec3& place) {
+        btVector3 inertia(0, 0, 0);
+        if (mass > 0) shape.calculateLocalInertia(mass, inertia);
+        auto& body = bodies.emplace_back(std::make_unique<btRigidBody>(mass, nullptr, &shape, inertia));
+        body->translate({place.x, place.y, place.z});
+        dynamics.addRigidBody(body.get());
+        return *body;
+    }
+
+    void Step() { dynamics.stepSimulation(1.0f / FREQUENCY, 0); }
+
+    std::vector<std::unique_ptr<btRigidBody>> bodies;
     btDefaultCollisionConfiguration configuration;
-    btCollisionDispatcher dispatcher(&configuration);
+    btCollisionDispatcher dispatcher{&configuration};
     btDbvtBroadphase broadphase;
     btSequentialImpulseConstraintSolver solver;
-    btDiscreteDynamicsWorld world(&dispatcher, &broadphase, &solver, &configuration);
-    world.setGravity({0, GRAVITY, 0});
-    world.getSolverInfo().m_solverMode |= SOLVER_USE_2_FRICTION_DIRECTIONS;
+    btDiscreteDynamicsWorld dynamics{&dispatcher, &broadphase, &solver, &configuration};
+};
 
-    world.addRigidBody(bodies.emplace_back(std::make_unique<btRigidBody>(0, nullptr, &floorShape)).get());
-    for (int i = 0; i < BOXES; ++i) {
-        auto& box = bodies.emplace_back(std::make_unique<btRigidBody>(1, nullptr, &boxShape, inertia));
-        const Vec3 place = PlaceOf(i);
-        box->translate({place.x, place.y, place.z});
-        world.addRigidBody(box.get());
+void BulletAlone(benchmark::State& state) {
+    btBoxShape floorShape({FLOOR_SIZE / 2, 0.5f, FLOOR_SIZE / 2}), boxShape({0.5f, 0.5f, 0.5f});
+    BulletWorld world;
+    world.Add(0, floorShape, Vec3());
+    for (int i = 0; i < BOXES; ++i) world.Add(1, boxShape, PlaceOf(i));
+    world.Step();
+    for (auto _ : state) world.Step();
+}
+
+/// `ratio` compares 600 balls that roll on a mesh of 80,000 triangles through `World` to Bullet alone. It should stay
+/// below 1.2.
+void RollBalls(benchmark::State& state) {
+    constexpr int BALLS = 600, CELLS = 200, STEPS_AT_ONCE = 20;
+    const auto heightAt = [](float x, float z) { return 2 * std::sin(x / 9) * std::cos(z / 7); };
+    const auto placeOf = [&](int ball) {
+        const float x = ball % 30 * 6 - 87, z = ball / 30 * 9 - 85.5f;
+        return Vec3(x, heightAt(x, z) + 1, z);
+    };
+    std::vector<Vertex> vertices;
+    std::vector<uint32_t> indices;
+    btTriangleMesh triangles;
+    for (int z = 0; z <= CELLS; ++z) {
+        for (int x = 0; x <= CELLS; ++x) {
+            const float u = x - CELLS / 2, v = z - CELLS / 2;
+            vertices.emplace_back(Vec3(u, heightAt(u, v), v), Vec3(), Vec2());
+            const uint32_t a = x + z * (CELLS + 1), b = a + CELLS + 1;
+            if (x < CELLS && z < CELLS) indices.insert(indices.end(), {a, b, a + 1, a + 1, b, b + 1});
+        }
     }
-    world.stepSimulation(1.0f / FREQUENCY, 0);
-    for (auto _ : state) world.stepSimulation(1.0f / FREQUENCY, 0);
+    const auto cornerOf = [&](size_t i) {
+        return btVector3(vertices[i].position.x, vertices[i].position.y, vertices[i].position.z);
+    };
+    for (size_t i = 0; i < indices.size(); i += 3)
+        triangles.addTriangle(cornerOf(indices[i]), cornerOf(indices[i + 1]), cornerOf(indices[i + 2]));
+
+    btBvhTriangleMeshShape groundShape(&triangles, true);
+    btSphereShape ballShape(0.5f);
+    BulletWorld peer;
+    peer.Add(0, groundShape, Vec3());
+    for (int i = 0; i < BALLS; ++i) peer.Add(1, ballShape, placeOf(i));
+
+    const auto world = CreateWorld();
+    world->SetGravity(0, GRAVITY, 0);
+    const auto ground = CreateModel(world);
+    const auto mesh = CreateMesh(MESH_TRIANGLES, std::move(vertices), std::move(indices));
+    ground->AddMesh(mesh);
+    ground->UpdateBounds();
+    ground->SetCollider(CreateMeshCollider(mesh));
+    const auto original = CreateSphere(nullptr);
+    std::vector<std::shared_ptr<Entity>> balls;
+    for (int i = 0; i < BALLS; ++i) {
+        const auto ball = balls.emplace_back(original->InstantiateInto(world));
+        ball->SetPosition(placeOf(i));
+        ball->SetElasticity(0);
+        ball->SetMass(1);
+    }
+
+    const auto roll = [&] {
+        for (int i = 0; i < STEPS_AT_ONCE; ++i) world->Update(FREQUENCY);
+    };
+    const auto rollWithBullet = [&] {
+        for (int i = 0; i < STEPS_AT_ONCE; ++i) peer.Step();
+    };
+    roll();
+    rollWithBullet();
+    Testing::CompareSpeeds(state, roll, rollWithBullet);
 }
 
 BENCHMARK(ThroughWorld)->Iterations(STEPS)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(BulletAlone)->Iterations(STEPS)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(RollBalls)->Iterations(20)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 } // namespace
 } // namespace BrelkEngine

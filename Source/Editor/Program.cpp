@@ -25,12 +25,16 @@ namespace {
 
 constexpr const char* MENU_FILE = "/UI/Menus/AssetExplorer.json";
 constexpr int MAIN_PANEL_MARGIN = 4;
-constexpr int CONSOLE_HEIGHT = 116;
 
 /// The panels whose hiding is remembered: their settings group, and the command that hides them.
 constexpr std::pair<const char*, const char*> PANEL_COMMANDS[] = {
     {"sidePanel", "Side Panel"}, {"bottomPanel", "Console"},  {"toolbar", "Toolbar"},
     {"statusbar", "Status Bar"}, {"objectbar", "Object Bar"},
+};
+
+class MainPanel : public Panel {
+protected:
+    void ColorKids() override { program->ApplyColors(); }
 };
 
 Json LoadConfiguration() {
@@ -111,27 +115,28 @@ bool Program::CreateMainWindow() {
         Print("Error: Failed to load menu \"" + AppDir() + MENU_FILE + "\".");
         return false;
     }
-    menu->SetColor(0, 0, 0, 0);
     return true;
 }
 
 void Program::CreatePanels() {
     const auto& root = ui->GetRoot();
     const int top = menu->GetSize().y, bottom = root->GetSize().y - statusbarHeight;
-    mainPanel = CreatePanel(MAIN_PANEL_MARGIN, top, root->GetSize().x - 2 * MAIN_PANEL_MARGIN, bottom - top, root);
+    mainPanel = CreateWidget<MainPanel>("", MAIN_PANEL_MARGIN, top, root->GetSize().x - 2 * MAIN_PANEL_MARGIN,
+                                        bottom - top, root);
     mainPanel->SetLayout(1, 1, 1, 1);
-    mainPanel->SetColor(0, 0, 0, 0);
     const iVec2 area = mainPanel->ClientSize();
 
-    assetbrowser = std::make_shared<AssetBrowser>(*this);
-    assetbrowser->Initialize(0, 0, area.x, area.y, mainPanel);
+    subsplitter = CreateSplitterPanel(0, 0, area.x, area.y, mainPanel, SPLITTER_HORIZONTAL);
+    subsplitter->SetLayout(1, 1, 1, 1);
+    subsplitter->SetMinimumSize(bottomPanelMinimum);
+    subsplitter->SetOffset(bottomPanelHeight);
+    const auto &browserPane = subsplitter->GetPane(0), &consolePane = subsplitter->GetPane(1);
 
-    const auto& pane = assetbrowser->splitter->GetPane(1);
-    const int paneWidth = pane->ClientSize().x, consoleTop = pane->ClientSize().y - CONSOLE_HEIGHT;
-    assetbrowser->fileView->SetShape(0, 0, paneWidth, consoleTop - MAIN_PANEL_MARGIN);
+    assetbrowser = std::make_shared<AssetBrowser>(*this);
+    assetbrowser->Initialize(0, 0, browserPane->ClientSize().x, browserPane->ClientSize().y, browserPane);
     console = std::make_shared<Console>();
-    console->Initialize(0, consoleTop, paneWidth, CONSOLE_HEIGHT, pane);
-    console->SetLayout(1, 1, 0, 1);
+    console->Initialize(0, 0, consolePane->ClientSize().x, consolePane->ClientSize().y, consolePane);
+    console->SetLayout(1, 1, 1, 1);
 
     statusbar = std::make_shared<Statusbar>();
     statusbar->Initialize(MAIN_PANEL_MARGIN, bottom, area.x - statusbarMargin, statusbarHeight, root);
@@ -140,6 +145,7 @@ void Program::CreatePanels() {
     status->SetShape(at, statusbar->panel->ClientSize() - at);
     status->SetLayout(1, 1, 1, 1);
     UpdateStatus();
+    ApplyColors();
 }
 
 void Program::ApplyDisplayScale() {
@@ -162,6 +168,8 @@ void Program::RestoreSavedState() {
         const auto scaled = [&](const Json& offset) { return SaturateCast<int>(ValueOr(offset, 0) * ui->GetScale()); };
         assetbrowser->splitter->SetOffsets(scaled(offsets[0]), scaled(offsets[1]));
     }
+    const Json& consoleOffset = Member(Member(settings, "bottomPanel"), "offset");
+    if (subsplitter && consoleOffset.is_number()) subsplitter->SetOffset(ValueOr(consoleOffset, 0));
     assetbrowser->UpdateLayout();
 
     WString folder = JsonToWString(Member(commandLineOptions, "openfolder"));

@@ -62,9 +62,9 @@ public:
     // Layout, in pixels before scaling.
     static constexpr iVec2 minWindowSize = iVec2(800, 600);
     static constexpr int statusbarHeight = 26, statusbarMargin = 44;
-    static constexpr int sidePanelWidth = 360, bottomPanelHeight = 112, objectBarGap = 8;
+    static constexpr int sidePanelWidth = 360, bottomPanelHeight = 112, bottomPanelMinimum = 86, objectBarGap = 8;
 
-    // The style of small captions.
+    // The style of small captions. The colour is that of text on pictures; elsewhere, MuteText() follows the scheme.
     static constexpr Vec4 captionColor = Vec4(0.75f, 0.75f, 0.75f, 1);
     static constexpr float captionFontScale = 0.9f;
 
@@ -136,6 +136,9 @@ public:
     void SetStatusbarHidden(bool hide);
     void SetToolbarHidden(bool hide);
     void SetObjectBarHidden(bool hide);
+
+    /// Gives the main window's widgets with colours of their own those that suit its present colour scheme.
+    void ApplyColors();
 
     /// Ticks or unticks the main menu's entry of that text, if there is one.
     void SetMenuChecked(const WString& text, bool checked);
@@ -218,9 +221,12 @@ public:
     std::shared_ptr<PopupPreview> popupPreview;
     std::vector<std::shared_ptr<ModelEditor>> assetEditors;
 
-    /// The parts of a scene editor's layout, which start-up does not make. The splitters' second panes are the side
-    /// panel and the bottom panel.
-    std::shared_ptr<SplitterPanel> mainsplitter, subsplitter;
+    /// Its second pane is the bottom panel, with the console. A scene editor replaces it with one around its views.
+    std::shared_ptr<SplitterPanel> subsplitter;
+
+    /// The parts of a scene editor's layout, which start-up does not make. The splitter's second pane is the side
+    /// panel.
+    std::shared_ptr<SplitterPanel> mainsplitter;
     std::shared_ptr<Toolbar> toolbar;
     std::shared_ptr<ObjectBar> objectbar;
     std::shared_ptr<ViewPanel> viewpanel;
@@ -241,8 +247,8 @@ private:
 
     void PlaceScenePanels();
 
-    /// Has the view panel and the bars follow a change of their shapes.
-    void UpdateScenePanels();
+    /// Has the asset browser, the view panel and the bars follow a change of their shapes.
+    void UpdatePanels();
     void ProcessSplitterEvent(const Event& event);
 
     void RememberPlacement(const char* name, const iVec2& value);
@@ -268,6 +274,12 @@ WString GetSettingsFolder();
 
 /// Replaces $DOCUMENTS, $DESKTOP, $APP_DATA, $APP_DIR, $CURRENT_DIR, $APP_TITLE and $PROJECT_DIR, in this order.
 WString ExpandPathVariables(const WString& path);
+
+/// Gives a widget, and what is in it, the colours of its interface's scheme in place of its own.
+void FollowColorScheme(Widget& widget);
+
+/// The same, with text between the colours of text and background.
+void MuteText(Widget& widget);
 
 /// How the recent-entries menus show the path at `index` of their list.
 WString RecentEntryText(size_t index, const WString& path);

@@ -22,7 +22,7 @@ bool Program::ProcessEvent(const Event& event) {
         break;
     case EVENT_WINDOWSIZE:
         if (event.source != window) break;
-        UpdateScenePanels();
+        UpdatePanels();
         RememberPlacement("size", event.size);
         break;
     case EVENT_WINDOWMOVE:
@@ -47,7 +47,7 @@ bool Program::ProcessEvent(const Event& event) {
 void Program::ProcessSplitterEvent(const Event& event) {
     const bool suspends = viewpanel && event.source == mainsplitter;
     if (suspends && event.id == EVENT_SIZEMOVEBEGIN) viewpanel->SetSuspended(true);
-    if (event.id == EVENT_WINDOWSIZE || event.id == EVENT_SIZEMOVEEND) UpdateScenePanels();
+    if (event.id == EVENT_WINDOWSIZE || event.id == EVENT_SIZEMOVEEND) UpdatePanels();
     if (suspends && event.id == EVENT_SIZEMOVEEND) viewpanel->SetSuspended(false);
 }
 

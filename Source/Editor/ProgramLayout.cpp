@@ -18,7 +18,6 @@ namespace BrelkEngine::Editor {
 namespace {
 
 constexpr int HIDDEN_STATUSBAR_HEIGHT = 6;
-constexpr int RESET_SIDE_PANEL_WIDTH = 660;
 
 /// A splitter's second pane that can be folded away. Sizes are before scaling.
 struct FoldingPanel {
@@ -28,7 +27,8 @@ struct FoldingPanel {
 };
 
 constexpr FoldingPanel SIDE_PANEL{"Side Panel", "sidePanel", Program::sidePanelWidth, 300, Toolbar::TOGGLE_SIDE_PANEL};
-constexpr FoldingPanel BOTTOM_PANEL{"Console", "bottomPanel", Program::bottomPanelHeight, 86, Toolbar::TOGGLE_CONSOLE};
+constexpr FoldingPanel BOTTOM_PANEL{"Console", "bottomPanel", Program::bottomPanelHeight, Program::bottomPanelMinimum,
+                                    Toolbar::TOGGLE_CONSOLE};
 
 /// Holds back the redrawing of an interface while it lives.
 class HeldRedraw {
@@ -65,6 +65,27 @@ void SpanVertically(Widget& widget, int top, int bottom) {
 
 } // namespace
 
+void FollowColorScheme(Widget& widget) {
+    widget.RestoreColors();
+    widget.ResetColor();
+}
+
+void MuteText(Widget& widget) {
+    constexpr float BACKGROUND_SHARE = 0.3125f;
+    FollowColorScheme(widget);
+    const ColorScheme& scheme = widget.GetInterface()->GetColorScheme();
+    widget.SetColor(Mix(scheme[COLOR_FOREGROUND], scheme[COLOR_BACKGROUND], BACKGROUND_SHARE), COLOR_FOREGROUND);
+}
+
+void Program::ApplyColors() {
+    if (!statusbar) return; // the last to be made
+    FollowColorScheme(*menu);
+    menu->SetColor(0, 0, 0, 0);
+    assetbrowser->ApplyColors();
+    console->ApplyColors();
+    statusbar->ApplyColors();
+}
+
 void Program::SetMenuChecked(const WString& text, bool checked) {
     if (const auto item = menu ? menu->FindChild(text) : nullptr) item->SetState(checked);
 }
@@ -75,9 +96,8 @@ void Program::UpdateLayout() {
                                                            : statusbar->panel->GetSize().y;
     const iVec2 at = mainPanel->GetPosition();
     mainPanel->SetShape(at.x, at.y, mainPanel->GetSize().x, ui->GetRoot()->GetSize().y - at.y - reserved);
-    assetbrowser->UpdateLayout();
     PlaceScenePanels();
-    UpdateScenePanels();
+    UpdatePanels();
 }
 
 void Program::PlaceScenePanels() {
@@ -93,7 +113,7 @@ void Program::PlaceScenePanels() {
     }
 
     // Scripts can set the splitters to anything, so they are placed only around a view panel.
-    if (!viewpanel || !subsplitter || !subsplitter->GetParent()) return;
+    if (!viewpanel || !subsplitter || !subsplitter->Contains(viewpanel) || !subsplitter->GetParent()) return;
     const int width = subsplitter->GetParent()->ClientSize().x - left;
     subsplitter->SetShape(left, subsplitter->GetPosition().y, width, subsplitter->GetSize().y);
     SpanVertically(*subsplitter, top, bottom);
@@ -102,7 +122,8 @@ void Program::PlaceScenePanels() {
                           console->GetSize().y);
 }
 
-void Program::UpdateScenePanels() {
+void Program::UpdatePanels() {
+    assetbrowser->UpdateLayout();
     if (viewpanel) viewpanel->UpdateLayout();
     if (objectbar) objectbar->UpdateLayout();
     if (toolbar) toolbar->UpdateLayout();
@@ -111,14 +132,13 @@ void Program::UpdateScenePanels() {
 void Program::SetSidePanelHidden(bool hide) {
     const HeldRedraw held(*ui);
     Fold(*this, SIDE_PANEL, mainsplitter, hide);
-    UpdateScenePanels();
-    assetbrowser->UpdateLayout();
+    UpdatePanels();
 }
 
 void Program::SetConsoleHidden(bool hide) {
     const HeldRedraw held(*ui);
     Fold(*this, BOTTOM_PANEL, subsplitter, hide);
-    UpdateScenePanels();
+    UpdatePanels();
 }
 
 void Program::SetToolbarHidden(bool hide) {
@@ -152,7 +172,8 @@ void Program::ResetLayout() {
 
     SetSidePanelHidden(false);
     SetConsoleHidden(false);
-    if (mainsplitter) mainsplitter->SetOffset(int(RESET_SIDE_PANEL_WIDTH * scale));
+    SetStatusbarHidden(false);
+    if (mainsplitter) mainsplitter->SetOffset(int(sidePanelWidth * scale));
     if (subsplitter) subsplitter->SetOffset(int(bottomPanelHeight * scale));
 
     SetObjectBarHidden(false);
@@ -163,13 +184,8 @@ void Program::ResetLayout() {
         viewpanel->split = Vec2(0.5f, 0.5f);
     }
 
-    const auto halve = [](SplitterPanel& splitter) {
-        splitter.SetOffsets(splitter.GetSize().y / 2, splitter.GetSize().y / 2);
-    };
-    if (scenebrowser) halve(*scenebrowser->splitter);
-    halve(*assetbrowser->splitter);
-    assetbrowser->splitter->SetOffset(int(RESET_SIDE_PANEL_WIDTH * scale));
-    EmitEvent(EVENT_WIDGETACTION, assetbrowser->thumbnailSlider, 0);
+    if (scenebrowser) scenebrowser->splitter->SetOffsets(iVec2(-1, -1));
+    assetbrowser->ResetLayout();
 
     UpdateLayout();
     EmitEvent(EVENT_LAYOUTRESET, Self());

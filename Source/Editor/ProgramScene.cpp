@@ -5,6 +5,7 @@
 #include "Editor/Panels/EditMode.h"
 #include "Editor/Panels/ObjectTemplate.h"
 #include "Editor/Panels/SceneObject.h"
+#include "Editor/Panels/Toolbar.h"
 #include "Editor/Panels/ViewPanel.h"
 
 namespace BrelkEngine::Editor {
@@ -52,7 +53,7 @@ void Program::SetEditMode(int index) {
     if (editMode >= 0) editModes[editMode]->SetCurrent(false);
     editModes[index]->SetCurrent(true);
     editMode = index;
-    UpdateScenePanels();
+    UpdatePanels();
 }
 
 void Program::SetActiveTool(std::shared_ptr<ObjectTemplate> tool) {
@@ -65,6 +66,7 @@ void Program::SetActiveTool(std::shared_ptr<ObjectTemplate> tool) {
         tool->SetActive(true);
         EmitEvent(EVENT_TOOLCHANGE, tool, 1);
     }
+    if (toolbar) toolbar->UpdateLayout();
 }
 
 int Program::AddObjectTemplateGroup(const WString& name) {

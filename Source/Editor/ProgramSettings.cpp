@@ -52,6 +52,8 @@ bool Program::SaveSettings() {
         ObjectMember(ObjectMember(saved, "assetBrowser"), "splitter")["offset"] = {int(Round(offsets.x)),
                                                                                    int(Round(offsets.y))};
     }
+    if (subsplitter && subsplitter->GetOffset() > 0)
+        ObjectMember(saved, "bottomPanel")["offset"] = subsplitter->GetOffset();
     saved["recentFolders"] = WritePaths(recentFolders);
     saved["recentFiles"] = WritePaths(recentFiles);
     RemoveEmptyMembers(saved);

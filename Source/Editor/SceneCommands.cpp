@@ -7,7 +7,10 @@
 #include "Classes/GUI/Dialogs.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Scene/Scene.h"
+#include "Editor/AssetEditor/ModelEditor.h"
+#include "Editor/Browser/AssetBrowser.h"
 #include "Editor/FileTypes.h"
+#include "Editor/Panels/SceneObject.h"
 #include "Editor/Program.h"
 #include "Editor/Project.h"
 
@@ -32,7 +35,11 @@ void AddFileToScene(Program& editor, const WString& path) {
     } else {
         const auto model = LoadModel(editor.world, path);
         if (!model) return;
+        CreateSceneObject(model);
         editor.scene->entities.push_back(model);
+
+        // Without views of the scene, the model shows in a window of its own.
+        if (!editor.viewpanel) editor.assetbrowser->OpenAssetEditor(path, nullptr);
     }
     Print("File loaded in " + FormatTime(Millisecs() - startTime));
     editor.InvalidateViews();

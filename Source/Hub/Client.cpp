@@ -9,32 +9,26 @@
 
 namespace BrelkEngine::Hub {
 
-namespace {
-
-/// There is no window until the service has answered.
-constexpr int PATIENCE_SECONDS = 5;
-
-} // namespace
-
 String DefaultChannel;
 
 WString GetClientFolder() {
     return GetPath(PATH_PROGRAMDATA) + "/Brelk Engine";
 }
 
-bool CheckClientVersion() {
-    if (!IsOnline()) return true;
-    Platform::HttpRequest request;
-    request.url = ServiceUrl("/appdata/brelkengine/appinfo.json");
-    request.timeoutSeconds = PATIENCE_SECONDS;
-    const Json reply = ParseJson(Platform::SendHttpRequest(request).body);
+ApplicationInfo GetApplicationInfo() {
+    ApplicationInfo result;
+    if (!IsOnline()) return result;
+    const Json reply =
+        ParseJson(Platform::SendHttpRequest(MakeQuery(ServiceUrl("/appdata/brelkengine/appinfo.json"))).body);
     const Json& info = Member(reply, "appInfo");
 
     const Json& channel = Member(info, "defaultChannel");
-    if (channel.is_string()) DefaultChannel = channel.get<std::string>();
+    if (channel.is_string()) result.defaultChannel = channel.get<std::string>();
 
     const Json& versions = Member(info, "clientVersions");
-    return !versions.is_array() || std::find(versions.begin(), versions.end(), Json(ClientVersion)) != versions.end();
+    result.supportsClient =
+        !versions.is_array() || std::find(versions.begin(), versions.end(), Json(ClientVersion)) != versions.end();
+    return result;
 }
 
 } // namespace BrelkEngine::Hub

@@ -1,14 +1,48 @@
 #include "Hub/Keyring.h"
 
+#include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <libsecret/secret.h>
 #include <memory>
+#include <mutex>
+#include <thread>
 
 namespace BrelkEngine::Hub::Keyring {
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr const char* NAME_ATTRIBUTE = "name";
+
+/// For a program to answer, and for a user.
+constexpr std::chrono::seconds PROGRAM_PATIENCE = 5s, USER_PATIENCE = 120s;
+
+std::atomic<int> hushCount;
+
+/// Calls take turns, so that a removal never takes a secret that was stored after it.
+std::mutex turn;
+
+/// Breaks off the calls that it is given to, once they take too long.
+class Patience {
+public:
+    explicit Patience(std::chrono::seconds limit)
+        : cancellable(g_cancellable_new(), g_object_unref),
+          watch(
+              [cancellable = cancellable.get(), end = std::chrono::steady_clock::now() + limit](std::stop_token done) {
+                  constexpr auto INTERVAL = 20ms;
+                  while (!done.stop_requested() && hushCount == 0 && std::chrono::steady_clock::now() < end)
+                      std::this_thread::sleep_for(INTERVAL);
+                  if (!done.stop_requested()) g_cancellable_cancel(cancellable);
+              }) {}
+
+    operator GCancellable*() const { return cancellable.get(); }
+
+private:
+    std::unique_ptr<GCancellable, decltype(&g_object_unref)> cancellable;
+    std::jthread watch;
+};
 
 const SecretSchema* Schema() {
     static const std::unique_ptr<SecretSchema, decltype(&secret_schema_unref)> schema(
@@ -25,24 +59,46 @@ bool HasSessionBus() {
            std::filesystem::is_socket(std::filesystem::path(g_get_user_runtime_dir()) / "bus", ignored);
 }
 
+/// A frozen keyring would use up the patience that is meant for the user.
+bool IsAnswering() {
+    if (!HasSessionBus()) return false;
+    secret_service_disconnect(); // or an answer of long ago would count
+    SecretService* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, Patience(PROGRAM_PATIENCE), nullptr);
+    if (service) g_object_unref(service);
+    return service != nullptr;
+}
+
 } // namespace
 
+Hush::Hush() {
+    ++hushCount;
+}
+
+Hush::~Hush() {
+    --hushCount;
+}
+
 bool Store(const String& name, const String& label, const String& secret) {
-    return HasSessionBus() &&
-           secret_password_store_sync(Schema(), SECRET_COLLECTION_DEFAULT, label.c_str(), secret.c_str(), nullptr,
-                                      nullptr, NAME_ATTRIBUTE, name.c_str(), nullptr);
+    const std::scoped_lock lock(turn);
+    return IsAnswering() &&
+           secret_password_store_sync(Schema(), SECRET_COLLECTION_DEFAULT, label.c_str(), secret.c_str(),
+                                      Patience(USER_PATIENCE), nullptr, NAME_ATTRIBUTE, name.c_str(), nullptr);
 }
 
 std::optional<String> Find(const String& name) {
-    if (!HasSessionBus()) return {};
+    const std::scoped_lock lock(turn);
+    if (!IsAnswering()) return {};
     const std::unique_ptr<char, decltype(&secret_password_free)> secret(
-        secret_password_lookup_sync(Schema(), nullptr, nullptr, NAME_ATTRIBUTE, name.c_str(), nullptr),
+        secret_password_lookup_sync(Schema(), Patience(USER_PATIENCE), nullptr, NAME_ATTRIBUTE, name.c_str(), nullptr),
         secret_password_free);
     return secret ? std::optional<String>(secret.get()) : std::nullopt;
 }
 
 void Remove(const String& name) {
-    if (HasSessionBus()) secret_password_clear_sync(Schema(), nullptr, nullptr, NAME_ATTRIBUTE, name.c_str(), nullptr);
+    const std::scoped_lock lock(turn);
+    if (IsAnswering())
+        secret_password_clear_sync(Schema(), Patience(PROGRAM_PATIENCE), nullptr, NAME_ATTRIBUTE, name.c_str(),
+                                   nullptr);
 }
 
 } // namespace BrelkEngine::Hub::Keyring

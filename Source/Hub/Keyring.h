@@ -4,9 +4,18 @@
 
 #include <optional>
 
-// The desktop's store for secrets. Everything fails where none runs; a locked one may ask the user first.
+// The desktop's store for secrets. Everything fails where none runs or where it does not answer. Each call may take a
+// while, and a locked keyring asks the user first, so keep them off the main thread.
 
 namespace BrelkEngine::Hub::Keyring {
+
+/// While one lives, the user is asked nothing, and questions that are open are withdrawn.
+class Hush {
+public:
+    Hush();
+    Hush(const Hush&) = delete;
+    ~Hush();
+};
 
 bool Store(const String& name, const String& label, const String& secret);
 std::optional<String> Find(const String& name);

@@ -1,6 +1,9 @@
 #include "Hub/Launcher.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Core/Time.h"
+#include "Classes/Files/DiskPath.h"
+#include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Path.h"
 #include "Classes/Files/Plugin.h"
 #include "Classes/GUI/Display.h"
@@ -8,9 +11,11 @@
 #include "Classes/GUI/Shell.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Images/Pixmap.h"
+#include "Hub/Background.h"
 #include "Hub/Client.h"
 #include "Hub/ClientSettings.h"
 #include "Hub/Install/InstallPanel.h"
+#include "Hub/Keyring.h"
 #include "Hub/Pages/LinkPanel.h"
 #include "Hub/Pages/LoginPanel.h"
 #include "Hub/Pages/SettingsPanel.h"
@@ -19,9 +24,12 @@
 #include "Hub/Style.h"
 #include "Hub/UserData.h"
 #include "Hub/WebClient.h"
+#include "Platform/System/Disk.h"
 #include "Platform/System/Http.h"
 
+#include <cstdlib>
 #include <nlohmann/json.hpp>
+#include <system_error>
 
 namespace BrelkEngine::Hub {
 
@@ -40,6 +48,9 @@ enum ExitCode { EXIT_QUIT = 0, EXIT_ALREADY_RUNNING = 1, EXIT_NO_DISPLAY = -1 };
 
 constexpr iVec2 WINDOW_SIZE(960, 600);
 constexpr int LOGIN_WIDTH = 300;
+
+/// How long a launcher may take to show its window or to end, and how often another that has just been started looks.
+constexpr uint32_t START_MILLISECONDS = 30000, PLACE_MILLISECONDS = 50;
 constexpr int COLUMN_WIDTH = 240;
 constexpr int CONTENT_LEFT = COLUMN_WIDTH + PAGE_MARGIN;
 
@@ -94,6 +105,37 @@ void FollowDisplayScale(const std::shared_ptr<Interface>& ui, const Display& dis
                 [ui = ui.get()](const Event& event) { return OnDpiChanged(event, *ui); });
 }
 
+void CheckVersion() {
+    RunInBackground(MainWindow, [] {
+        return [info = GetApplicationInfo()] {
+            if (!info.defaultChannel.empty()) DefaultChannel = info.defaultChannel;
+            if (info.supportsClient) return;
+            MainWindow->Hide();
+            Notify("This client version is no longer supported. Please download a newer version.", ClientName, true);
+            EmitEvent(EVENT_QUIT);
+        };
+    });
+}
+
+/// Keeps others from starting on this display for as long as `place` lives. False when one runs; its window is then in
+/// front. One that is about to show its window, or to end, is waited for.
+bool TakePlace(Platform::Descriptor& place) {
+    const char* display = std::getenv("DISPLAY");
+    const WString folder = GetClientFolder(), name = WString(display ? display : "").Replace("/", "_");
+    CreateDir(folder, true);
+    for (const uint32_t start = Millisecs(); Millisecs() - start < START_MILLISECONDS; Sleep(PLACE_MILLISECONDS)) {
+        if (ActivateWindowByText(ClientName)) return false;
+        try {
+            place = Platform::LockFile(DiskPath(folder + "/launcher" + name + ".lock"));
+        } catch (const std::system_error&) {
+            return true; // nothing can be saved either, which the user will hear about
+        }
+        // Where the data folder is another one, only the window tells.
+        if (place) return !ActivateWindowByText(ClientName);
+    }
+    return false;
+}
+
 template <class... Kind>
 void Release(std::shared_ptr<Kind>&... objects) {
     (objects.reset(), ...);
@@ -102,12 +144,9 @@ void Release(std::shared_ptr<Kind>&... objects) {
 } // namespace
 
 int RunLauncher() {
+    Platform::Descriptor place;
+    if (!TakePlace(place)) return EXIT_ALREADY_RUNNING;
     if (!InitWebClient(LoadWebService())) ShowError("CURL failed to initialze.");
-    if (!CheckClientVersion()) {
-        Notify("This client version is no longer supported. Please download a newer version.", ClientName, true);
-        return EXIT_QUIT;
-    }
-    if (ActivateWindowByText(ClientName)) return EXIT_ALREADY_RUNNING;
 
     const auto texturePlugin = LoadPlugin(AppDir() + "/Plugins/FITextureLoader", LOAD_QUIET);
     LoadClientSettings();
@@ -136,7 +175,8 @@ bool OpenLauncher(const std::shared_ptr<Display>& display) {
     CreatePages();
     BuildPages(ui->GetRoot());
     FollowDisplayScale(ui, *display);
-    if (GetAuthenticationToken() && IsOnline()) LoginPage->StartSignIn();
+    CheckVersion();
+    if ((GetAuthenticationToken() || IsTokenInKeyring()) && IsOnline()) LoginPage->StartSignIn();
 
     MainWindow->Show();
     MainWindow->Activate();
@@ -162,14 +202,17 @@ bool HandleLauncherEvent(const Event& event) {
 }
 
 void CloseLauncher() {
-    // The pages wait for their threads, and a server may keep those waiting.
-    const Platform::HttpBlock hangUp;
-
     // A settings field reports its text when it loses the focus.
     ContentPanel->GetInterface()->SetFocus(nullptr);
     MainWindow->Hide();
     SaveClientSettings();
     SaveUserData();
+    AwaitKeyring();
+
+    // The threads end before the pages, and a server or a question may keep them waiting.
+    const Platform::HttpBlock hangUp;
+    const Keyring::Hush hush;
+    EndBackgroundWork();
     Release(InstallPage, LoginPage, SideColumn, ProjectsPage, CommunityPage, LearnPage, SettingsPage, BackgroundPanel,
             ContentPanel, BackdropPanel, MainWindow);
 }

@@ -44,6 +44,7 @@ extern std::shared_ptr<Panel> BackdropPanel;
 int RunLauncher();
 
 /// Builds and shows the window, and resumes a saved sign-in. The settings and the sign-in must have been loaded.
+/// The program quits later if the service does not support its version.
 bool OpenLauncher(const std::shared_ptr<Display>& display);
 
 /// Handles an event that no page has consumed. False when it is time to quit.

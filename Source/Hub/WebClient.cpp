@@ -2,6 +2,8 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Web.h"
+#include "Classes/Images/Pixmap.h"
 #include "Platform/System/Http.h"
 
 #include <cstdio>
@@ -24,16 +26,24 @@ String ReadServiceSetting(const Json& settings, const char* key, const char* var
     return value && *value ? String(value) : String(JsonToWString(Member(settings, key)));
 }
 
-Platform::HttpResponse Send(Platform::HttpRequest request) {
-    if (!IsServiceSecure()) {
-        Print("Error: Passwords and tokens only go to a service that uses HTTPS or runs on this machine.");
-        return {};
-    }
+constexpr int QUERY_SECONDS = 30, QUERY_STALL_SECONDS = 10;
+constexpr uint64_t MAX_REPLY_BYTES = 16 << 20;
+constexpr size_t MAX_SHOWN_CHARACTERS = 1000;
+
+Platform::HttpResponse SendToAccount(Platform::HttpRequest request) {
     // A redirect would carry the password along to any host.
     request.redirects = Platform::Redirects::Never;
-    auto response = Platform::SendHttpRequest(request);
+    auto response = SendSecret(request);
     if (!response.complete) std::fprintf(stderr, "curl_easy_perform() failed: %s\n", response.error.c_str());
     return response;
+}
+
+/// A gateway on the way says no in a page of its own.
+bool IsRefusal(const Platform::HttpResponse& response, const Json& reply) {
+    constexpr int UNAUTHORIZED = 401, FORBIDDEN = 403;
+    if (!response.complete || !reply.is_object()) return false;
+    return response.status == UNAUTHORIZED || response.status == FORBIDDEN ||
+           (response.Succeeded() && Member(reply, "errorMessage").is_string());
 }
 
 } // namespace
@@ -66,17 +76,34 @@ bool IsServiceSecure() {
     return ServiceAddress.StartsWith("https://") || IsLoopbackUrl(ServiceAddress);
 }
 
+Platform::HttpRequest MakeQuery(const String& url) {
+    Platform::HttpRequest request;
+    request.url = url;
+    request.timeoutSeconds = QUERY_SECONDS;
+    request.stallSeconds = QUERY_STALL_SECONDS;
+    request.maxBytes = MAX_REPLY_BYTES;
+    return request;
+}
+
+Platform::HttpResponse SendSecret(const Platform::HttpRequest& request) {
+    if (IsServiceSecure() && String(request.url).StartsWith(ServiceUrl("/"))) return Platform::SendHttpRequest(request);
+    Print("Error: Passwords and tokens only go to a service that uses HTTPS or runs on this machine.");
+    Platform::HttpResponse refused;
+    refused.error = "The service is not secure";
+    return refused;
+}
+
 bool IsOnline() {
     return IsLoopbackUrl(ServiceAddress) || Platform::HasNetworkConnection();
 }
 
-Json WebApiRequest(const String& path, const String& token, const String& query) {
-    Platform::HttpRequest request;
-    request.url = WebApiBaseUrl + "api" + path + (query.empty() ? query : "?" + query);
+Json WebApiRequest(const String& path, const String& token, const String& query, bool* refused) {
+    auto request = MakeQuery(WebApiBaseUrl + "api" + path + (query.empty() ? query : "?" + query));
     request.headers.push_back("Authorization: Bearer " + token);
 
-    const auto response = Send(request);
+    const auto response = SendToAccount(request);
     Json reply = ParseJson(response.body);
+    if (refused) *refused = IsRefusal(response, reply);
     if (const Json& error = Member(reply, "errorMessage"); error.is_string()) {
         Print("Error: " + error.get<std::string>());
         return {};
@@ -86,15 +113,23 @@ Json WebApiRequest(const String& path, const String& token, const String& query)
 
 String RequestAccessToken(const WString& username, const WString& password, const String& scope) {
     using Platform::EscapeUrlComponent;
-    Platform::HttpRequest request;
-    request.url = WebApiBaseUrl + "oauth/token/";
+    auto request = MakeQuery(WebApiBaseUrl + "oauth/token/");
     request.body = "username=" + EscapeUrlComponent(username.ToUtf8()) +
                    "&password=" + EscapeUrlComponent(password.ToUtf8()) + "&client_id=" + WebApiClientId +
                    "&grant_type=password&scope=" + String(EscapeUrlComponent(scope));
 
-    const Json reply = ParseJson(Send(request).body);
+    const Json reply = ParseJson(SendToAccount(request).body);
     const Json& token = Member(reply, "access_token");
     return token.is_string() ? token.get<std::string>() : std::string();
+}
+
+WString ShownText(const Json& value) {
+    return JsonToWString(value).Left(MAX_SHOWN_CHARACTERS);
+}
+
+std::shared_ptr<Pixmap> FetchPicture(const WString& url) {
+    const WString file = CacheUrl(url, false, MAX_REPLY_BYTES);
+    return file.empty() ? nullptr : LoadPixmap(file, LOAD_QUIET);
 }
 
 } // namespace BrelkEngine::Hub

@@ -2,7 +2,16 @@
 
 #include "Classes/Core/Json.h"
 
-// Requests block, and may run on any thread once InitWebClient has been called.
+// Requests block, so they belong on a thread of their own; see Background.h. InitWebClient comes first.
+
+namespace BrelkEngine {
+class Pixmap;
+}
+
+namespace BrelkEngine::Platform {
+struct HttpRequest;
+struct HttpResponse;
+} // namespace BrelkEngine::Platform
 
 namespace BrelkEngine::Hub {
 
@@ -28,13 +37,27 @@ bool IsLoopbackUrl(const String& url);
 /// Whether the service uses HTTPS or runs on this machine. No other gets secrets or may supply programs.
 bool IsServiceSecure();
 
+/// A request for a short reply, with limits to match.
+Platform::HttpRequest MakeQuery(const String& url);
+
+/// Everything that holds a password or token goes through here. Fails, with an error line, unless the address is one of
+/// the service and that is secure.
+Platform::HttpResponse SendSecret(const Platform::HttpRequest& request);
+
 /// True when the machine has a network connection or the service runs on it.
 bool IsOnline();
 
 /// An authorised GET of `path` below "/community/api". Null unless the service answers with an object that is no error.
-Json WebApiRequest(const String& path, const String& token, const String& query = {});
+/// `refused` tells whether the service itself turned the token down, rather than something on the way to it.
+Json WebApiRequest(const String& path, const String& token, const String& query = {}, bool* refused = nullptr);
 
 /// The OAuth password grant. Empty on any failure.
 String RequestAccessToken(const WString& username, const WString& password, const String& scope);
+
+/// A text of the service for the window, cut to a length that this can lay out. Empty for anything but a text.
+WString ShownText(const Json& value);
+
+/// A picture from any web address, through the web cache. Null on failure.
+std::shared_ptr<Pixmap> FetchPicture(const WString& url);
 
 } // namespace BrelkEngine::Hub

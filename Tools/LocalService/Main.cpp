@@ -1,6 +1,7 @@
 #include "Classes/Files/Utilities.h"
 #include "LocalService.h"
 
+#include <fstream>
 #include <iostream>
 #include <nlohmann/json.hpp>
 
@@ -17,8 +18,22 @@ constexpr const char* USAGE = R"(LocalService +folder FOLDER [+channels FOLDER] 
 Stands in for the launcher's web service, and writes its address to standard output once it listens.
   +folder    holds the account and Mods/; made on the first start
   +channels  holds one folder for each release channel; by default Channels/ in the first folder
-  +port      0 takes any free port; by default 47310
+  +port      0 takes any free port, the last one if possible; by default 47310
 )";
+
+/// Launchers show a token only to the address that gave it, so `portFile` remembers the port for the next start.
+String BindAnyPort(LocalService& service, const fs::path& portFile) {
+    int port = 0;
+    std::ifstream(portFile) >> port;
+    try {
+        if (port > 0) return service.Bind(port);
+    } catch (const std::runtime_error&) {
+        // Another program has it now.
+    }
+    const String address = service.Bind(0);
+    std::ofstream(portFile) << address.Split(":").back();
+    return address;
+}
 
 void ExplainSignIn(Account& account, const fs::path& file) {
     const String password = account.Exists() ? String("as shown on the first start") : account.Create();
@@ -43,7 +58,8 @@ int main(int argc, char** argv) try {
     const fs::path accountFile = folder / "account.json";
     Account account(accountFile.string());
     LocalService service(account, channels.empty() ? folder / "Channels" : channels, folder / "Mods");
-    const String address = service.Bind(ValueOr(Member(options, "port"), DEFAULT_PORT));
+    const int port = ValueOr(Member(options, "port"), DEFAULT_PORT);
+    const String address = port == 0 ? BindAnyPort(service, folder / "port") : service.Bind(port);
     ExplainSignIn(account, accountFile);
     std::cout << address << std::endl;
     return service.Run() ? 0 : 1;

@@ -11,7 +11,7 @@ list(APPEND data Materials Docs) # the build adds these
 list(REMOVE_DUPLICATES data)
 list(REMOVE_ITEM data service.json background.jpg) # the launcher's own
 list(TRANSFORM data PREPEND ${BUILD}/bin/)
-file(COPY ${data} DESTINATION ${channel}/common)
+file(COPY ${data} ${SOURCE}/Examples DESTINATION ${channel}/common)
 
 file(GLOB drivers ${BUILD}/bin/Drivers)
 file(COPY ${BUILD}/bin/Plugins ${drivers} ${PROGRAMS} DESTINATION ${channel}/linux)

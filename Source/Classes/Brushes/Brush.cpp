@@ -28,7 +28,7 @@ std::shared_ptr<Mesh> CreateMeshOf(const std::shared_ptr<Material>& material) {
 
 Brush::Brush() {
     renderNode = std::make_shared<RenderModel>();
-    bodySettings.collisionType = COLLISION_SCENE;
+    SetCollisionType(COLLISION_SCENE);
     pickMode = PICK_MESH;
     shadows = true;
     navigationMode = true;

@@ -22,18 +22,18 @@ int ToCell(float fraction, int cells) {
 
 } // namespace
 
-LightGrid::LightGrid(const Lens& lens, const Mat4& view) : lens(lens), view(view) {}
+LightGrid::LightGrid(const Lens& lens, const Mat4& view) : lens(lens), view(view), scale(view.Inverse().GetScale()) {}
 
 void LightGrid::AddDirectional(int light) {
     entries.push_back({DIRECTIONAL_SLOT, light});
 }
 
 void LightGrid::AddSphere(int light, const Vec3& center, float radius) {
-    const Vec3 scale = view.GetScale();
-    const Vec3 middle = view * center;
-    const float reach = radius * std::max({scale.x, scale.y, scale.z});
-    Add(light, Aabb(middle - reach, middle + reach),
-        [&](const Aabb& cell) { return cell.DistanceToPoint(middle) <= reach; });
+    const Vec3 middle = view * center, reach = radius / scale;
+    Add(light, Aabb(middle - reach, middle + reach), [&](const Aabb& cell) {
+        const Vec3 nearest = Min(Max(middle, cell.min), cell.max);
+        return ((nearest - middle) * scale).Length() <= radius;
+    });
 }
 
 void LightGrid::AddVolume(int light, const ConvexVolume& volume) {

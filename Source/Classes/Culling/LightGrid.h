@@ -40,6 +40,7 @@ private:
 
     const Lens lens;
     const Mat4 view;
+    const Vec3 scale; ///< The camera's.
     std::vector<Entry> entries;
 };
 

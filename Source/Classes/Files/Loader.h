@@ -1,10 +1,8 @@
 #pragma once
 
 #include "Classes/Core/Object.h"
-#include "Classes/Core/String.h"
 
 #include <memory>
-#include <set>
 #include <vector>
 
 namespace BrelkEngine {
@@ -16,18 +14,11 @@ namespace BrelkEngine::Core {
 
 enum class LoaderKind { Model, Texture, Material, Sound };
 
-/// Reads one file format into an asset.
+/// Reads one file format into an asset. Loaders recognise files by their contents.
 class Loader : public Object {
 public:
     /// False when the stream or the asset is not its kind, or the file is damaged; the caller then seeks back.
     virtual bool Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Asset>& asset, int flags) = 0;
-
-    /// Lower case, without the dot. Informative: loaders recognise files by their contents.
-    std::vector<WString> extensions;
-
-protected:
-    /// Gathered during a load, to be printed once each.
-    std::set<WString> warnings;
 };
 
 /// Appends to the loaders of a kind, which are tried in this order. May be called before main().

@@ -15,11 +15,14 @@ namespace BrelkEngine {
 
 namespace {
 
-/// A read holds up its caller, often a whole window, so it gives up on a server that is slow to answer.
-constexpr int READ_SECONDS = 20, READ_STALL_SECONDS = 5;
+/// A read holds up its caller, often a whole window, so it gives up on a server that does not answer. One that does may
+/// take its time, but not for ever.
+constexpr int STALL_SECONDS = 5, SHORT_STALL_SECONDS = 1, LONGEST_SECONDS = 3600;
+
+constexpr uint64_t MAX_DOWNLOAD_BYTES = uint64_t(1) << 40;
 
 /// Servers that have kept a read waiting in vain. The next reads from them fail at once for a while, since a folder of
-/// materials may name one a hundred times. After several such servers, so do reads from any other.
+/// materials may name one a hundred times.
 class SilentServers {
 public:
     void Add(const WString& server) {
@@ -30,7 +33,13 @@ public:
     bool Includes(const WString& server) {
         const std::scoped_lock lock(mutex);
         std::erase_if(ignoredUntil, [](const auto& entry) { return entry.second < Clock::now(); });
-        return ignoredUntil.contains(server) || ignoredUntil.size() >= SEVERAL;
+        return ignoredUntil.contains(server);
+    }
+
+    /// With several of them the network itself may be down, and then every other server would take its time too.
+    bool AreSeveral() {
+        const std::scoped_lock lock(mutex);
+        return ignoredUntil.size() >= SEVERAL;
     }
 
 private:
@@ -73,6 +82,7 @@ bool MakeCacheFolder(const WString& folder) {
 String FetchUrl(const String& url) {
     Platform::HttpRequest request;
     request.url = url.Replace(" ", "%20");
+    request.timeoutSeconds = LONGEST_SECONDS;
     Platform::HttpResponse response = Platform::SendHttpRequest(request);
     return response.complete ? std::move(response.body) : std::string();
 }
@@ -80,6 +90,7 @@ String FetchUrl(const String& url) {
 bool DownloadFile(const WString& url, const WString& destination, const DownloadCallback& callback,
                   std::shared_ptr<Object> extra) {
     Platform::HttpRequest request;
+    request.maxBytes = MAX_DOWNLOAD_BYTES;
     if (callback) {
         request.progress = [&](uint64_t received, uint64_t total) {
             return callback(total == 0 ? 0.0f : static_cast<float>(received) / static_cast<float>(total), extra);
@@ -105,7 +116,7 @@ WString WebCachePath(const WString& url) {
     return FileType(path, false) == FILE_FOLDER ? JoinPath(path, "?") : path;
 }
 
-WString CacheUrl(const WString& url, bool refresh) {
+WString CacheUrl(const WString& url, bool refresh, uint64_t maxBytes) {
     const WString path = WebCachePath(url), server = GetServer(url);
     if (path.empty() || (!refresh && FileType(path, false) == FILE_FILE)) return path;
     if (const WString folder = ExtractDir(path); !MakeCacheFolder(folder)) {
@@ -113,15 +124,16 @@ WString CacheUrl(const WString& url, bool refresh) {
         return {};
     }
 
-    Platform::HttpRequest request;
-    request.timeoutSeconds = READ_SECONDS;
-    request.stallSeconds = READ_STALL_SECONDS;
-    Platform::HttpResponse response;
     auto& silentServers = Core::Global<SilentServers>();
     const bool ignored = silentServers.Includes(server);
-    response.error = ignored ? "Servers have just kept other requests waiting" : "The web cache cannot be written";
+    Platform::HttpRequest request;
+    request.timeoutSeconds = LONGEST_SECONDS;
+    request.stallSeconds = silentServers.AreSeveral() ? SHORT_STALL_SECONDS : STALL_SECONDS;
+    request.maxBytes = maxBytes;
+    Platform::HttpResponse response;
+    response.error = ignored ? "The server has just kept another request waiting" : "The web cache cannot be written";
     if (!ignored && Download(url, path, request, response)) return path;
-    if (response.timedOut) silentServers.Add(server);
+    if (response.silent) silentServers.Add(server);
     if (!response.complete) Print("Error: Failed to read \"" + url + "\": " + response.error);
     return {};
 }

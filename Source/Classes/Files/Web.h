@@ -13,7 +13,8 @@ namespace BrelkEngine {
 /// Gets the fraction done, 0 while the size is unknown, on the downloading thread. False cancels.
 using DownloadCallback = std::function<bool(float progress, std::shared_ptr<Object> extra)>;
 
-/// The body of the reply, also of an error page. Empty when the transfer fails or breaks off. Never cached.
+/// The body of the reply, also of an error page. Empty when the transfer fails or breaks off, or passes 1 GiB. Never
+/// cached.
 String FetchUrl(const String& url);
 
 /// Escapes spaces and "+" in the address. On failure, an error status or cancellation the destination is untouched.
@@ -24,8 +25,8 @@ bool DownloadFile(const WString& url, const WString& destination, const Download
 WString WebCachePath(const WString& url);
 
 /// The cached file of a URL, downloaded first when it is missing or `refresh` is set. Empty on failure: also when the
-/// server stays silent for 5 seconds or takes more than 20, which is why large files are for DownloadFile().
-WString CacheUrl(const WString& url, bool refresh = false);
+/// server stays silent for 5 seconds, and for a file that takes an hour or is longer than `maxBytes`.
+WString CacheUrl(const WString& url, bool refresh = false, uint64_t maxBytes = uint64_t(4) << 30);
 
 bool ClearWebCache();
 

@@ -187,10 +187,6 @@ void FillTexture(const ImageReader& reader, const Layout& layout, const WString&
 
 } // namespace
 
-DDSTextureLoader::DDSTextureLoader() {
-    extensions = {"dds"};
-}
-
 bool DDSTextureLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Asset>& asset, int flags) {
     auto* texture = dynamic_cast<TextureTarget*>(asset.get());
     const auto layout = ReadLayout(*stream, texture != nullptr);

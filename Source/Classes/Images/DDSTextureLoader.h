@@ -7,8 +7,6 @@ namespace BrelkEngine::Core {
 /// Reads a DDS file into a Pixmap (one image) or into an asset that is a TextureTarget (every image).
 class DDSTextureLoader : public Loader {
 public:
-    DDSTextureLoader();
-
     bool Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Asset>& asset, int flags) override;
 
     /// The image that a pixmap receives. `face` is a layer, a cube face or a slice of a volume.

@@ -5,61 +5,15 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
 #include "Classes/Images/Pixmap.h"
-
-#include <cmath>
-#include <cstdio>
-#include <cstdlib>
-#include <cstring>
-#include <numeric>
-#include <span>
-
-// Far-off coordinates overflow the library's fixed-point numbers, which only misplaces pixels: it clips what it writes.
-#ifdef __clang__
-#pragma clang attribute push(__attribute__((no_sanitize("float-cast-overflow", "signed-integer-overflow", "shift"))),  \
-                             apply_to = function)
-#endif
-#define NANOSVG_IMPLEMENTATION
-#define NANOSVGRAST_IMPLEMENTATION
-#include <nanosvg/nanosvg.h>
-#include <nanosvg/nanosvgrast.h>
-#ifdef __clang__
-#pragma clang attribute pop
-#endif
+#include "Classes/Images/SvgDrawing.h"
 
 namespace BrelkEngine {
 namespace {
 
-constexpr float DOTS_PER_INCH = 96;
-
 /// A damaged size attribute must not be able to exhaust memory.
 constexpr int MAX_RASTER_SIDE = 16384;
 
-/// The rasterizer walks a stroke dash by dash, and never ends when they are too short to advance a coordinate.
-bool HasTooManyDashes(const NSVGshape& shape) {
-    constexpr float MAX_PATTERNS = 10'000;
-    float length = 0; // at least that of the stroke, counted from the origin
-    for (const NSVGpath* path = shape.paths; path; path = path->next)
-        for (int i = 0; i < 2 * path->npts; ++i) length += std::abs(path->pts[i] - (i < 2 ? 0 : path->pts[i - 2]));
-    const float pattern = std::accumulate(shape.strokeDashArray, shape.strokeDashArray + shape.strokeDashCount, 0.0f);
-    return !(length / pattern <= MAX_PATTERNS && pattern > 0 && std::isfinite(pattern + shape.strokeDashOffset));
-}
-
-/// The rasterizer turns these numbers into indices of a colour table, and lets a NaN through its range check.
-void MendGradient(const NSVGpaint& paint) {
-    constexpr float LARGEST_FACTOR = 1e15f;
-    if (paint.type != NSVG_PAINT_LINEAR_GRADIENT && paint.type != NSVG_PAINT_RADIAL_GRADIENT) return;
-    for (float& factor : paint.gradient->xform)
-        if (!(std::abs(factor) <= LARGEST_FACTOR)) factor = 0;
-    for (NSVGgradientStop& stop : std::span(paint.gradient->stops, paint.gradient->nstops))
-        if (std::isnan(stop.offset)) stop.offset = 0;
-}
-
 } // namespace
-
-struct Icon::Drawing {
-    std::unique_ptr<NSVGimage, decltype(&nsvgDelete)> image{nullptr, nsvgDelete};
-    std::unique_ptr<NSVGrasterizer, decltype(&nsvgDeleteRasterizer)> rasterizer{nullptr, nsvgDeleteRasterizer};
-};
 
 Icon::Icon() = default;
 Icon::~Icon() = default;
@@ -74,17 +28,9 @@ bool Icon::Reload(int) {
 }
 
 bool Icon::Parse(std::string svg) {
-    auto parsed = std::make_unique<Drawing>();
-    std::string scratch = svg; // the parser writes into its input
-    parsed->image.reset(nsvgParse(scratch.data(), "px", DOTS_PER_INCH));
-    if (!parsed->image) return false;
-    for (NSVGshape* shape = parsed->image->shapes; shape; shape = shape->next) {
-        if (shape->strokeDashCount > 0 && HasTooManyDashes(*shape)) shape->strokeDashCount = 0;
-        MendGradient(shape->fill);
-        MendGradient(shape->stroke);
-    }
-
-    iconsize = {SaturateCast<int>(parsed->image->width), SaturateCast<int>(parsed->image->height)};
+    auto parsed = SvgDrawing::Parse(svg);
+    if (!parsed) return false;
+    iconsize = {SaturateCast<int>(parsed->GetSize().x), SaturateCast<int>(parsed->GetSize().y)};
     text = std::move(svg);
     drawing = std::move(parsed);
     pixmaps.clear();
@@ -125,11 +71,7 @@ std::shared_ptr<Pixmap> Icon::Rasterize(float scale, bool cache) {
 
     const int width = Round(size.x * scale), height = Round(size.y * scale);
     auto pixmap = Max(width, height) <= MAX_RASTER_SIDE ? CreatePixmap(width, height, TEXTURE_RGBA) : nullptr;
-    if (!pixmap) return nullptr;
-
-    if (!drawing->rasterizer) drawing->rasterizer.reset(nsvgCreateRasterizer());
-    nsvgRasterize(drawing->rasterizer.get(), drawing->image.get(), 0, 0, scale, pixmap->Data(), width, height,
-                  width * pixmap->bytesperblock);
+    if (!pixmap || !drawing->Paint(scale, *pixmap)) return nullptr;
     if (cache) pixmaps[scale] = pixmap;
     return pixmap;
 }

@@ -11,6 +11,7 @@ namespace BrelkEngine {
 
 class Pixmap;
 class Stream;
+class SvgDrawing;
 
 /// An SVG image, drawn on demand at any scale. GUI thread only.
 class Icon : public Asset {
@@ -32,17 +33,15 @@ public:
     /// Writes the text as it was read. The extension must be "svg".
     bool Save(const WString& path, int flags = SAVE_DEFAULT) override;
 
-    /// Straight RGBA; null for an empty icon or a result below one pixel. With `cache`, callers that ask for the same
-    /// scale share one pixmap.
+    /// Straight RGBA; null for an empty icon, a result below one pixel or a drawing that would take too long. With
+    /// `cache`, callers that ask for the same scale share one pixmap.
     std::shared_ptr<Pixmap> Rasterize(float scale = 1, bool cache = true);
 
 private:
-    struct Drawing;
-
     bool Parse(std::string svg);
 
     std::string text;
-    std::unique_ptr<Drawing> drawing;
+    std::unique_ptr<SvgDrawing> drawing;
     std::map<float, std::weak_ptr<Pixmap>> pixmaps; // by scale
 };
 

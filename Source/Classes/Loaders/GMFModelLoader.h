@@ -7,8 +7,6 @@ namespace BrelkEngine::Core {
 /// Reads a GMF2 container (Docs/GMF2.md) into a ModelBase.
 class GMFModelLoader : public Loader {
 public:
-    GMFModelLoader() { extensions = {"gmf"}; }
-
     bool Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Asset>& asset, int flags) override;
 };
 

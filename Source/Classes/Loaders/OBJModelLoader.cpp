@@ -1,10 +1,10 @@
 #include "Classes/Loaders/OBJModelLoader.h"
 
-#include "Classes/Core/Encoding.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
+#include "Classes/Files/WordReader.h"
 #include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
@@ -23,70 +23,8 @@ using MaterialLibrary = std::map<std::string, std::shared_ptr<Material>, std::le
 
 constexpr uint32_t NONE = UINT32_MAX;
 
-bool IsKeyword(std::string_view word, std::string_view lowerCase) {
-    constexpr char CASE_BIT = 0x20;
-    return std::ranges::equal(word, lowerCase, [](char a, char b) { return (a | CASE_BIT) == b; });
-}
-
-/// The lines of a text as words, without copying any.
-class Statements {
-public:
-    /// A "#" always opens a comment at the start of a line; with `trailingComments`, anywhere but inside a name.
-    Statements(const Buffer& file, bool trailingComments)
-        : text(DecodeText(file.Bytes(), converted)), next(text.data()), end(next + text.size()),
-          trailingComments(trailingComments) {}
-
-    /// Moves to the next line that has words. False at the end.
-    bool Next() {
-        words.clear();
-        const char* at = next;
-        while (at != end) {
-            if (IsLineEnd(*at) && !words.empty()) break;
-            if (IsSpace(*at)) {
-                ++at;
-            } else if (*at == '#' && (trailingComments || words.empty())) {
-                at = std::find_if(at, end, IsLineEnd);
-            } else {
-                const char* start = at;
-                while (at != end && !IsSpace(*at) && (*at != '#' || !trailingComments || IsNameLine())) ++at;
-                words.emplace_back(start, at);
-            }
-        }
-        next = at;
-        return !words.empty();
-    }
-
-    /// The number that a word starts with, or 0.
-    float GetFloat(size_t index) const {
-        const std::string_view word = words[index];
-        float value = 0;
-        std::from_chars(word.data() + word.starts_with('+'), word.data() + word.size(), value);
-        return std::isfinite(value) ? value : 0;
-    }
-
-    Vec3 GetVec3() const { return {GetFloat(1), GetFloat(2), GetFloat(3)}; }
-
-    /// Everything after the keyword: one name, which may hold blanks.
-    std::string_view GetName() const { return {words[1].data(), words.back().data() + words.back().size()}; }
-
-    std::vector<std::string_view> words;
-
-private:
-    /// Whether the rest of the line is a name, after its keyword.
-    bool IsNameLine() const {
-        constexpr std::string_view KEYWORDS[] = {"o", "usemtl", "mtllib"};
-        return !words.empty() && std::ranges::any_of(KEYWORDS, [&](auto word) { return IsKeyword(words[0], word); });
-    }
-
-    static bool IsLineEnd(char c) { return c == '\n' || c == '\r' || c == '\0'; }
-    static bool IsSpace(char c) { return static_cast<unsigned char>(c) <= ' '; }
-
-    std::string converted;
-    const std::string_view text;
-    const char* next;
-    const char* const end;
-    const bool trailingComments;
-};
+/// After these, the rest of the line is one name.
+constexpr std::string_view NAMING[] = {"o", "usemtl", "mtllib"};
 
 /// For a name that is not known as it stands.
 std::string_view WithoutComment(std::string_view name) {
@@ -94,13 +32,13 @@ std::string_view WithoutComment(std::string_view name) {
 }
 
 /// The file that a statement names, blanks and all; if there is none, the one that its first word names.
-WString FindFileOf(const Statements& line, const WString& modelPath) {
+WString FindFileOf(const WordReader& line, const WString& modelPath) {
     const WString path = PathBeside(modelPath, WString(line.GetName()));
     return line.words.size() == 2 || FileType(path) == FILE_FILE ? path : PathBeside(modelPath, WString(line.words[1]));
 }
 
 /// False for a setting that materials have no place for.
-bool ReadMaterialStatement(const Statements& line, Material& material, const WString& modelPath) {
+bool ReadMaterialStatement(const WordReader& line, Material& material, const WString& modelPath) {
     constexpr std::pair<std::string_view, TextureSlot> MAPS[] = {{"map_Kd", TEXTURE_BASE},
                                                                  {"map_Bump", TEXTURE_NORMAL},
                                                                  {"map_Kn", TEXTURE_NORMAL},
@@ -128,7 +66,7 @@ bool ReadLibrary(const WString& modelPath, const WString& path, MaterialLibrary&
     if (!text) return true;
     bool isComplete = true;
     std::shared_ptr<Material> material;
-    for (Statements line(*text, false); line.Next();) {
+    for (WordReader line(*text, false); line.Next();) {
         if (line.words.size() < 2) continue;
         if (line.words[0] == "newmtl") {
             material = library[std::string(line.GetName())] = CreateMaterial();
@@ -211,7 +149,7 @@ public:
     explicit OBJReader(const WString& path) : path(path) {}
 
     std::shared_ptr<Model> Read(const Buffer& text) {
-        for (Statements line(text, true); line.Next();) ReadStatement(line);
+        for (WordReader line(text, true, NAMING); line.Next();) ReadStatement(line);
         FinishMeshes();
         if (!positions.empty() && model->lods[0]->meshes.empty()) omissions.try_emplace("points and lines");
         return model;
@@ -229,9 +167,9 @@ private:
         std::vector<uint32_t> indices;
     };
 
-    void ReadStatement(const Statements& line) {
+    void ReadStatement(const WordReader& line) {
         const auto is = [&](std::string_view keyword, size_t arguments) {
-            return line.words.size() > arguments && IsKeyword(line.words[0], keyword);
+            return line.words.size() > arguments && line.StartsWith(keyword);
         };
         if (is("f", 2)) {
             ReadFace(std::span(line.words).subspan(1));

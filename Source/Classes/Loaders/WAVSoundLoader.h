@@ -7,8 +7,6 @@ namespace BrelkEngine::Core {
 /// Reads RIFF WAVE files of 8- or 16-bit samples, mono or stereo. A file that is cut off loads as far as it goes.
 class WAVSoundLoader : public Loader {
 public:
-    WAVSoundLoader() { extensions = {"wav"}; }
-
     bool Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Asset>& asset, int flags) override;
 };
 

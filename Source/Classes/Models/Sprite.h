@@ -9,8 +9,8 @@ namespace BrelkEngine {
 class Font;
 class Stream;
 
-/// A flat, unlit rectangle or text in the entity's X-Y plane, facing -Z. One unit is one pixel for an orthographic
-/// camera of zoom 1. Main thread only.
+/// A flat rectangle or text in the entity's X-Y plane, facing -Z. It is unlit until it gets a material with another
+/// shader family. One unit is one pixel for an orthographic camera of zoom 1. Main thread only.
 class Sprite : public Entity {
 public:
     /// How a text sprite is set.

@@ -6,6 +6,7 @@
 #include "Classes/Models/Model.h"
 #include "Classes/Navigation/Detour.h"
 #include "Classes/Physics/Collider.h"
+#include "Classes/Scene/EntityPlacement.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Terrain/Terrain.h"
 
@@ -46,7 +47,7 @@ void NavTile::Gather(Entity& entity, const Mat4& toMesh, TileInput& input) {
     auto surface = GetSurface(entity, TransformAABB(area, matrix.Inverse()));
     if (surface.findTriangles && TransformAABB(surface.bounds, matrix).IntersectsAabb(area)) {
         input.obstacles.push_back({std::move(surface), matrix});
-        entity.navigationTiles.AddOnce(Self<NavTile>());
+        entity.placement.navigationTiles.AddOnce(Self<NavTile>());
     }
     for (const auto& kid : entity.GetKids()) Gather(*kid, toMesh, input);
 }

@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <enet/enet.h>
+#include <span>
 
 namespace BrelkEngine {
 
@@ -16,6 +17,32 @@ constexpr enet_uint8 CHANNEL = 0;
 /// "No message" ends the loop in which a caller reads what has arrived, so packets that hold none must not cause it.
 /// One peer that sends nothing else must not keep the caller for ever either.
 constexpr int MAX_SKIPPED_PACKETS = 1000;
+
+/// An eighth of a server's places.
+constexpr int MAX_UNCONFIRMED_PEERS = 128;
+
+/// Anybody can ask for connections by the thousand, and each holds a place for half a minute even if nobody confirms
+/// it. One address gets only so many of those. The next request takes the place of one that has let a reminder pass, or
+/// is dropped until the client repeats it. Gives 1 to drop the datagram.
+int LimitUnconfirmedPeers(ENetHost* host, ENetEvent*) {
+    enet_uint16 header = 0;
+    if (host->receivedDataLength < sizeof header) return 0;
+    std::memcpy(&header, host->receivedData, sizeof header);
+    const enet_uint16 peerId = ENET_NET_TO_HOST_16(header) & ENET_PROTOCOL_MAXIMUM_PEER_ID;
+    if (peerId != ENET_PROTOCOL_MAXIMUM_PEER_ID) return 0; // from a peer that has its place
+
+    int unconfirmed = 0;
+    ENetPeer* silent = nullptr;
+    for (ENetPeer& peer : std::span(host->peers, host->peerCount)) {
+        if (peer.state != ENET_PEER_STATE_ACKNOWLEDGING_CONNECT || peer.address.host != host->receivedAddress.host)
+            continue;
+        ++unconfirmed;
+        if (peer.earliestTimeout != 0) silent = &peer;
+    }
+    if (unconfirmed < MAX_UNCONFIRMED_PEERS) return 0;
+    if (silent) enet_peer_reset(silent);
+    return silent ? 0 : 1;
+}
 
 using Packet = std::unique_ptr<ENetPacket, decltype(&enet_packet_destroy)>;
 
@@ -61,6 +88,7 @@ std::unique_ptr<NetworkHost> NetworkHost::Create(const NetworkAddress* address, 
     InitializeEnet();
     const ENetAddress bound = address ? ENetAddress{address->host, address->port} : ENetAddress{};
     ENetHost* host = enet_host_create(address ? &bound : nullptr, maxPeers, channels, 0, 0);
+    if (host && address) host->intercept = LimitUnconfirmedPeers;
     return host ? std::make_unique<NetworkHost>(host) : nullptr;
 }
 

@@ -4,6 +4,7 @@
 #include "Classes/Physics/PhysicsJoint.h"
 #include "Classes/Physics/PhysicsThreadManager.h"
 #include "Classes/Scene/Entity.h"
+#include "Classes/Scene/EntityPhysics.h"
 #include "Classes/Scene/World.h"
 
 namespace BrelkEngine {
@@ -29,7 +30,7 @@ std::shared_ptr<Joint> Joint::Create(JointKind kind, const Vec3& pivot, const Ve
     auto joint = std::make_shared<Joint>();
     for (const auto& entity : {parent, child}) {
         if (!entity) continue;
-        entity->joints.Add(joint);
+        entity->physics.joints.Add(joint);
         entity->FlushPhysicsMatrix();
     }
     if (kind == JointKind::Ball) joint->limits = Vec2(0, Physics::FREE_TWIST);

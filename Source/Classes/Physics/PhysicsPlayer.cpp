@@ -1,6 +1,7 @@
 #include "Classes/Physics/PhysicsPlayer.h"
 
 #include "Classes/Core/GameEngine.h"
+#include "Classes/Math/Transform.h"
 #include "Classes/Physics/PhysicsShape.h"
 #include "Classes/Physics/PhysicsWorld.h"
 #include "Classes/Physics/Solver3D/Body3D.h"
@@ -15,6 +16,9 @@ constexpr float FOOT_RADIUS = PhysicsPlayer::RADIUS * 0.9f;
 
 /// Slimmer than the foot, which so gets far enough over the edge of a step to find it.
 constexpr float SHIN_RADIUS = FOOT_RADIUS - 0.02f;
+
+/// A hair above the ground, so that this is no obstacle to be tested.
+constexpr float SHIN_BOTTOM = 0.001f;
 
 /// What the solver sees below the step height. Any wider or lower, and it would push away what the player is about to
 /// step on, and rub on what it stands on.
@@ -54,7 +58,7 @@ struct Shapes {
         Make(PhysicsPlayer::RADIUS, PhysicsPlayer::STEP_HEIGHT, PhysicsPlayer::CROUCHED_HEIGHT);
     const CollisionShape headroom = Make(FOOT_RADIUS, PhysicsPlayer::CROUCHED_HEIGHT, PhysicsPlayer::HEIGHT);
     const CollisionShape foot = Make(FOOT_RADIUS, 0, PhysicsPlayer::STEP_HEIGHT);
-    const CollisionShape shin = Make(SHIN_RADIUS, 0, PhysicsPlayer::STEP_HEIGHT);
+    const CollisionShape shin = Make(SHIN_RADIUS, SHIN_BOTTOM, PhysicsPlayer::STEP_HEIGHT);
 };
 
 const Shapes& GetShapes() {
@@ -85,6 +89,22 @@ void Redirect(Vec3& step, const Vec3& made, const Vec3& velocity) {
 struct PhysicsPlayer::Ground {
     PhysicsNode* node;
     Touch touch;
+};
+
+/// A body that the player may meet in this update, as seen from `center`. None of them moves meanwhile.
+struct PhysicsPlayer::Neighbour {
+    Body3D& body;
+    int response;
+    PlacedShape placed;
+    Aabb bounds;
+
+    /// Whether a part of the player touches the bounds on its way.
+    bool IsNear(const CollisionShape& part, const Vec3& place, const Vec3& travel = {}) const {
+        const Vec3 low = part.GetBounds().min + place + Min(travel, Vec3()) - TOUCH_DISTANCE;
+        const Vec3 high = part.GetBounds().max + place + Max(travel, Vec3()) + TOUCH_DISTANCE;
+        return low.x <= bounds.max.x && low.y <= bounds.max.y && low.z <= bounds.max.z && high.x >= bounds.min.x &&
+               high.y >= bounds.min.y && high.z >= bounds.min.z;
+    }
 };
 
 /// A body that the player is being pushed out of.
@@ -149,14 +169,15 @@ void PhysicsPlayer::Update(float seconds) {
 
     Recenter();
     triggers.clear();
-    GatherNearby(seconds);
+    const auto found = FindNearby(seconds);
+    nearby = found;
     UpdateCrouch();
     if (settings.mass > 0) {
         Accelerate(seconds);
         Move(seconds);
     }
     input.jump = 0;
-    nearby.clear();
+    nearby = {};
     Publish();
 }
 
@@ -174,27 +195,29 @@ void PhysicsPlayer::Recenter() {
     position -= center - before;
 }
 
-void PhysicsPlayer::GatherNearby(float seconds) {
+std::vector<PhysicsPlayer::Neighbour> PhysicsPlayer::FindNearby(float seconds) const {
     const Vec3 reach = Vec3(RADIUS, 0, RADIUS) + SEARCH_MARGIN + Abs(velocity + shove) * seconds;
     auto& simulation = static_cast<Simulation3D&>(world->GetSimulation());
-    nearby = simulation.FindBodies(Aabb(center - reach, center + reach + Vec3(0, HEIGHT, 0)));
-    std::erase(nearby, body.get());
+    std::vector<Neighbour> found;
+    for (Body3D* other : simulation.FindBodies(Aabb(center - reach, center + reach + Vec3(0, HEIGHT, 0)))) {
+        const int response = world->GetCollisionResponse(*this, other->GetNode());
+        if (other == body.get() || response == RESPONSE_NONE) continue;
+        btTransform pose = other->GetPose();
+        pose.setOrigin(pose.getOrigin() - ToBullet(center));
+        const CollisionShape& solid = other->GetCollision();
+        found.push_back({*other, response, {solid, pose}, TransformAABB(solid.GetBounds(), FromBullet(pose))});
+    }
+    return found;
 }
 
-PlacedShape PhysicsPlayer::Place(const Body3D& other) const {
-    btTransform pose = other.GetPose();
-    pose.setOrigin(pose.getOrigin() - ToBullet(center));
-    return {other.GetCollision(), pose};
-}
-
-std::vector<Touch> PhysicsPlayer::Overlaps(const CollisionShape& part, const Body3D& other) const {
-    return FindOverlaps({part, Translation(position)}, Place(other));
+std::vector<Touch> PhysicsPlayer::Overlaps(const CollisionShape& part, const Neighbour& other) const {
+    if (!other.IsNear(part, position)) return {};
+    return FindOverlaps({part, Translation(position)}, other.placed);
 }
 
 void PhysicsPlayer::UpdateCrouch() {
-    const auto blocksHead = [&](const Body3D* other) {
-        return world->GetCollisionResponse(*this, other->GetNode()) == RESPONSE_COLLIDE &&
-               !Overlaps(GetShapes().headroom, *other).empty();
+    const auto blocksHead = [&](const Neighbour& other) {
+        return other.response == RESPONSE_COLLIDE && !Overlaps(GetShapes().headroom, other).empty();
     };
     crouched = input.crouch || (crouched && std::ranges::any_of(nearby, blocksHead));
 }
@@ -261,12 +284,12 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY) cons
     const PlacedShape foot{GetShapes().foot, Translation(position - drop), drop};
 
     std::optional<Ground> best;
-    for (const Body3D* other : nearby) {
-        if (world->GetCollisionResponse(*this, other->GetNode()) != RESPONSE_COLLIDE) continue;
-        for (Touch touch : ConvexCast(foot, Place(*other))) {
+    for (const Neighbour& other : nearby) {
+        if (other.response != RESPONSE_COLLIDE || !other.IsNear(foot.shape, position - drop, drop)) continue;
+        for (Touch touch : ConvexCast(foot, other.placed)) {
             if (touch.fraction == 0 || SlopeOf(touch.normal) > MAX_SLOPE) continue;
             touch.point.y = fromY + drop.y * touch.fraction;
-            if (!best || touch.point.y > best->touch.point.y) best = {&other->GetNode(), touch};
+            if (!best || touch.point.y > best->touch.point.y) best = {&other.body.GetNode(), touch};
         }
     }
     return best;
@@ -290,32 +313,30 @@ void PhysicsPlayer::GroundTest(float previousY) {
 
 void PhysicsPlayer::Collide(const Vec3& step, float seconds) {
     const Vec3 entryVelocity = velocity;
-    for (const Body3D* other : nearby) {
-        const int response = world->GetCollisionResponse(*this, other->GetNode());
-        if (response == RESPONSE_NONE) continue;
-        if (response != RESPONSE_COLLIDE) {
-            TellTrigger(*other, response);
+    for (const Neighbour& other : nearby) {
+        if (other.response != RESPONSE_COLLIDE) {
+            TellTrigger(other);
             continue;
         }
 
-        Obstacle obstacle{other->GetNode(), step, entryVelocity};
-        for (const Touch& touch : Overlaps(GetUpperShape(), *other)) Resolve(obstacle, Part::Upper, touch, seconds);
-        for (const Touch& touch : Overlaps(GetShapes().shin, *other)) Resolve(obstacle, Part::Foot, touch, seconds);
+        Obstacle obstacle{other.body.GetNode(), step, entryVelocity};
+        for (const Touch& touch : Overlaps(GetUpperShape(), other)) Resolve(obstacle, Part::Upper, touch, seconds);
+        for (const Touch& touch : Overlaps(GetShapes().shin, other)) Resolve(obstacle, Part::Foot, touch, seconds);
         position += obstacle.lowest + obstacle.highest;
     }
 }
 
 /// Once in each update, whether the player walks or stands there.
-void PhysicsPlayer::TellTrigger(const Body3D& trigger, int response) {
-    if (std::ranges::find(triggers, &trigger) != triggers.end()) return;
+void PhysicsPlayer::TellTrigger(const Neighbour& trigger) {
+    if (std::ranges::find(triggers, &trigger.body) != triggers.end()) return;
     auto touches = Overlaps(GetUpperShape(), trigger);
-    if (touches.empty() && response == RESPONSE_SENSOR) touches = Overlaps(GetShapes().shin, trigger);
+    if (touches.empty() && trigger.response == RESPONSE_SENSOR) touches = Overlaps(GetShapes().shin, trigger);
     if (touches.empty()) return;
-    triggers.push_back(&trigger);
-    if (response == RESPONSE_SENSOR)
-        Report(trigger.GetNode(), std::ranges::min(touches, {}, &Touch::distance), velocity);
+    triggers.push_back(&trigger.body);
+    if (trigger.response == RESPONSE_SENSOR)
+        Report(trigger.body.GetNode(), std::ranges::min(touches, {}, &Touch::distance), velocity);
     else
-        world->AddContact(*this, trigger.GetNode());
+        world->AddContact(*this, trigger.body.GetNode());
 }
 
 void PhysicsPlayer::Report(const PhysicsNode& other, const Touch& touch, const Vec3& ownVelocity) {

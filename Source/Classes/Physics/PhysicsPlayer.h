@@ -3,12 +3,12 @@
 #include "Classes/Physics/PhysicsNode.h"
 
 #include <optional>
+#include <span>
 
 namespace BrelkEngine::Physics {
 
 class Body3D;
 class CollisionShape;
-struct PlacedShape;
 struct Touch;
 
 /// A character in a 3-D world: an upright cylinder, standing on the entity's origin, that walks by its own rules. The
@@ -55,6 +55,7 @@ public:
 
 private:
     struct Ground;
+    struct Neighbour;
     struct Obstacle;
     enum class Part { Upper, Foot };
 
@@ -62,17 +63,16 @@ private:
     const CollisionShape& GetUpperShape() const;
     void TakeShoves();
     void Recenter();
-    void GatherNearby(float seconds);
+    std::vector<Neighbour> FindNearby(float seconds) const;
     void UpdateCrouch();
     void Accelerate(float seconds);
     void Move(float seconds);
     void UpdateVelocity(const Vec3& start, float seconds);
-    PlacedShape Place(const Body3D& other) const;
-    std::vector<Touch> Overlaps(const CollisionShape& part, const Body3D& other) const;
+    std::vector<Touch> Overlaps(const CollisionShape& part, const Neighbour& other) const;
     std::optional<Ground> PickGround(float fromY) const;
     void GroundTest(float previousY);
     void Collide(const Vec3& step, float seconds);
-    void TellTrigger(const Body3D& trigger, int response);
+    void TellTrigger(const Neighbour& trigger);
     void Report(const PhysicsNode& other, const Touch& touch, const Vec3& ownVelocity);
     void Resolve(Obstacle& obstacle, Part part, Touch touch, float seconds);
     void Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap, float seconds);
@@ -92,7 +92,7 @@ private:
     Vec3 solidVelocity;
     Vec3 platformVelocity;
     Vec3 groundNormal;                   ///< Points out of the ground.
-    std::vector<Body3D*> nearby;         ///< Only during Update().
+    std::span<const Neighbour> nearby;   ///< Only during Update().
     std::vector<const Body3D*> triggers; ///< Those that the last update has told of the player.
     bool airborne = true;
     bool wasStanding = false; ///< Before this step.

@@ -53,6 +53,7 @@ std::shared_ptr<PhysicsThreadResult> PhysicsWorld::Step(const StepSettings& step
 
     auto finished = std::exchange(result, std::make_shared<PhysicsThreadResult>());
     result->bodies.reserve(finished->bodies.size());
+    result->contacts.reserve(finished->contacts.size());
     return finished;
 }
 

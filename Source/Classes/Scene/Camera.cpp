@@ -13,7 +13,7 @@ namespace BrelkEngine {
 using Render::RenderCamera;
 
 Camera::Camera() {
-    bodySettings.collisionType = COLLISION_NONE;
+    SetCollisionType(COLLISION_NONE);
     staysInOctreeRoot = true;
     SetOcclusionCulling(true);
 }

@@ -6,6 +6,10 @@
 #include "Classes/Physics/PhysicsThreadManager.h"
 #include "Classes/Rendering/RenderNode.h"
 #include "Classes/Rendering/RenderWorld.h"
+#include "Classes/Scene/EntityAppearance.h"
+#include "Classes/Scene/EntityPhysics.h"
+#include "Classes/Scene/EntityPlacement.h"
+#include "Classes/Scene/EntityScripts.h"
 #include "Classes/Scene/World.h"
 
 #include <utility>
@@ -14,7 +18,22 @@ namespace BrelkEngine {
 
 using Render::RenderNode;
 
-Entity::Entity() = default;
+/// The first is what every frame needs of an entity that moves.
+struct Entity::Parts {
+    Parts() {} // without it, making one would clear the bytes first
+
+    EntityPlacement placement;
+    EntityAppearance appearance;
+    EntityPhysics physics;
+    EntityScripts scripts;
+};
+
+Entity::Entity() : Entity(Core::MakePooled<Parts>()) {}
+
+Entity::Entity(std::shared_ptr<Parts> made)
+    : collider(made->physics.collider), connections(made->scripts.connections), tags(made->scripts.tags),
+      velocity(made->physics.velocity), omega(made->physics.omega), parts(std::move(made)), placement(parts->placement),
+      appearance(parts->appearance), physics(parts->physics), scripts(parts->scripts) {}
 
 Entity::~Entity() {
     RemoveFromOctree();
@@ -42,8 +61,24 @@ void Entity::JoinWorld(const std::shared_ptr<World>& home, bool listed) {
 }
 
 String Entity::GetUuid() {
-    if (uuid.empty()) uuid = CreateUuid();
-    return uuid;
+    if (scripts.uuid.empty()) scripts.uuid = CreateUuid();
+    return scripts.uuid;
+}
+
+void Entity::SetUuid(const String& value) {
+    scripts.uuid = value;
+}
+
+bool Entity::HasUuid(const std::string& value) const {
+    return scripts.uuid == value;
+}
+
+void Entity::SetFloatValue(float value) {
+    scripts.floatValue = value;
+}
+
+float Entity::GetFloatValue() const {
+    return scripts.floatValue;
 }
 
 void Entity::SetWorldReference() {
@@ -58,7 +93,7 @@ std::shared_ptr<Entity> Entity::GetAssetRoot() {
 
 void Entity::Sync() {
     QueueRenderChanges(CHANGE_TRANSFORM | CHANGE_JUMP);
-    if (const auto home = GetWorld()) physicsStamp = home->GetPhysicsThread()->GetNextStep();
+    if (const auto home = GetWorld()) physics.positionStamp = home->GetPhysicsThread()->GetNextStep();
 }
 
 void Entity::CreateRenderNode() {

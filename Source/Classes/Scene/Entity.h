@@ -3,14 +3,12 @@
 #include "Classes/Core/Json.h"
 #include "Classes/Core/Object.h"
 #include "Classes/Core/String.h"
-#include "Classes/Core/WeakList.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Mat4.h"
 #include "Classes/Math/Plane.h"
 #include "Classes/Math/Quat.h"
 #include "Classes/Math/Vector.h"
 #include "Classes/Models/PickInfo.h"
-#include "Classes/Physics/BodySettings.h"
 #include "Classes/Physics/CollisionResponses.h"
 #include "Classes/Scene/Connection.h"
 #include "Classes/Scene/EntityTypes.h"
@@ -31,6 +29,10 @@ class ActorBase;
 class Bone;
 class Collider;
 class EntitySettings;
+struct EntityAppearance;
+struct EntityPhysics;
+struct EntityPlacement;
+struct EntityScripts;
 class Joint;
 class Material;
 class Mesh;
@@ -48,6 +50,7 @@ class OctreeNode;
 }
 namespace Physics {
 class PhysicsNode;
+struct BodySettings;
 struct PhysicsBodyDescription;
 } // namespace Physics
 namespace Navigation {
@@ -96,8 +99,8 @@ public:
 
     /// Made on first use, then kept.
     virtual String GetUuid();
-    void SetUuid(const String& value) { uuid = value; }
-    bool HasUuid(const std::string& value) const { return uuid == value; }
+    void SetUuid(const String& value);
+    bool HasUuid(const std::string& value) const;
 
     /// Only for handing to commands: the mirror belongs to the rendering thread.
     const std::shared_ptr<Render::RenderNode>& GetRenderNode() const { return renderNode; }
@@ -114,8 +117,8 @@ public:
     /// The root of the loaded file that this entity is part of, or null.
     virtual std::shared_ptr<Entity> GetAssetRoot();
 
-    virtual void SetFloatValue(float value) { floatValue = value; }
-    virtual float GetFloatValue() const { return floatValue; }
+    virtual void SetFloatValue(float value);
+    virtual float GetFloatValue() const;
 
     // Transform (EntityTransform.cpp). Setters do nothing on a static entity.
 
@@ -226,7 +229,7 @@ public:
 
     /// Files a root entity in its world's octree: now, or before the next query or frame.
     virtual void UpdateOctree(bool immediate = false);
-    const std::shared_ptr<Core::OctreeNode>& GetOctreeNode() const { return octreeNode; }
+    const std::shared_ptr<Core::OctreeNode>& GetOctreeNode() const;
 
     /// Has the lights redraw the shadows of the entity and its children. It is for changes that neither the transforms
     /// nor the meshes and materials show, such as a new pose.
@@ -256,14 +259,14 @@ public:
 
     /// A camera draws the entity when their masks share a bit.
     virtual void SetRenderMask(unsigned mask);
-    virtual unsigned GetRenderMask() const { return renderMask; }
+    virtual unsigned GetRenderMask() const;
 
     /// With 0, probes leave the entity out of the surroundings that they capture.
     virtual void SetCullingValue(int value);
-    int GetCullingValue() const { return cullingValue; }
+    int GetCullingValue() const;
 
     virtual void SetOcclusionCulling(bool value, bool recursive = false);
-    virtual bool GetOcclusionCulling() const { return occlusionCulling; }
+    virtual bool GetOcclusionCulling() const;
 
     /// Takes a ViewDistanceClass; other values are clamped.
     virtual void SetViewDistanceClass(int value, bool recursive = false);
@@ -272,18 +275,18 @@ public:
     /// Wrapped into [0, 1).
     virtual void SetTextureOffset(const Vec2& value);
     void SetTextureOffset(float u, float v) { SetTextureOffset(Vec2(u, v)); }
-    Vec2 GetTextureOffset() const { return textureOffset; }
+    Vec2 GetTextureOffset() const;
 
     /// Clamped to [-16, 16].
     virtual void SetTextureScale(const Vec2& value);
     void SetTextureScale(float u, float v) { SetTextureScale(Vec2(u, v)); }
-    Vec2 GetTextureScale() const { return textureScale; }
+    Vec2 GetTextureScale() const;
 
     /// Shifts and scales the texture coordinates that the entity is drawn with.
     virtual void SetTextureMapping(float offsetU, float offsetV, float scaleU, float scaleV);
 
     /// The offset, then the scale.
-    Vec4 GetTextureMapping() const { return textureMapping; }
+    Vec4 GetTextureMapping() const;
 
     // Picking (EntityPick.cpp)
 
@@ -295,32 +298,32 @@ public:
     virtual void SetPickMode(PickMode mode, bool recursive = false);
     virtual PickMode GetPickMode() const { return pickMode; }
     virtual void SetPickRadius(float radius);
-    virtual float GetPickRadius() const { return pickRadius; }
+    virtual float GetPickRadius() const;
     virtual void SetPickBox(float minX, float minY, float minZ, float maxX, float maxY, float maxZ);
-    virtual Aabb GetPickBox() const { return pickBox; }
+    virtual Aabb GetPickBox() const;
 
     // Physics and navigation settings (EntityPhysics.cpp)
 
     /// A collider or a mass makes an entity without physics a rigid body by itself.
     virtual void SetPhysicsMode(PhysicsMode mode);
-    virtual PhysicsMode GetPhysicsMode() const { return physicsMode; }
+    virtual PhysicsMode GetPhysicsMode() const;
 
     /// Kilograms. An entity with mass does not follow its parent.
     virtual void SetMass(float value);
-    virtual float GetMass() const { return bodySettings.mass; }
+    virtual float GetMass() const;
 
     /// The other six numbers mean nothing.
     void SetMass(float value, float, float, float, float, float, float) { SetMass(value); }
 
     /// A flag and a number for the game's own use.
-    virtual void SetPhysicsFlag(bool value) { physicsFlag = value; }
-    virtual bool GetPhysicsFlag() const { return physicsFlag; }
-    virtual void SetPhysicsValue(int value) { physicsValue = value; }
-    virtual int GetPhysicsValue() const { return physicsValue; }
+    virtual void SetPhysicsFlag(bool value);
+    virtual bool GetPhysicsFlag() const;
+    virtual void SetPhysicsValue(int value);
+    virtual int GetPhysicsValue() const;
 
     /// Null removes the body of an entity without mass; one with mass keeps its shape.
     virtual void SetCollider(std::shared_ptr<Collider> value);
-    virtual const std::shared_ptr<Collider>& GetCollider() const { return ownCollider; }
+    virtual const std::shared_ptr<Collider>& GetCollider() const { return collider; }
 
     /// Sets a collider made from the geometry: a hull for each mesh when `convex`, else one triangle mesh. False, with
     /// nothing changed, when there is none.
@@ -330,11 +333,11 @@ public:
     virtual void ClearCollider(int kind = 0);
 
     virtual void SetCollisionType(int type, bool recursive = false);
-    virtual int GetCollisionType() const { return bodySettings.collisionType; }
+    virtual int GetCollisionType() const;
 
     /// Whether the body's contacts reach Collide().
     virtual void SetCollisionReporting(bool value);
-    bool GetCollisionReporting() const { return bodySettings.reportsCollisions; }
+    bool GetCollisionReporting() const;
 
     /// Can switch collision reporting on, never off.
     virtual void SetCollisionCallback(bool value);
@@ -342,20 +345,20 @@ public:
     virtual void SetFriction(float kineticFriction, float staticFriction);
 
     /// Static, then kinetic friction.
-    virtual Vec2 GetFriction() const { return {bodySettings.staticFriction, bodySettings.kineticFriction}; }
+    virtual Vec2 GetFriction() const;
 
     virtual void SetElasticity(float value);
-    virtual float GetElasticity() const { return bodySettings.elasticity; }
+    virtual float GetElasticity() const;
 
     virtual void SetContinuousCollision(bool value);
-    virtual bool GetContinuousCollision() const { return bodySettings.continuousCollision; }
+    virtual bool GetContinuousCollision() const;
 
     /// How quickly motion and spin die down, per second.
     virtual void SetDamping(float linear, float angular);
-    virtual Vec2 GetDamping() const { return bodySettings.damping; }
+    virtual Vec2 GetDamping() const;
 
     virtual void SetGravityMode(bool value);
-    virtual bool GetGravityMode() const { return bodySettings.gravityMode; }
+    virtual bool GetGravityMode() const;
 
     /// Newtons and newton metres. They add up, and act during the next step. Here `global` false means along the
     /// entity's own axes.
@@ -386,13 +389,13 @@ public:
     /// relative to; they and `jump` are metres per second, the two limits metres per second squared.
     virtual void SetInput(float angle, float move, float strafe, float jump, bool crouch, float acceleration,
                           float deceleration);
-    virtual bool GetAirborne() const { return physicsMode == PHYSICS_PLAYER && airborne; }
+    virtual bool GetAirborne() const;
 
     /// Whether to draw a player crouched. Under a low ceiling it stays so, whatever the input asks for.
-    virtual bool GetRenderFlag() const { return physicsMode == PHYSICS_PLAYER && crouched; }
+    virtual bool GetRenderFlag() const;
 
     /// The live joints that were made with this entity as parent or child.
-    std::vector<std::shared_ptr<Joint>> GetJoints() const { return joints.Lock(); }
+    std::vector<std::shared_ptr<Joint>> GetJoints() const;
 
     /// Whether the entity is an obstacle for navigation meshes.
     virtual void SetNavigationMode(bool value);
@@ -430,14 +433,14 @@ public:
     virtual void RegisterUpdate();
 
     /// The link is weak: it is the actor that keeps the entity alive. Set by ActorBase::SetEntity().
-    std::shared_ptr<ActorBase> GetActor() const { return actor.lock(); }
+    std::shared_ptr<ActorBase> GetActor() const;
 
     // Connections, attachments and tags (EntityLinks.cpp)
 
     /// See Connection::Fire() for what `input` may be. The connection keeps another entity as `target` alive.
     virtual void Connect(const std::string& output, const std::string& input, std::shared_ptr<Entity> target);
     virtual void FireOutputs(const std::string& output);
-    const std::vector<Connection>& GetConnections() const { return ownConnections; }
+    const std::vector<Connection>& GetConnections() const { return connections; }
 
     /// Follows a bone of `model`, with the entity's present local transform as offset. False when the model has no such
     /// bone; an earlier attachment ends either way.
@@ -452,7 +455,7 @@ public:
     virtual void AddTag(const WString& tag);
     virtual void RemoveTag(const WString& tag);
     virtual void ClearTags();
-    const std::set<WString>& GetTags() const { return ownTags; }
+    const std::set<WString>& GetTags() const { return tags; }
 
     // Sounds (EntitySounds.cpp)
 
@@ -531,11 +534,11 @@ public:
     const Mat4& matrix = ownMatrix;
     const Vec4& color = ownColor;
     const std::vector<std::shared_ptr<Entity>>& kids = ownKids;
-    const std::shared_ptr<Collider>& collider = ownCollider;
-    const std::vector<Connection>& connections = ownConnections;
-    const std::set<WString>& tags = ownTags;
-    const Vec3& velocity = ownVelocity; ///< Global, as is `omega`.
-    const Vec3& omega = ownOmega;
+    const std::shared_ptr<Collider>& collider;
+    const std::vector<Connection>& connections;
+    const std::set<WString>& tags;
+    const Vec3& velocity; ///< Global, as is `omega`.
+    const Vec3& omega;
 
     WString name;
     std::shared_ptr<Object> editorData; ///< Whatever an editor wants to keep with the entity.
@@ -611,7 +614,6 @@ protected:
     std::shared_ptr<Render::RenderNode> renderNode;
     int renderableCount = 0;
     int lightCount = 0;
-    Physics::BodySettings bodySettings{.collisionType = COLLISION_PROP};
     int viewDistanceClass = VIEWDISTANCE_MAX;
     PickMode pickMode = PICK_NONE;
     bool rendersItself = false;
@@ -677,7 +679,7 @@ private:
     void BuildPhysicsBody();
     void DestroyPhysicsBody();
     /// False for scenery and for kinematic bodies, which only the game moves.
-    bool IsMovedByPhysics() const { return bodySettings.mass > 0 && physicsMode != PHYSICS_KINEMATICBODY; }
+    bool IsMovedByPhysics() const;
     /// To be called when that may have changed.
     void UpdateMobility(bool wasMoving);
 
@@ -706,53 +708,21 @@ private:
     std::weak_ptr<World> world;
     int updateDepth = 0;
     bool hidden = false;
+    bool staticSent = false;
     float recursiveReach = 0; ///< The largest `drawnReach` from here down, in world space.
 
     PendingMark navigationMark, updateMark, bodyMatrixMark;
 
-    WeakList<Navigation::NavTile> navigationTiles; ///< Those that were built from this entity.
+    // All other state is in types of its own, so that a new member there compiles a few files and not the whole engine.
+    // They share one block of memory.
+    struct Parts;
+    explicit Entity(std::shared_ptr<Parts> made);
 
-    std::shared_ptr<Core::OctreeNode> octreeNode;
-    int octreeSlot = -1;
-    int octreeLightSlot = -1;
-
-    bool staticSent = false;
-    uint8_t cullingValue = 2;
-    bool occlusionCulling = false;
-    unsigned renderMask = 1;
-    Vec2 textureOffset;
-    Vec2 textureScale;
-    Vec4 textureMapping = Vec4(0, 0, 1, 1);
-
-    float pickRadius = 0.5f;
-    Aabb pickBox;
-
-    PhysicsMode physicsMode = PHYSICS_DISABLED;
-    std::shared_ptr<Collider> ownCollider;
-    bool physicsFlag = true;
-    int physicsValue = 1;
-    bool collisionCallback = false;
-    bool airborne = false;
-    bool crouched = false;
-    Vec3 ownVelocity;
-    Vec3 ownOmega;
-    WeakList<Joint> joints;
-    std::weak_ptr<Physics::PhysicsNode> carrier; ///< The next body with a mass above the entity.
-
-    bool awaitsBody = false;    ///< Its body is built once all settings are known.
-    bool followsBody = false;   ///< The matrix that it is getting comes from the body.
-    Vec3 bodyPosition;          ///< Where the entity and its body last agreed to be.
-    uint64_t physicsStamp = 0;  ///< Earlier steps no longer move the entity.
-    uint64_t rotationStamp = 0; ///< Earlier steps no longer turn it.
-
-    std::vector<WString> scriptPaths;
-    std::weak_ptr<ActorBase> actor;
-    std::vector<Connection> ownConnections;
-    std::weak_ptr<Bone> attachedBone;
-    std::weak_ptr<NavAgent> attachedAgent;
-    std::set<WString> ownTags;
-    std::string uuid;
-    float floatValue = 0;
+    const std::shared_ptr<Parts> parts;
+    EntityPlacement& placement;
+    EntityAppearance& appearance;
+    EntityPhysics& physics;
+    EntityScripts& scripts;
 };
 
 /// Conversions from the space of one entity to that of another; null stands for world space.

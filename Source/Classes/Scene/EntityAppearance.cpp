@@ -2,6 +2,8 @@
 
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Rendering/RenderNode.h"
+#include "Classes/Scene/EntityAppearance.h"
+#include "Classes/Scene/EntityPlacement.h"
 #include "Classes/Scene/OctreeNode.h"
 
 namespace BrelkEngine {
@@ -44,24 +46,36 @@ void Entity::SetShadows(bool value) {
 }
 
 void Entity::SetRenderMask(unsigned mask) {
-    if (mask == renderMask) return;
-    renderMask = mask;
+    if (mask == appearance.renderMask) return;
+    appearance.renderMask = mask;
     Post(&RenderNode::SetRenderMask, renderNode, mask);
 }
 
+unsigned Entity::GetRenderMask() const {
+    return appearance.renderMask;
+}
+
 void Entity::SetCullingValue(int value) {
-    if (std::exchange(cullingValue, uint8_t(value)) == uint8_t(value)) return;
-    Post(&RenderNode::SetVisibleToProbes, renderNode, cullingValue != 0);
+    if (std::exchange(appearance.cullingValue, uint8_t(value)) == uint8_t(value)) return;
+    Post(&RenderNode::SetVisibleToProbes, renderNode, appearance.cullingValue != 0);
+}
+
+int Entity::GetCullingValue() const {
+    return appearance.cullingValue;
 }
 
 void Entity::SetOcclusionCulling(bool value, bool recursive) {
-    occlusionCulling = value;
+    appearance.occlusionCulling = value;
     if (recursive)
         for (const auto& kid : ownKids) kid->SetOcclusionCulling(value, true);
 }
 
+bool Entity::GetOcclusionCulling() const {
+    return appearance.occlusionCulling;
+}
+
 void Entity::SetViewDistanceClass(int value, bool recursive) {
-    const auto node = octreeNode; // its lists and counts are by class
+    const auto node = placement.octreeNode; // its lists and counts are by class
     RemoveFromOctree();
     viewDistanceClass = Clamp(value, int{VIEWDISTANCE_NEAR}, int{VIEWDISTANCE_INFINITE});
     if (node) node->AddEntity(*this);
@@ -70,17 +84,29 @@ void Entity::SetViewDistanceClass(int value, bool recursive) {
 }
 
 void Entity::SetTextureOffset(const Vec2& value) {
-    textureOffset = Vec2(Mod(value.x, 1.0f), Mod(value.y, 1.0f));
+    appearance.textureOffset = Vec2(Mod(value.x, 1.0f), Mod(value.y, 1.0f));
+}
+
+Vec2 Entity::GetTextureOffset() const {
+    return appearance.textureOffset;
 }
 
 void Entity::SetTextureScale(const Vec2& value) {
     constexpr Vec2 LIMIT(16);
-    textureScale = Min(Max(value, -LIMIT), LIMIT);
+    appearance.textureScale = Min(Max(value, -LIMIT), LIMIT);
+}
+
+Vec2 Entity::GetTextureScale() const {
+    return appearance.textureScale;
 }
 
 void Entity::SetTextureMapping(float offsetU, float offsetV, float scaleU, float scaleV) {
-    textureMapping = {offsetU, offsetV, scaleU, scaleV};
+    appearance.textureMapping = {offsetU, offsetV, scaleU, scaleV};
     Post(&RenderNode::SetTextureMapping, renderNode, offsetU, offsetV, scaleU, scaleV);
+}
+
+Vec4 Entity::GetTextureMapping() const {
+    return appearance.textureMapping;
 }
 
 } // namespace BrelkEngine

@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Math/Transform.h"
+#include "Classes/Scene/EntityPlacement.h"
 #include "Classes/Scene/OctreeNode.h"
 #include "Classes/Scene/World.h"
 
@@ -29,10 +30,10 @@ void Entity::UpdateBounds(int flags) {
 }
 
 Aabb Entity::ComputeLocalBounds() {
-    if (pickMode == PICK_BOX) return pickBox;
+    if (pickMode == PICK_BOX) return placement.pickBox;
     if (pickMode != PICK_SPHERE) return {};
-    Aabb box(Vec3(-pickRadius), Vec3(pickRadius));
-    box.radius = pickRadius;
+    Aabb box(Vec3(-placement.pickRadius), Vec3(placement.pickRadius));
+    box.radius = placement.pickRadius;
     return box;
 }
 
@@ -46,7 +47,7 @@ void Entity::UpdateGlobalBounds() {
         bounds = {};
         bounds.min = bounds.max = bounds.center = origin;
     }
-    if (pickMode == PICK_SPHERE) bounds.Expand(Aabb(origin - pickRadius, origin + pickRadius));
+    if (pickMode == PICK_SPHERE) bounds.Expand(Aabb(origin - placement.pickRadius, origin + placement.pickRadius));
 }
 
 void Entity::UpdateRecursiveBounds() {
@@ -79,6 +80,10 @@ void Entity::UpdateOctree(bool immediate) {
     if (const auto home = GetWorld()) PlaceInOctree(*home);
 }
 
+const std::shared_ptr<Core::OctreeNode>& Entity::GetOctreeNode() const {
+    return placement.octreeNode;
+}
+
 void Entity::AddToUnplaced() {
     if (const auto home = GetWorld()) home->unplacedEntities.Add(*this);
 }
@@ -87,16 +92,17 @@ void Entity::PlaceInOctree(World& home) {
     const Aabb box = AddReach(GetBounds(BOUNDS_RECURSIVE));
     if (hidden) return RemoveFromOctree();
 
-    const auto& start = octreeNode && octreeNode->GetBounds().Contains(box) ? octreeNode : home.octree;
+    const auto& start =
+        placement.octreeNode && placement.octreeNode->GetBounds().Contains(box) ? placement.octreeNode : home.octree;
     const auto target = staysInOctreeRoot ? home.octree : start->FindNode(box);
-    const bool listedAsLight = octreeLightSlot >= 0;
-    if (target == octreeNode && listedAsLight == (lightCount > 0)) return;
+    const bool listedAsLight = placement.octreeLightSlot >= 0;
+    if (target == placement.octreeNode && listedAsLight == (lightCount > 0)) return target->UpdateBounds(*this);
     RemoveFromOctree();
     target->AddEntity(*this);
 }
 
 void Entity::RemoveFromOctree() {
-    if (const auto node = octreeNode) node->RemoveEntity(*this);
+    if (const auto node = placement.octreeNode) node->RemoveEntity(*this);
 }
 
 bool Entity::HoldsShadowCaster() const {

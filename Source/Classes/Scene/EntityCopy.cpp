@@ -3,6 +3,8 @@
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Mesh.h"
 #include "Classes/Scene/Actors/ActorBase.h"
+#include "Classes/Scene/EntityPhysics.h"
+#include "Classes/Scene/EntityScripts.h"
 #include "Classes/Scene/EntitySettings.h"
 
 #include <nlohmann/json.hpp>
@@ -22,7 +24,7 @@ void Entity::StartCopy() {
 
 void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
     Entity& copy = *target;
-    if (mode == CopyMode::Instance) copy.uuid = uuid;
+    if (mode == CopyMode::Instance) copy.scripts.uuid = scripts.uuid;
     copy.name = name;
     copy.rendersItself = rendersItself;
     copy.isAssetRoot = isAssetRoot;
@@ -36,7 +38,7 @@ void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
     copy.ownScale = ownScale;
     copy.UpdateMatrix(false);
     copy.ChangePhysics([&] {
-        if (ownCollider) copy.SetCollider(ownCollider);
+        if (physics.collider) copy.SetCollider(physics.collider);
         GetSettings().Copy(*this, copy, false);
     });
     if (body) copy.BuildPhysicsBody();
@@ -48,8 +50,8 @@ void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
 
 void Entity::TakeSettings(const Entity& source) {
     ChangePhysics([&] { source.GetSettings().Copy(source, *this, true); });
-    if (source.ownVelocity != ownVelocity) SetVelocity(source.ownVelocity);
-    if (source.ownOmega != ownOmega) SetOmega(source.ownOmega);
+    if (source.physics.velocity != physics.velocity) SetVelocity(source.physics.velocity);
+    if (source.physics.omega != physics.omega) SetOmega(source.physics.omega);
     if (source.extras) extras = std::make_shared<Json>(*source.extras);
 
     size_t next = 0; // what could not be copied is missing here

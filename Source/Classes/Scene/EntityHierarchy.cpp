@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Rendering/RenderNode.h"
+#include "Classes/Scene/EntityScripts.h"
 
 namespace BrelkEngine {
 namespace {
@@ -103,12 +104,12 @@ int Entity::FindChildren(const WString& pattern, std::vector<std::shared_ptr<Ent
 
 void Entity::Remove() {
     const auto self = Self<Entity>(); // the parent or a connection may be the last owner
-    actor.reset();
+    scripts.actor.reset();
     SetParent(nullptr);
     SetHidden(true);
     StopSounds(true);
     LeaveSimulation();
-    ownConnections.clear();
+    scripts.connections.clear();
 }
 
 /// Hiding the entity has hidden its descendants, but they would still be solid and heard.

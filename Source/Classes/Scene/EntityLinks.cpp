@@ -2,12 +2,14 @@
 
 #include "Classes/Animation/Skeleton.h"
 #include "Classes/Models/Model.h"
+#include "Classes/Scene/EntityPlacement.h"
+#include "Classes/Scene/EntityScripts.h"
 #include "Classes/Scene/World.h"
 
 namespace BrelkEngine {
 
 void Entity::Connect(const std::string& output, const std::string& input, std::shared_ptr<Entity> target) {
-    Connection& connection = ownConnections.emplace_back();
+    Connection& connection = scripts.connections.emplace_back();
     connection.targetsSource = target.get() == this;
     if (!connection.targetsSource) connection.target = std::move(target);
     connection.source = Self<Entity>();
@@ -18,8 +20,8 @@ void Entity::Connect(const std::string& output, const std::string& input, std::s
 void Entity::FireOutputs(const std::string& output) {
     // What is fired may add connections, remove them all, or let go of this entity.
     const auto self = Self<Entity>();
-    for (size_t i = 0; i < ownConnections.size(); ++i)
-        if (ownConnections[i].output == output) Connection(ownConnections[i]).Fire();
+    for (size_t i = 0; i < scripts.connections.size(); ++i)
+        if (scripts.connections[i].output == output) Connection(scripts.connections[i]).Fire();
 }
 
 bool Entity::Attach(const std::shared_ptr<Model>& model, const std::shared_ptr<Bone>& bone) {
@@ -29,7 +31,7 @@ bool Entity::Attach(const std::shared_ptr<Model>& model, const std::shared_ptr<B
     const auto slot = std::ranges::find(skeleton->bones, bone);
     if (slot == skeleton->bones.end()) return false;
 
-    attachedBone = bone;
+    placement.attachedBone = bone;
     const auto index = static_cast<int>(slot - skeleton->bones.begin());
     bone->attachments.push_back({model, Self<Entity>(), bone, GetMatrix(false), index});
     bone->UpdateAttachments();
@@ -43,25 +45,25 @@ bool Entity::Attach(const std::shared_ptr<Model>& model, const WString& boneName
 
 void Entity::Detach() {
     DetachFromAgent();
-    if (const auto bone = attachedBone.lock())
+    if (const auto bone = placement.attachedBone.lock())
         std::erase_if(bone->attachments, [this](const auto& entry) { return entry.entity.lock().get() == this; });
-    attachedBone.reset();
+    placement.attachedBone.reset();
 }
 
 void Entity::AddTag(const WString& tag) {
-    ownTags.insert(tag);
+    scripts.tags.insert(tag);
     if (const auto home = GetWorld()) home->tagIndex[tag.Lower()].insert(Self<Entity>());
 }
 
 void Entity::RemoveTag(const WString& tag) {
     const WString key = tag.Lower();
-    if (ownTags.erase(tag) == 0) return;
-    if (std::ranges::none_of(ownTags, [&](const WString& other) { return other.Lower() == key; })) ForgetTag(key);
+    if (scripts.tags.erase(tag) == 0) return;
+    if (std::ranges::none_of(scripts.tags, [&](const WString& other) { return other.Lower() == key; })) ForgetTag(key);
 }
 
 void Entity::ClearTags() {
-    for (const WString& tag : ownTags) ForgetTag(tag.Lower());
-    ownTags.clear();
+    for (const WString& tag : scripts.tags) ForgetTag(tag.Lower());
+    scripts.tags.clear();
 }
 
 /// Leaves the world's index of a lower-cased tag. Also works during destruction.

@@ -2,6 +2,7 @@
 
 #include "Classes/Navigation/NavAgent.h"
 #include "Classes/Navigation/NavTile.h"
+#include "Classes/Scene/EntityPlacement.h"
 #include "Classes/Scene/World.h"
 
 namespace BrelkEngine {
@@ -18,7 +19,7 @@ void Entity::SetNavigationMode(bool value) {
 }
 
 void Entity::InvalidateNavigationTiles() {
-    for (const auto& tile : navigationTiles.Take()) tile->Invalidate();
+    for (const auto& tile : placement.navigationTiles.Take()) tile->Invalidate();
 }
 
 void Entity::UpdateNavigation() {
@@ -33,13 +34,13 @@ void Entity::UpdateNavigation() {
 bool Entity::Attach(const std::shared_ptr<NavAgent>& agent) {
     Detach();
     if (!agent) return false;
-    attachedAgent = agent;
+    placement.attachedAgent = agent;
     agent->riders.push_back({Self<Entity>(), GetMatrix(false)});
     return true;
 }
 
 void Entity::DetachFromAgent() {
-    if (const auto agent = std::exchange(attachedAgent, {}).lock())
+    if (const auto agent = std::exchange(placement.attachedAgent, {}).lock())
         std::erase_if(agent->riders, [this](const auto& rider) { return rider.entity.lock().get() == this; });
 }
 

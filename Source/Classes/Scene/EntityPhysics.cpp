@@ -7,6 +7,7 @@
 #include "Classes/Physics/Joint.h"
 #include "Classes/Physics/PhysicsPlayer.h"
 #include "Classes/Physics/PhysicsThreadManager.h"
+#include "Classes/Scene/EntityPhysics.h"
 #include "Classes/Scene/World.h"
 
 #include <utility>
@@ -43,43 +44,48 @@ void Entity::PostToBody(Method method, Arguments... arguments) {
 
 template <class T>
 void Entity::ChangeBodySetting(T BodySettings::*setting, const std::type_identity_t<T>& value) {
-    if (value == bodySettings.*setting) return;
-    bodySettings.*setting = value;
-    PostToBody(&PhysicsNode::SetSettings, GetBodySettings());
+    if (value == physics.settings.*setting) return;
+    physics.settings.*setting = value;
+    if (body) PostToBody(&PhysicsNode::SetSettings, GetBodySettings());
+}
+
+bool Entity::IsMovedByPhysics() const {
+    return physics.settings.mass > 0 && physics.mode != PHYSICS_KINEMATICBODY;
 }
 
 BodySettings Entity::GetBodySettings() const {
-    BodySettings settings = bodySettings;
+    BodySettings settings = physics.settings;
     if (!IsMovedByPhysics()) settings.mass = 0;
     return settings;
 }
 
 void Entity::BuildPhysicsBody() {
-    if (physicsMode == PHYSICS_DISABLED) physicsMode = PHYSICS_RIGIDBODY;
+    if (physics.mode == PHYSICS_DISABLED) physics.mode = PHYSICS_RIGIDBODY;
     const auto home = GetWorld();
-    if (body || awaitsBody || !home) return;
+    if (body || physics.awaitsBody || !home) return;
 
     const auto& mirror = home->physicsThread->GetWorld();
-    if (physicsMode == PHYSICS_PLAYER)
+    if (physics.mode == PHYSICS_PLAYER)
         body = std::make_shared<PhysicsPlayer>(mirror, Self<Entity>(), GetBodySettings(), ownMatrix);
-    else if (physicsMode == PHYSICS_RIGIDBODY || physicsMode == PHYSICS_KINEMATICBODY || physicsMode == PHYSICS_2D)
+    else if (physics.mode == PHYSICS_RIGIDBODY || physics.mode == PHYSICS_KINEMATICBODY || physics.mode == PHYSICS_2D)
         body = Core::MakePooled<PhysicsNode>(mirror, Self<Entity>(), GetBodySettings(), ownMatrix);
 
-    bodyPosition = ownMatrix.GetPosition();
-    physicsStamp = home->physicsThread->GetNextStep();
-    if (ownCollider) PostToBody(&PhysicsNode::SetShape, ownCollider->GetShape());
+    physics.bodyPosition = ownMatrix.GetPosition();
+    physics.positionStamp = home->physicsThread->GetNextStep();
+    if (physics.collider) PostToBody(&PhysicsNode::SetShape, physics.collider->GetShape());
     PostToBody(&PhysicsNode::Build);
-    if (const auto above = carrier.lock()) PostToBody(&PhysicsNode::SetCarrier, above);
+    if (const auto above = physics.carrier.lock()) PostToBody(&PhysicsNode::SetCarrier, above);
     UpdateCarrierOfKids();
-    for (const auto& joint : joints.Lock()) joint->Reconnect();
+    for (const auto& joint : physics.joints.Lock()) joint->Reconnect();
 }
 
 void Entity::ChangePhysics(const std::function<void()>& change) {
     {
-        const ScopedFlag guard(awaitsBody);
+        const ScopedFlag guard(physics.awaitsBody);
         change();
     }
-    if (NeedsBody(physicsMode) || (physicsMode == PHYSICS_KINEMATICBODY && (ownCollider || bodySettings.mass > 0)))
+    if (NeedsBody(physics.mode) ||
+        (physics.mode == PHYSICS_KINEMATICBODY && (physics.collider || physics.settings.mass > 0)))
         BuildPhysicsBody();
 }
 
@@ -95,12 +101,12 @@ void Entity::DestroyPhysicsBody() {
 }
 
 std::shared_ptr<PhysicsNode> Entity::GetCarrierOfKids() const {
-    return body && IsMovedByPhysics() ? body : carrier.lock();
+    return body && IsMovedByPhysics() ? body : physics.carrier.lock();
 }
 
 void Entity::SetCarrier(const std::shared_ptr<PhysicsNode>& value) {
-    if (value == carrier.lock()) return;
-    carrier = value;
+    if (value == physics.carrier.lock()) return;
+    physics.carrier = value;
     PostToBody(&PhysicsNode::SetCarrier, value);
     UpdateCarrierOfKids();
 }
@@ -112,7 +118,7 @@ void Entity::UpdateCarrierOfKids() {
 }
 
 void Entity::QueuePhysicsMatrix() {
-    if (followsBody || bodyMatrixMark.IsWaiting()) return;
+    if (physics.followsBody || bodyMatrixMark.IsWaiting()) return;
     if (const auto home = GetWorld()) home->movedBodies.Add(*this);
 }
 
@@ -123,10 +129,10 @@ void Entity::FlushPhysicsMatrix() {
 
 void Entity::SendPhysicsMatrix(World& home) {
     // The entity's position is a step old. A script that only turns it, perhaps in every frame, must not hold it back.
-    const bool moved = std::exchange(bodyPosition, ownMatrix.GetPosition()) != ownMatrix.GetPosition();
-    rotationStamp = home.physicsThread->GetNextStep();
+    const bool moved = std::exchange(physics.bodyPosition, ownMatrix.GetPosition()) != ownMatrix.GetPosition();
+    physics.rotationStamp = home.physicsThread->GetNextStep();
     if (moved) {
-        physicsStamp = rotationStamp;
+        physics.positionStamp = physics.rotationStamp;
         home.physicsThread->Post(&PhysicsNode::SetMatrix, body, ownMatrix);
     } else {
         home.physicsThread->Post(&PhysicsNode::SetOrientation, body, ownMatrix);
@@ -135,10 +141,10 @@ void Entity::SendPhysicsMatrix(World& home) {
 
 void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step) {
     FlushPhysicsMatrix(); // a collision handler may just have moved the entity
-    if (!body || !IsMovedByPhysics() || step < physicsStamp) return;
+    if (!body || !IsMovedByPhysics() || step < physics.positionStamp) return;
 
     Mat4 placed = ownMatrix;
-    if (step >= rotationStamp) {
+    if (step >= physics.rotationStamp) {
         Vec3 size = Abs(ownScale);
         for (auto above = GetParent(); above; above = above->GetParent()) size *= Abs(above->ownScale);
         if (ownMatrix.GetDeterminant() < 0) size.x = -size.x;
@@ -148,23 +154,23 @@ void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64
 
     const Vec3 scaleBefore = ownScale;
     {
-        const ScopedFlag guard(followsBody);
+        const ScopedFlag guard(physics.followsBody);
         SetMatrix(placed, true);
     }
     ownScale = scaleBefore;
 
-    bodyPosition = ownMatrix.GetPosition();
-    ownVelocity = state.velocity;
-    SetSoundVelocity(ownVelocity);
-    ownOmega = state.omega;
-    airborne = state.airborne;
-    crouched = state.crouched;
+    physics.bodyPosition = ownMatrix.GetPosition();
+    physics.velocity = state.velocity;
+    SetSoundVelocity(physics.velocity);
+    physics.omega = state.omega;
+    physics.airborne = state.airborne;
+    physics.crouched = state.crouched;
 }
 
 void Entity::SetPhysicsMode(PhysicsMode mode) {
-    if (mode == physicsMode) return;
+    if (mode == physics.mode) return;
     const bool wasMoving = IsMovedByPhysics();
-    physicsMode = mode;
+    physics.mode = mode;
     const bool needsNewBody = NeedsBody(mode);
     if (needsNewBody || mode == PHYSICS_DISABLED) DestroyPhysicsBody();
     if (needsNewBody) return BuildPhysicsBody();
@@ -172,18 +178,22 @@ void Entity::SetPhysicsMode(PhysicsMode mode) {
     UpdateMobility(wasMoving);
 }
 
+PhysicsMode Entity::GetPhysicsMode() const {
+    return physics.mode;
+}
+
 void Entity::UpdateMobility(bool wasMoving) {
     if (wasMoving == IsMovedByPhysics()) return;
     if (wasMoving) {
         PostToBody(&PhysicsNode::SetMatrix, matrix); // the body is a step ahead
-        ownVelocity = ownOmega = {};
+        physics.velocity = physics.omega = {};
         SetSoundVelocity({});
     }
     UpdateCarrierOfKids();
 }
 
 void Entity::SetMass(float value) {
-    if (value == bodySettings.mass) return;
+    if (value == physics.settings.mass) return;
     if (!Physics::IsUsableMass(value)) return Print("Error: A mass of " + String(value) + " cannot be simulated.");
     const bool wasMoving = IsMovedByPhysics();
     ChangeBodySetting(&BodySettings::mass, Max(value, 0.0f));
@@ -191,34 +201,54 @@ void Entity::SetMass(float value) {
     BuildPhysicsBody();
 }
 
+float Entity::GetMass() const {
+    return physics.settings.mass;
+}
+
+void Entity::SetPhysicsFlag(bool value) {
+    physics.flag = value;
+}
+
+bool Entity::GetPhysicsFlag() const {
+    return physics.flag;
+}
+
+void Entity::SetPhysicsValue(int value) {
+    physics.value = value;
+}
+
+int Entity::GetPhysicsValue() const {
+    return physics.value;
+}
+
 void Entity::SetCollider(std::shared_ptr<Collider> value) {
-    if (value == ownCollider) return;
-    ownCollider = std::move(value);
+    if (value == physics.collider) return;
+    physics.collider = std::move(value);
     UpdateNavigation();
-    if (!ownCollider) {
-        if (bodySettings.mass == 0) DestroyPhysicsBody();
+    if (!physics.collider) {
+        if (physics.settings.mass == 0) DestroyPhysicsBody();
     } else if (body) {
-        PostToBody(&PhysicsNode::SetShape, ownCollider->GetShape());
+        PostToBody(&PhysicsNode::SetShape, physics.collider->GetShape());
     } else {
         const bool flat =
-            ownCollider->GetKind() == ShapeKind::Rectangle2D || ownCollider->GetKind() == ShapeKind::Circle2D;
-        if (flat && physicsMode == PHYSICS_DISABLED) physicsMode = PHYSICS_2D;
+            physics.collider->GetKind() == ShapeKind::Rectangle2D || physics.collider->GetKind() == ShapeKind::Circle2D;
+        if (flat && physics.mode == PHYSICS_DISABLED) physics.mode = PHYSICS_2D;
         BuildPhysicsBody();
     }
 }
 
 void Entity::DropCollider() {
-    ownCollider.reset();
+    physics.collider.reset();
     UpdateNavigation();
     DestroyPhysicsBody();
-    if (bodySettings.mass > 0) BuildPhysicsBody();
+    if (physics.settings.mass > 0) BuildPhysicsBody();
 }
 
 void Entity::ResetBody() {
-    if (bodySettings.mass == 0) return;
+    if (physics.settings.mass == 0) return;
     PostToBody(&PhysicsNode::SetMatrix, ownMatrix);
-    PostToBody(&PhysicsNode::SetVelocity, ownVelocity);
-    PostToBody(&PhysicsNode::SetOmega, ownOmega);
+    PostToBody(&PhysicsNode::SetVelocity, physics.velocity);
+    PostToBody(&PhysicsNode::SetOmega, physics.omega);
 }
 
 bool Entity::BuildCollider(bool convex, bool recursive) {
@@ -244,13 +274,21 @@ void Entity::SetCollisionType(int type, bool recursive) {
         for (const auto& kid : ownKids) kid->SetCollisionType(type, true);
 }
 
+int Entity::GetCollisionType() const {
+    return physics.settings.collisionType;
+}
+
 void Entity::SetCollisionReporting(bool value) {
     ChangeBodySetting(&BodySettings::reportsCollisions, value);
 }
 
+bool Entity::GetCollisionReporting() const {
+    return physics.settings.reportsCollisions;
+}
+
 void Entity::SetCollisionCallback(bool value) {
-    if (value == collisionCallback) return;
-    collisionCallback = value;
+    if (value == physics.collisionCallback) return;
+    physics.collisionCallback = value;
     if (value) SetCollisionReporting(true);
 }
 
@@ -259,20 +297,40 @@ void Entity::SetFriction(float kineticFriction, float staticFriction) {
     ChangeBodySetting(&BodySettings::kineticFriction, kineticFriction);
 }
 
+Vec2 Entity::GetFriction() const {
+    return {physics.settings.staticFriction, physics.settings.kineticFriction};
+}
+
 void Entity::SetElasticity(float value) {
     ChangeBodySetting(&BodySettings::elasticity, value);
+}
+
+float Entity::GetElasticity() const {
+    return physics.settings.elasticity;
 }
 
 void Entity::SetContinuousCollision(bool value) {
     ChangeBodySetting(&BodySettings::continuousCollision, value);
 }
 
+bool Entity::GetContinuousCollision() const {
+    return physics.settings.continuousCollision;
+}
+
 void Entity::SetDamping(float linear, float angular) {
     ChangeBodySetting(&BodySettings::damping, Vec2(linear, angular));
 }
 
+Vec2 Entity::GetDamping() const {
+    return physics.settings.damping;
+}
+
 void Entity::SetGravityMode(bool value) {
     ChangeBodySetting(&BodySettings::gravityMode, value);
+}
+
+bool Entity::GetGravityMode() const {
+    return physics.settings.gravityMode;
 }
 
 void Entity::AddForce(const Vec3& force, bool global) {
@@ -288,34 +346,46 @@ void Entity::AddPointForce(const Vec3& force, const Vec3& point, bool global) {
 }
 
 void Entity::SetVelocity(const Vec3& value, bool global) {
-    ownVelocity = ToGlobal(*this, value, global);
-    PostToBody(&PhysicsNode::SetVelocity, ownVelocity);
+    physics.velocity = ToGlobal(*this, value, global);
+    PostToBody(&PhysicsNode::SetVelocity, physics.velocity);
 }
 
 Vec3 Entity::GetVelocity(bool global) const {
-    return FromGlobal(*this, ownVelocity, global);
+    return FromGlobal(*this, physics.velocity, global);
 }
 
 void Entity::SetOmega(const Vec3& value, bool global) {
-    ownOmega = ToGlobal(*this, value, global);
-    PostToBody(&PhysicsNode::SetOmega, ownOmega);
+    physics.omega = ToGlobal(*this, value, global);
+    PostToBody(&PhysicsNode::SetOmega, physics.omega);
 }
 
 Vec3 Entity::GetOmega(bool global) const {
-    return FromGlobal(*this, ownOmega, global);
+    return FromGlobal(*this, physics.omega, global);
 }
 
 Vec3 Entity::GetPointVelocity(const Vec3& point) const {
-    return ownVelocity + ownOmega.Cross(point - ownMatrix.GetPosition());
+    return physics.velocity + physics.omega.Cross(point - ownMatrix.GetPosition());
 }
 
 void Entity::SetInput(float angle, float move, float strafe, float jump, bool crouch, float acceleration,
                       float deceleration) {
     const auto home = GetWorld();
-    if (!home || physicsMode != PHYSICS_PLAYER) return;
+    if (!home || physics.mode != PHYSICS_PLAYER) return;
     home->physicsThread->Post(
         &PhysicsPlayer::SetInput, Cast<PhysicsPlayer>(body),
         PhysicsPlayer::ControllerInput{angle, strafe, move, jump, crouch, acceleration, deceleration});
+}
+
+bool Entity::GetAirborne() const {
+    return physics.mode == PHYSICS_PLAYER && physics.airborne;
+}
+
+bool Entity::GetRenderFlag() const {
+    return physics.mode == PHYSICS_PLAYER && physics.crouched;
+}
+
+std::vector<std::shared_ptr<Joint>> Entity::GetJoints() const {
+    return physics.joints.Lock();
 }
 
 } // namespace BrelkEngine

@@ -1,6 +1,7 @@
 #include "Classes/Scene/Entity.h"
 
 #include "Classes/Physics/Sweep.h"
+#include "Classes/Scene/EntityPlacement.h"
 
 namespace BrelkEngine {
 
@@ -14,12 +15,12 @@ bool Entity::Pick(const Vec3& start, const Vec3& end, PickInfo& info, float radi
 }
 
 bool Entity::PickOwnBox(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest) {
-    if (pickBox.size.x <= 0) return false;
+    if (placement.pickBox.size.x <= 0) return false;
     const Sweep sweep{start, end - start};
     SweepHit hit;
-    if (!SweepBox(hit, sweep, radius, pickBox, matrix)) {
+    if (!SweepBox(hit, sweep, radius, placement.pickBox, matrix)) {
         // From inside the box there is no surface to hit, and the box itself will do.
-        if (closest || !pickBox.IntersectsPoint(matrix.Inverse() * start)) return false;
+        if (closest || !placement.pickBox.IntersectsPoint(matrix.Inverse() * start)) return false;
         hit.t = 0;
     }
     info.Set(Self<Entity>(), start, sweep.At(hit.t), hit.normal, nullptr, 0);
@@ -50,16 +51,24 @@ void Entity::SetPickMode(PickMode mode, bool recursive) {
 }
 
 void Entity::SetPickRadius(float radius) {
-    if (radius == pickRadius) return;
-    pickRadius = radius;
+    if (radius == placement.pickRadius) return;
+    placement.pickRadius = radius;
     UpdateBounds(BOUNDS_LOCAL | BOUNDS_GLOBAL);
+}
+
+float Entity::GetPickRadius() const {
+    return placement.pickRadius;
 }
 
 void Entity::SetPickBox(float minX, float minY, float minZ, float maxX, float maxY, float maxZ) {
     const Aabb box(minX, minY, minZ, maxX, maxY, maxZ);
-    if (box == pickBox) return;
-    pickBox = box;
+    if (box == placement.pickBox) return;
+    placement.pickBox = box;
     UpdateBounds(BOUNDS_LOCAL | BOUNDS_GLOBAL);
+}
+
+Aabb Entity::GetPickBox() const {
+    return placement.pickBox;
 }
 
 } // namespace BrelkEngine

@@ -3,6 +3,8 @@
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Actors/ActorBase.h"
 #include "Classes/Scene/Actors/ActorFactory.h"
+#include "Classes/Scene/EntityPhysics.h"
+#include "Classes/Scene/EntityScripts.h"
 #include "Classes/Scene/EntitySettings.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scripting/LuaJson.h"
@@ -77,20 +79,21 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
     if (extras && extras->is_object() && !extras->empty()) record["extras"] = *extras;
     GetSettings().Write(*this, record);
 
-    if (ownCollider && !ownCollider->GetPath().empty()) {
-        record["collider"] = Core::ScenePathToJson(ownCollider->GetPath());
-    } else if (ownCollider && ownCollider->GetKind() != ShapeKind::Heightfield) { // files have no form for those
-        const int index = scene.AddCollider(ownCollider, side, flags);
+    if (physics.collider && !physics.collider->GetPath().empty()) {
+        record["collider"] = Core::ScenePathToJson(physics.collider->GetPath());
+    } else if (physics.collider &&
+               physics.collider->GetKind() != ShapeKind::Heightfield) { // files have no form for those
+        const int index = scene.AddCollider(physics.collider, side, flags);
         if (index == 0) return false;
         record["collider"] = index;
     }
 
-    for (const WString& path : scriptPaths) record["scripts"].push_back(Core::ScenePathToJson(path));
+    for (const WString& path : scripts.paths) record["scripts"].push_back(Core::ScenePathToJson(path));
     Json fields = Json::object(), types = Json::object();
     LuaFieldsToJson(
         fields, Lua::GetFields(*this), [&](const auto& entity) { return scene.uuids.Identify(entity); }, &types);
     scene.WriteMissingReferences(Self<Entity>(), fields, types);
-    if (!fields.empty() || !scriptPaths.empty()) record["luaState"] = std::move(fields);
+    if (!fields.empty() || !scripts.paths.empty()) record["luaState"] = std::move(fields);
     if (!types.empty()) record["luaTypes"] = std::move(types);
     if (const auto driver = GetActor()) {
         scene.NoteActor(driver);
@@ -129,7 +132,7 @@ void Entity::LoadSettings(const Json& record, const std::shared_ptr<Stream>& sid
         if (!record.contains("physicsMode")) SetPhysicsMode(PHYSICS_DISABLED);
         if (auto shape = ResolveCollider(Member(record, "collider"), side, scene, flags))
             SetCollider(std::move(shape));
-        else if (reuses && ownCollider && ownCollider->GetKind() != ShapeKind::Heightfield)
+        else if (reuses && physics.collider && physics.collider->GetKind() != ShapeKind::Heightfield)
             DropCollider();
         GetSettings().Read(*this, record, reuses);
     });
@@ -178,12 +181,12 @@ bool Entity::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene
     LoadSettings(record, side, scene, flags);
     LoadKids(Member(record, "kids"), side, scene, flags);
 
-    if (const Json& scripts = Member(record, "scripts"); scripts.is_array() && !(flags & LOAD_REUSE_ENTITIES)) {
-        for (const Json& script : scripts) {
+    if (const Json& files = Member(record, "scripts"); files.is_array() && !(flags & LOAD_REUSE_ENTITIES)) {
+        for (const Json& script : files) {
             const WString path = Core::JsonToScenePath(script);
-            const size_t count = scriptPaths.size();
+            const size_t count = scripts.paths.size();
             if (!(flags & LOAD_SKIP_SCRIPTS) && !path.empty()) AttachScript(path, false);
-            if (scriptPaths.size() == count) scriptPaths.push_back(path); // for the next save
+            if (scripts.paths.size() == count) scripts.paths.push_back(path); // for the next save
         }
     }
     if (Member(record, "luaState").is_object()) scene.DeferLuaState(Self<Entity>(), record);

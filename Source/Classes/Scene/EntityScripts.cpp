@@ -4,6 +4,7 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Scene/Actors/ActorBase.h"
+#include "Classes/Scene/EntityScripts.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/Lua.h"
 #include "Classes/Scripting/ScopedGlobal.h"
@@ -50,7 +51,7 @@ bool Entity::AttachScript(const WString& path, bool start) {
         Print("Error: Failed to run script \"" + path + "\".");
         return false;
     }
-    scriptPaths.push_back(path);
+    scripts.paths.push_back(path);
     if (!RunEntityScript(Self<Entity>(), path, start)) return false;
     if (start) CallScriptMethod("Start");
     return true;
@@ -117,6 +118,10 @@ std::string Entity::GetField(const std::string& field) {
 void Entity::OnFieldAssigned(const std::string& field, bool isFunction) {
     if (isFunction && field == "Update") RegisterUpdate();
     if (isFunction && field == "Collision") SetCollisionReporting(true);
+}
+
+std::shared_ptr<ActorBase> Entity::GetActor() const {
+    return scripts.actor.lock();
 }
 
 void Entity::RegisterUpdate() {

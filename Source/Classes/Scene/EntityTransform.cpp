@@ -3,6 +3,8 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Math/Transform.h"
 #include "Classes/Physics/Collider.h"
+#include "Classes/Scene/EntityPhysics.h"
+#include "Classes/Scene/EntityPlacement.h"
 
 namespace BrelkEngine {
 namespace {
@@ -197,10 +199,10 @@ void Entity::MoveScaleIntoGeometry(const Mat4& space) {
 
 bool Entity::TransformGeometry(const Mat4& change) {
     const Vec3 factor(change.i.x, change.j.y, change.k.z), size = Abs(factor);
-    if (ownCollider) SetCollider(ownCollider->Scale(factor));
-    const Vec3 low = pickBox.min * factor, high = pickBox.max * factor;
-    pickBox = Aabb(low.x, low.y, low.z, high.x, high.y, high.z);
-    pickRadius *= std::max({size.x, size.y, size.z});
+    if (physics.collider) SetCollider(physics.collider->Scale(factor));
+    const Vec3 low = placement.pickBox.min * factor, high = placement.pickBox.max * factor;
+    placement.pickBox = Aabb(low.x, low.y, low.z, high.x, high.y, high.z);
+    placement.pickRadius *= std::max({size.x, size.y, size.z});
     return true;
 }
 

@@ -31,7 +31,7 @@ Light::Light(const Core::LightDescriptor& descriptor, int shadowMapSize)
     : descriptor(descriptor), shadowMapSize(shadowMapSize) {
     renderNode = std::make_shared<RenderLight>(descriptor, shadowMapSize);
     shadows = true;
-    bodySettings.collisionType = COLLISION_NONE;
+    SetCollisionType(COLLISION_NONE);
     rendersItself = true;
     renderableCount = 1;
     lightCount = 1;

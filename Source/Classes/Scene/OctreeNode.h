@@ -12,6 +12,7 @@
 namespace BrelkEngine {
 class Camera;
 class World;
+struct EntityPlacement;
 namespace Render {
 class RenderOctreeNode;
 }
@@ -45,6 +46,9 @@ public:
     void AddEntity(Entity& entity);
     void RemoveEntity(Entity& entity);
 
+    /// For an entity of this cell that has moved within it.
+    void UpdateBounds(Entity& entity);
+
     /// Has the contents sent to the mirror by the world's next flush.
     void SetChanged();
     void SendContents();
@@ -68,14 +72,37 @@ public:
               const std::shared_ptr<Object>& extra) const;
 
 private:
-    /// Not owning: an entity leaves its cell before it dies.
-    using EntityList = std::vector<Entity*>;
+    struct Segment;
+
+    struct Candidate {
+        float entry; ///< The share of a segment that lies before the entity's bounds.
+        std::shared_ptr<Entity> entity;
+    };
+
+    /// An entity with a copy of its recursive bounds, so that a search reads no memory but that of the cells.
+    struct Resident {
+        Entity* entity; ///< Not owning: an entity leaves its cell before it dies.
+        Vec3 min, max;
+
+        bool Touches(const Aabb& area) const {
+            return max.x >= area.min.x && max.y >= area.min.y && max.z >= area.min.z && min.x <= area.max.x &&
+                   min.y <= area.max.y && min.z <= area.max.z;
+        }
+    };
+    using EntityList = std::vector<Resident>;
+
+    /// Each entity remembers its place in a list, in the member `slot`, so that it leaves in constant time.
+    static void Link(EntityList& list, Entity& entity, int EntityPlacement::*slot);
+    static void Unlink(EntityList& list, Entity& entity, int EntityPlacement::*slot);
+
+    /// Appends those that are alive and whose box passes the test.
+    template <class Test>
+    static void AppendIf(const EntityList& list, std::vector<std::shared_ptr<Entity>>& results, Test test);
 
     Aabb GetChildBounds(int index) const;
     OctreeNode& GetChild(int index);
     void AdjustCounts(const Entity& entity, int delta);
-    void GetEntitiesOnSegment(const Vec3& start, const Vec3& end, float radius,
-                              std::vector<std::shared_ptr<Entity>>& results) const;
+    void FindCandidates(const Segment& segment, std::vector<Candidate>& results) const;
 
     std::weak_ptr<World> world;
     OctreeNode* parent = nullptr;                        ///< It owns this cell, and takes itself out as it ends.

@@ -5,7 +5,7 @@
 namespace BrelkEngine {
 
 Pivot::Pivot() {
-    bodySettings.collisionType = COLLISION_NONE;
+    SetCollisionType(COLLISION_NONE);
     CreateRenderNode();
 }
 

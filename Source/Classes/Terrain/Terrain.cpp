@@ -73,7 +73,7 @@ Terrain::Terrain(std::shared_ptr<TerrainSurface> shared)
       normalMap(surface->normalMap), material(surface->material) {
     renderNode = std::make_shared<Render::RenderTerrain>();
     pickMode = PICK_MESH;
-    bodySettings.collisionType = COLLISION_SCENE;
+    SetCollisionType(COLLISION_SCENE);
     navigationMode = true;
     shadows = true;
     // Being visited by the culling keeps the record alive that the patches of a visibility list read.

@@ -7,7 +7,7 @@ namespace BrelkEngine {
 
 TerrainPatch::TerrainPatch() {
     pickMode = PICK_NONE;
-    bodySettings.collisionType = COLLISION_NONE;
+    SetCollisionType(COLLISION_NONE);
     navigationMode = false;
     localBounds = TerrainPatch::ComputeLocalBounds();
 }

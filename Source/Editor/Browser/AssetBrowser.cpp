@@ -71,6 +71,21 @@ void AssetBrowser::ResetPaneSizes() {
     splitter->SetOffsets(Pixels(FOLDER_PANE_WIDTH), Pixels(MIN_PANE_SIZE));
 }
 
+void AssetBrowser::ResetLayout() {
+    ResetPaneSizes();
+    EmitEvent(EVENT_WIDGETACTION, thumbnailSlider, NATURAL_SIZE_STEP);
+}
+
+void AssetBrowser::ApplyColors() {
+    for (const auto& widget : {std::shared_ptr<Widget>(searchField), std::shared_ptr<Widget>(pinButton)})
+        MuteText(*widget);
+    const auto& content = fileView->GetContent();
+    FollowColorScheme(*content);
+    content->SetColor(treeView->GetColor(COLOR_SUNKEN));
+    for (const Tile& tile : tiles) FollowColorScheme(*tile.panel);
+    ArrangeTiles();
+}
+
 void AssetBrowser::CreateFolderPane() {
     const auto& pane = splitter->GetPane(0);
     const iVec2 area = pane->ClientSize();
@@ -79,12 +94,10 @@ void AssetBrowser::CreateFolderPane() {
     searchField->SetLayout(1, 1, 1, 0);
     searchField->SetCornerRadius(16);
     searchField->SetIcon(program.GetIcon("icons8-search"), PIXMAP_CENTER, 0.9f);
-    searchField->SetColor(Program::captionColor, COLOR_FOREGROUND);
     searchField->SetFontScale(Program::captionFontScale);
 
     pinButton = CreateButton("", 0, GAP, ROW_HEIGHT, ROW_HEIGHT, pane);
     pinButton->SetCornerRadius(3);
-    pinButton->SetColor(Program::captionColor, COLOR_FOREGROUND);
     pinButton->SetIcon(program.GetIcon("icons8-plus-math"), PIXMAP_CENTER, 0.75f);
 
     thumbnailSlider = CreateSlider(area.x - SLIDER_WIDTH, GAP, SLIDER_WIDTH, ROW_HEIGHT, pane);
@@ -103,7 +116,6 @@ void AssetBrowser::CreateFilePane() {
     const auto& pane = splitter->GetPane(1);
     fileView = CreateScrollPanel(0, 0, pane->ClientSize().x, pane->ClientSize().y, pane);
     fileView->SetLayout(1, 1, 1, 1);
-    fileView->GetContent()->SetColor(treeView->GetColor(COLOR_SUNKEN));
 
     const auto createHistoryButton = [&](int x, const char* iconName) {
         const auto button = CreateButton("", x, GAP, HISTORY_BUTTON_SIZE, HISTORY_BUTTON_SIZE, pane);
@@ -173,7 +185,7 @@ bool AssetBrowser::ProcessEvent(const Event& event) {
         ReplaceFiles(ListShownFiles());
     } else if (event.id == EVENT_WIDGETACTION) {
         ProcessAction(event);
-    } else if (event.id == EVENT_WINDOWSIZE && (event.source == splitter || event.source == program.mainsplitter)) {
+    } else if (event.id == EVENT_WINDOWSIZE && event.source == splitter) {
         UpdateLayout();
     }
     return true;
@@ -181,7 +193,6 @@ bool AssetBrowser::ProcessEvent(const Event& event) {
 
 void AssetBrowser::ProcessWindowEvent(const Event& event) {
     switch (event.id) {
-    case EVENT_WINDOWSIZE: return UpdateLayout();
     case EVENT_WINDOWDEACTIVATE: return HidePreview();
     case EVENT_MOUSEMOVE: return TrackDrag(event.position);
     case EVENT_MOUSEUP: return DropDraggedFile(event.position);

@@ -43,8 +43,13 @@ public:
     void HideContents();
     void ShowContents();
 
-    /// Gives the tree its default size at the interface's present scale, which a splitter does not follow by itself.
+    /// Gives the tree its default size at the interface's present scale.
     void ResetPaneSizes();
+
+    /// Gives the thumbnails their default size too.
+    void ResetLayout();
+
+    void ApplyColors();
 
     /// Fills the parent, and gives tiles and thumbnail requests to the files that are in view.
     void UpdateLayout() override;

@@ -33,7 +33,7 @@ void EditMode::CreateToolStrip(const std::shared_ptr<Widget>& toolbarPanel) {
     if (tools.size() < 2) return;
     toolStrip = CreateButtonStrip(toolbarPanel->GetSize().x / 2, STRIP_MARGIN, STRIP_BUTTON_WIDTH * int(tools.size()),
                                   toolbarPanel->ClientSize().y - 2 * STRIP_MARGIN, toolbarPanel);
-    toolStrip->SetColor(Program::captionColor, COLOR_FOREGROUND);
+    MuteText(*toolStrip);
     toolStrip->SetFontScale(STRIP_ICON_SCALE);
     for (const auto& tool : tools) toolStrip->SetItemIcon(toolStrip->AddItem(tool->name), tool->GetIcon());
     toolStrip->SetHidden(true);

@@ -19,7 +19,7 @@ constexpr float BAR_ICON_SCALE = 0.5f;
 
 void StyleAsCaption(Widget& widget) {
     widget.SetLayout(1, 0, 1, 1);
-    widget.SetColor(Program::captionColor, COLOR_FOREGROUND);
+    MuteText(widget);
     widget.SetFontScale(Program::captionFontScale);
 }
 

@@ -6,6 +6,7 @@
 #include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Widgets/TextField.h"
 #include "Classes/GUI/Widgets/TreeView.h"
+#include "Editor/AssetEditor/PropertyRows.h"
 #include "Editor/Program.h"
 
 namespace BrelkEngine::Editor {
@@ -71,12 +72,12 @@ void SceneBrowser::BuildTreePane(const std::shared_ptr<Widget>& pane) {
     searchField->SetLayout(1, 1, 1, 0);
     searchField->SetCornerRadius(FIELD_RADIUS);
     searchField->SetIcon(program->GetIcon("icons8-search"), PIXMAP_CENTER, Program::captionFontScale);
-    searchField->SetColor(Program::captionColor, COLOR_FOREGROUND);
+    MuteText(*searchField);
     searchField->SetFontScale(Program::captionFontScale);
 
     const auto addButton = CreateButton("", 0, MARGIN, ROW_HEIGHT, ROW_HEIGHT, pane);
     addButton->SetCornerRadius(BUTTON_RADIUS);
-    addButton->SetColor(Program::captionColor, COLOR_FOREGROUND);
+    MuteText(*addButton);
     addButton->SetIcon(program->GetIcon("icons8-plus-math"), PIXMAP_CENTER, BUTTON_ICON_SCALE);
 
     tree = CreateTreeView(0, TREE_TOP, area.x, area.y - TREE_TOP, pane,
@@ -102,7 +103,8 @@ void SceneBrowser::BuildPropertyPane(const std::shared_ptr<Widget>& pane) {
     propertyGrid->SetLayout(1, 1, 1, 1);
     for (const PropertySection& section : ENTITY_PROPERTIES) {
         const auto group = propertyGrid->AddGroup(section.name, program->GetIcon(section.icon));
-        for (const auto& [label, kind] : section.rows) group->AddProperty(label, kind);
+        for (const auto& [label, kind] : section.rows)
+            kind == PROPERTY_VEC3 ? AddSignedProperty(*group, label, kind) : void(group->AddProperty(label, kind));
     }
     propertyGrid->ArrangeGroups();
 }

@@ -3,6 +3,7 @@
 #include "Classes/GUI/Widgets/Button.h"
 #include "Classes/GUI/Widgets/ButtonStrip.h"
 #include "Editor/Panels/EditMode.h"
+#include "Editor/Panels/ObjectTemplate.h"
 #include "Editor/Panels/PanelStyle.h"
 #include "Editor/Panels/ViewPanel.h"
 #include "Editor/Program.h"
@@ -72,7 +73,7 @@ std::shared_ptr<ButtonStrip> Toolbar::CreateStrip(int x, std::initializer_list<S
     const int width = int(stripItems.size()) * STRIP_BUTTON_WIDTH;
     const auto strip = CreateButtonStrip(x, MARGIN, width, panel->GetSize().y - 2 * MARGIN, panel);
     strip->SetLayout(1, 0, 1, 1);
-    strip->SetColor(Program::captionColor, COLOR_FOREGROUND);
+    MuteText(*strip);
     strip->SetFontScale(STRIP_ICON_SCALE);
     for (const StripItem& item : stripItems) strip->SetItemIcon(strip->AddItem(item.text), program->GetIcon(item.icon));
     return strip;
@@ -95,7 +96,7 @@ std::shared_ptr<Button> Toolbar::AddButton(const WString& group, const WString& 
 
     const auto& holder = found->second;
     const auto button = CreateButton("", int(holder->GetKids().size()) * side, 0, side, side, holder);
-    button->SetColor(Program::captionColor, COLOR_FOREGROUND);
+    MuteText(*button);
     button->SetIcon(picture, PIXMAP_CENTER, BUTTON_ICON_SCALE);
     ArrangeGroups();
     return button;
@@ -115,10 +116,17 @@ void Toolbar::CenterToolStrip() {
     const auto& strip = program->editModes[program->editMode]->toolStrip;
     if (!strip) return;
 
+    const auto leftEdge = [&](const Widget& widget) { return widget.GetPosition(true).x - panel->GetPosition(true).x; };
+    const int start = (groups.empty() ? RightEdge(*undoStrip) : RightEdge(*groups.back().second)) + GROUP_GAP;
+    const auto properties = program->activeTool ? program->activeTool->propertyBar : nullptr;
+    const int end = leftEdge(properties && !properties->GetHidden() ? *properties : *panelsStrip) - GROUP_GAP;
+
+    const int fullWidth = strip->CountItems() * panelsStrip->GetSize().x / PANEL_TOGGLE_COUNT;
+    const int width = std::clamp(end - start, fullWidth / 2, fullWidth);
     const ViewPanel& views = *program->viewpanel;
-    const int left = views.GetPosition(true).x - panel->GetPosition(true).x;
-    const int x = Round(float(left) + float(views.GetSize().x - strip->GetSize().x) / 2);
-    strip->SetShape(iVec2(x, strip->GetPosition().y), strip->GetSize());
+    const int centered = Round(float(leftEdge(views)) + float(views.GetSize().x - width) / 2);
+    const int x = std::max(std::min(centered, end - width), start);
+    strip->SetShape(x, strip->GetPosition().y, width, strip->GetSize().y);
 }
 
 } // namespace BrelkEngine::Editor

@@ -23,7 +23,8 @@ public:
     /// Appends a button to the group of that name, which is made on first use. Null when there is no such icon.
     std::shared_ptr<Button> AddButton(const WString& group, const WString& iconName);
 
-    /// Moves the current edit mode's tool strip over the middle of the view panel.
+    /// Moves the current edit mode's tool strip over the middle of the view panel, as far as the other buttons and the
+    /// active template's properties leave it room.
     void CenterToolStrip();
 
     std::shared_ptr<Panel> panel;

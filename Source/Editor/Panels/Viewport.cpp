@@ -143,8 +143,12 @@ bool Viewport::ProcessEvent(const Event& event) {
         if (event.id == EVENT_WINDOWSIZE || event.id == EVENT_WINDOWMOVE) UpdateLayout();
         return true;
     }
+    const auto [at, extent] = std::pair(event.position, event.size);
+    EmitEvent(Event(event.id, Self(), event.data, at.x, at.y, extent.x, extent.y, event.extra, event.text), false);
     switch (event.id) {
-    case EVENT_WINDOWPAINT: Invalidate(); return false;
+    case EVENT_WINDOWPAINT:
+        Render(false); // at once, since the main loop stands still behind a dialog
+        return false;
     case EVENT_MOUSEDOWN: PressButton(event.data, event.position); return false;
     case EVENT_MOUSEUP:
         if (event.data == MOUSE_RIGHT) rightButtonHeld = false;

@@ -16,8 +16,8 @@ class ViewPanel;
 /// All but the first are orthographic and drawn in wireframe.
 enum class ViewKind { Perspective, Side, Top, Front };
 
-/// One view of the editor's world, drawn only on demand. The element only listens; what is seen is `frame`, and
-/// `window` laid over it.
+/// One view of the editor's world, drawn only on demand. What is seen is `frame`, and `window` laid over it. The
+/// element passes the window's events on to its own listeners, before it acts on them.
 class Viewport : public UIElement {
 public:
     ~Viewport() override;

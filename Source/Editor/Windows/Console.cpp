@@ -19,7 +19,6 @@ constexpr int ROW_HEIGHT = 24, GAP = 4;
 /// The page buttons overlap by their border.
 constexpr int BUTTON_STEP = ROW_HEIGHT - 1;
 
-constexpr Vec4 IDLE_COLOR = Program::captionColor, ACTIVE_COLOR(1, 1, 1, 1);
 constexpr Vec4 ERROR_COLOR(0.85f, 0.25f, 0.22f, 1), WARNING_COLOR(1, 0.64f, 0.13f, 1);
 constexpr const char *ERROR_ICON = "icons8-cancel", *WARNING_ICON = "icons8-error";
 
@@ -57,17 +56,13 @@ void AddEntry(Widget& list, const WString& text, const char* iconName) {
 
 bool Console::Initialize(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent) {
     Widget::Initialize("", x, y, width, height, parent, 0);
-    SetColor(0, 0, 0, 0);
     const auto self = Self<Widget>();
 
     const int pageHeight = size.y - ROW_HEIGHT - GAP;
     log = CreateTextArea(0, 0, size.x, pageHeight, self);
     errorlog = CreateListBox(0, 0, size.x, pageHeight, self);
     warninglog = CreateListBox(0, 0, size.x, pageHeight, self);
-    for (const auto& page : {log, errorlog, warninglog}) {
-        page->SetLayout(1, 1, 1, 1);
-        page->SetColor(IDLE_COLOR, COLOR_FOREGROUND);
-    }
+    for (const auto& page : {log, errorlog, warninglog}) page->SetLayout(1, 1, 1, 1);
 
     const int buttonsX = size.x - ROW_HEIGHT - 2 * BUTTON_STEP;
     inputfield =
@@ -90,9 +85,19 @@ std::shared_ptr<Widget> Console::CreatePageButton(int x, const WString& iconName
     button->SetLayout(0, 1, 0, 1);
     button->SetIcon(program->GetIcon(iconName));
     button->SetCornerRadius(0);
-    button->SetColor(GetColor(COLOR_BORDER), COLOR_SELECTION);
     Listen(EVENT_WIDGETACTION, button);
     return button;
+}
+
+void Console::ApplyColors() {
+    FollowColorScheme(*this);
+    SetColor(0, 0, 0, 0);
+    for (const auto& page : {log, errorlog, warninglog}) MuteText(*page);
+    for (const auto& button : {logButton, warningsButton, errorsButton}) {
+        button->GetState() == STATE_ON ? FollowColorScheme(*button) : MuteText(*button);
+        button->SetColor(GetColor(COLOR_BORDER), COLOR_SELECTION);
+    }
+    if (unseenWarnings) warningsButton->SetColor(WARNING_COLOR, COLOR_FOREGROUND);
 }
 
 void Console::Show() {
@@ -143,10 +148,9 @@ void Console::ShowPage(const std::shared_ptr<Widget>& chosen) {
          {std::pair(logButton, log), {warningsButton, warninglog}, {errorsButton, errorlog}}) {
         page->SetHidden(button != chosen);
         button->SetState(button == chosen);
-        if (button != warningsButton || !unseenWarnings)
-            button->SetColor(button == chosen ? ACTIVE_COLOR : IDLE_COLOR, COLOR_FOREGROUND);
     }
     if (chosen == warningsButton) unseenWarnings = false;
+    ApplyColors();
 }
 
 void Console::AddLine(const WString& line) {

@@ -1,6 +1,5 @@
 #include "Hub/Install/Channels.h"
 
-#include "Classes/Files/Web.h"
 #include "Hub/Client.h"
 #include "Hub/WebClient.h"
 #include "Platform/System/Http.h"
@@ -10,14 +9,14 @@
 namespace BrelkEngine::Hub {
 
 std::optional<std::vector<ChannelRecord>> GetChannels(const String& token) {
-    const Json reply =
-        ParseJson(FetchUrl(ReleaseUrl("getversions", {{"authtoken", token}, {"clientversion", ClientVersion}})));
+    const String url = ReleaseUrl("getversions", {{"authtoken", token}, {"clientversion", ClientVersion}});
+    const Json reply = ParseJson(SendSecret(MakeQuery(url)).body);
     const Json& results = Member(reply, "results");
     if (!results.is_array()) return std::nullopt;
 
     std::vector<ChannelRecord> channels;
     for (const Json& channel : results)
-        channels.push_back({JsonToWString(Member(channel, "name")), JsonToUnsigned(Member(channel, "time"))});
+        channels.push_back({ShownText(Member(channel, "name")), JsonToUnsigned(Member(channel, "time"))});
     return channels;
 }
 

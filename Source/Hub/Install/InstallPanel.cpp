@@ -1,9 +1,9 @@
 #include "Hub/Install/InstallPanel.h"
 
-#include "Classes/Core/Thread.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/GUI/Timer.h"
 #include "Classes/GUI/Window.h"
+#include "Hub/Background.h"
 #include "Hub/Client.h"
 #include "Hub/ClientSettings.h"
 #include "Hub/Install/Installation.h"
@@ -22,11 +22,6 @@ namespace {
 
 constexpr int CHECK_MILLISECONDS = 3000, POLL_MILLISECONDS = 60000;
 constexpr int MARGIN = 100, CHANNEL_Y = 160, BUTTON_Y = 200, BUTTON_WIDTH = 110, BUTTON_HEIGHT = 32, BUTTON_GAP = 8;
-
-/// What the background query hands back.
-struct GetChannelsInfo : Object {
-    std::optional<std::vector<ChannelRecord>> channels;
-};
 
 std::shared_ptr<Button> AddButton(const WString& text, const std::shared_ptr<Widget>& parent) {
     return CreateButton(text, 0, BUTTON_Y, BUTTON_WIDTH, BUTTON_HEIGHT, parent);
@@ -116,7 +111,7 @@ bool InstallPanel::ProcessEvent(const Event& event) {
     } else if (event.source == checkTimer) {
         CheckInstalledState();
     } else if (event.source == pollTimer) {
-        PollChannels();
+        QueryChannels();
     } else if (event.source == updateButton) {
         StartUpdate(GetTextSetting("installChannel"));
     } else if (event.source == uninstallButton) {
@@ -138,30 +133,25 @@ bool InstallPanel::FetchChannels() {
 
 bool InstallPanel::QueryChannels() {
     const auto token = GetAuthenticationToken();
-    const auto list = token ? GetChannels(*token) : std::nullopt;
-    if (list) UpdateStatus(*list);
-    return list.has_value();
-}
+    queryAgain = querying && token;
+    if (!token || querying) return token.has_value();
 
-void InstallPanel::PollChannels() {
-    if (channelThread) {
-        if (channelThread->GetState() != THREAD_FINISHED) return;
-        const auto result = std::dynamic_pointer_cast<GetChannelsInfo>(std::exchange(channelThread, {})->GetResult());
-        if (result && result->channels) UpdateStatus(*result->channels);
-    }
-    const auto token = GetAuthenticationToken();
-    if (!token) return;
-
-    const auto query = [token = *token](std::shared_ptr<Object>) {
-        const auto result = std::make_shared<GetChannelsInfo>();
-        result->channels = GetChannels(token);
-        return result;
-    };
-    channelThread = CreateThread(query, nullptr);
+    querying = true;
+    RunInBackground(Self(), [this, token = *token, proposed = DefaultChannel] {
+        const auto list = GetChannels(token);
+        const String channel = proposed.empty() ? GetApplicationInfo().defaultChannel : proposed;
+        return [this, list, channel] {
+            querying = false;
+            DefaultChannel = channel;
+            if (list) UpdateStatus(*list);
+            if (queryAgain) QueryChannels();
+        };
+    });
+    return true;
 }
 
 void InstallPanel::UpdateStatus(const std::vector<ChannelRecord>& list) {
-    if (job) return;
+    if (job || finishing) return;
     channels = list;
     FillChannelBox();
 
@@ -179,6 +169,7 @@ void InstallPanel::FillChannelBox() {
     channelBox->ClearItems();
     for (const ChannelRecord& channel : channels)
         channelBox->AddItem(channel.name, channel.name == wanted || channelBox->CountItems() == 0);
+    UpdateButtons();
 }
 
 void InstallPanel::SetUpdateAvailable(bool available) {
@@ -188,10 +179,14 @@ void InstallPanel::SetUpdateAvailable(bool available) {
 }
 
 void InstallPanel::HoldButtons(bool hold) {
-    for (const auto& button : {installButton, updateButton, uninstallButton, cancelButton})
-        SetButtonEnabled(*button, !hold);
     holdTimer = hold ? CreateTimer(int(Desktop::GetWindowSystem()->GetDoubleClickTime())) : nullptr;
     if (holdTimer) Listen(EVENT_TIMERTICK, holdTimer);
+    UpdateButtons();
+}
+
+void InstallPanel::UpdateButtons() {
+    for (const auto& button : {updateButton, uninstallButton, cancelButton}) SetButtonEnabled(*button, !holdTimer);
+    SetButtonEnabled(*installButton, !holdTimer && channelBox->CountItems() > 0);
 }
 
 void InstallPanel::SetPageState(PageState value) {

@@ -31,7 +31,7 @@ public:
     bool RequireInstallation() const;
     bool IsUpdating() const { return job != nullptr; }
 
-    /// Asks for the channels and shows whether there is an update. Blocks. False when signed out or unanswered.
+    /// Asks for the channels, and shows whether there is an update once they are there. False when signed out.
     bool QueryChannels();
 
     /// Replaces the known channels without changing what the page shows. Blocks. False when signed out.
@@ -67,10 +67,12 @@ private:
     /// the second click is meant for the button that was there before.
     void HoldButtons(bool hold);
 
+    /// There is nothing to install until the service has listed its channels.
+    void UpdateButtons();
+
     /// Shows whether the editor is installed.
     void ReturnToRest();
 
-    void PollChannels();
     void CheckInstalledState();
 
     void StartUpdate(const WString& channel);
@@ -82,7 +84,9 @@ private:
     PageState pageState = PageState::NotInstalled;
     std::shared_ptr<Timer> holdTimer;
     std::vector<ChannelRecord> channels;
-    std::shared_ptr<Thread> channelThread;
+
+    /// One query runs at a time. What was asked for meanwhile follows it.
+    bool querying = false, queryAgain = false;
 
     /// These three exist together, while an update downloads.
     std::shared_ptr<UpdateJob> job;

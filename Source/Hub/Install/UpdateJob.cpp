@@ -21,6 +21,7 @@ namespace {
 
 constexpr int DOWNLOAD_ATTEMPTS = 4;
 constexpr int HTTP_OK = 200;
+constexpr int STALL_SECONDS = 60, LIST_SECONDS = 300;
 constexpr const char *INSTALL = InstallScript::INSTALL, *STAGE = InstallScript::STAGE, *TEMP = "TEMPPATH";
 constexpr std::chrono::milliseconds SCRIPT_CHECK_DELAY{100};
 
@@ -33,10 +34,12 @@ struct UpdateError {
     WString text;
 };
 
-/// Even a service on this machine may not hand the download over to plain HTTP, which anybody on the way could answer.
+/// Takes its time, since the user can cancel it. Even a service on this machine may not hand the download over to plain
+/// HTTP, which anybody on the way could answer.
 Platform::HttpRequest MakeRequest(const String& url, const std::atomic<bool>& cancelled) {
-    Platform::HttpRequest request;
-    request.url = url;
+    auto request = MakeQuery(url);
+    request.timeoutSeconds = 0;
+    request.stallSeconds = STALL_SECONDS;
     request.redirects = Platform::Redirects::HttpsOnly;
     request.progress = [&cancelled](uint64_t, uint64_t) { return !cancelled; };
     return request;
@@ -121,11 +124,13 @@ bool UpdateJob::DownloadUpdate() try {
 Json UpdateJob::FetchFileList() const {
     const String url =
         ReleaseUrl("listfiles", {{"version", channel.name}, {"authtoken", token}, {"clientversion", ClientVersion}});
-    const Platform::HttpResponse response = Platform::SendHttpRequest(MakeRequest(url, cancelled));
+    Platform::HttpRequest request = MakeRequest(url, cancelled);
+    request.timeoutSeconds = LIST_SECONDS;
+    const Platform::HttpResponse response = SendSecret(request);
 
     const Json reply = ParseJson(response.body);
     if (const Json& list = Member(reply, "results"); response.Succeeded() && list.is_array()) return list;
-    const WString reason = JsonToWString(Member(reply, "error"));
+    const WString reason = ShownText(Member(reply, "error"));
     throw UpdateError{reason.empty() ? "Failed to retrieve file info." : reason};
 }
 
@@ -172,11 +177,12 @@ bool UpdateJob::Transfer(const Entry& entry) const {
         uint64_t received = 0;
         Platform::HttpRequest request = MakeRequest(
             ReleaseUrl("download", {{"file", entry.name}, {"version", channel.name}, {"authtoken", token}}), cancelled);
+        request.maxBytes = UINT64_MAX; // but for the listed size
         request.receive = [&](std::string_view bytes) {
             received += bytes.size();
             return received <= entry.size && file->Write(bytes.data(), bytes.size()) == bytes.size();
         };
-        const Platform::HttpResponse response = Platform::SendHttpRequest(request);
+        const Platform::HttpResponse response = SendSecret(request);
         return response.complete && response.status == HTTP_OK && received == entry.size;
     });
 }

@@ -6,6 +6,7 @@
 #include "Classes/GUI/Timer.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Images/Pixmap.h"
+#include "Hub/Background.h"
 #include "Hub/Mods/ModFiles.h"
 #include "Hub/Style.h"
 #include "Hub/UserData.h"
@@ -37,9 +38,7 @@ WString GetWebAddress(const Json& object) {
 std::shared_ptr<Pixmap> LoadThumbnail(const WString& cached, const WString& url) {
     if (FileType(cached, false) == FILE_FILE)
         if (auto picture = LoadPixmap(cached)) return picture;
-
-    // Quietly, since the address may hold a key.
-    auto picture = url.empty() ? nullptr : LoadPixmap(url, LOAD_QUIET);
+    auto picture = url.empty() ? nullptr : FetchPicture(url);
     if (picture && CreateDir(ExtractDir(cached), true)) picture->Save(cached);
     return picture;
 }
@@ -71,19 +70,43 @@ void DownloadsPanel::BuildUI(int, int, int width, int height, const std::shared_
 }
 
 void DownloadsPanel::ListMods() {
+    for (int row = 0; row < std::ssize(ROWS); ++row)
+        CreateLabel(ROWS[row].heading, 0, FIRST_ROW_Y + row * ROW_HEIGHT, 300, 30, rootPanel)->SetFontScale(1.4f);
     const auto token = GetAuthenticationToken();
-    int y = FIRST_ROW_Y;
-    for (const auto& [heading, request] : ROWS) {
-        CreateLabel(heading, 0, y, 300, 30, rootPanel)->SetFontScale(1.4f);
-        const Json reply = token ? WebApiRequest(request, *token) : Json();
-        if (const Json& results = Member(reply, "results"); results.is_array()) {
-            int column = 0;
-            for (const Json& info : results)
-                if (Member(info, "id").is_number() && Member(info, "title").is_string())
-                    AddTile(info, column++ * (TILE_WIDTH + TILE_GAP), y + HEADING_HEIGHT);
-        }
-        y += ROW_HEIGHT;
-    }
+    if (!token || listing) return;
+
+    listing = true;
+    RunInBackground(Self(), [this, token = *token] {
+        std::vector<Json> replies;
+        for (const auto& row : ROWS) replies.push_back(WebApiRequest(row.request, token));
+        return [this, replies] {
+            const size_t first = tiles.size();
+            for (int row = 0; row < std::ssize(replies); ++row)
+                AddTiles(replies[row], FIRST_ROW_Y + row * ROW_HEIGHT + HEADING_HEIGHT);
+            LoadPictures(first);
+        };
+    });
+}
+
+void DownloadsPanel::AddTiles(const Json& reply, int y) {
+    const Json& results = Member(reply, "results");
+    if (!results.is_array()) return;
+    int column = 0;
+    for (const Json& info : results)
+        if (Member(info, "id").is_number() && Member(info, "title").is_string())
+            AddTile(info, column++ * (TILE_WIDTH + TILE_GAP), y);
+}
+
+void DownloadsPanel::LoadPictures(size_t first) {
+    listing = first < tiles.size();
+    if (!listing) return;
+    RunInBackground(Self(), [this, first, cached = ModFiles(tiles[first].id).thumbnail, url = tiles[first].pictureUrl] {
+        return [this, first, picture = LoadThumbnail(cached, url)] {
+            tiles[first].picture->SetPixmap(picture, PIXMAP_COVER);
+            if (picturePanel && tiles[first].id == selectedId) picturePanel->SetPixmap(picture, PIXMAP_COVER);
+            LoadPictures(first + 1);
+        };
+    });
 }
 
 void DownloadsPanel::AddTile(const Json& info, int x, int y) {
@@ -96,13 +119,11 @@ void DownloadsPanel::AddTile(const Json& info, int x, int y) {
     for (const int event : {EVENT_MOUSEENTER, EVENT_MOUSELEAVE, EVENT_MOUSEDOWN}) Listen(event, panel);
 
     const auto thumbnail = CreatePanel(0, 0, TILE_WIDTH, TILE_HEIGHT - CAPTION_HEIGHT, panel, PANEL_BORDER);
-    thumbnail->SetPixmap(LoadThumbnail(files.thumbnail, GetWebAddress(Member(info, "primaryScreenshot"))),
-                         PIXMAP_COVER);
     thumbnail->SetLayout(1, 1, 1, 1);
     thumbnail->SetInteractive(false);
 
-    const auto label = CreateLabel(JsonToWString(info["title"]), 0, TILE_HEIGHT - CAPTION_HEIGHT - 3,
-                                   TILE_WIDTH - TILE_GAP, CAPTION_HEIGHT, panel, LABEL_MIDDLE | LABEL_ELLIPSIS);
+    const auto label = CreateLabel(ShownText(info["title"]), 0, TILE_HEIGHT - CAPTION_HEIGHT - 3, TILE_WIDTH - TILE_GAP,
+                                   CAPTION_HEIGHT, panel, LABEL_MIDDLE | LABEL_ELLIPSIS);
     label->SetLayout(1, 0, 0, 1);
     label->SetInteractive(false);
     label->SetFontBold(true);
@@ -110,7 +131,8 @@ void DownloadsPanel::AddTile(const Json& info, int x, int y) {
 
     const Json& archives = Member(info, "files");
     const WString archiveUrl = archives.is_array() && !archives.empty() ? GetWebAddress(archives[0]) : WString();
-    tiles.push_back({id, archiveUrl, panel, CreatePage(thumbnail, TRANSPARENT_COLOR), label});
+    const WString pictureUrl = GetWebAddress(Member(info, "primaryScreenshot"));
+    tiles.push_back({id, archiveUrl, pictureUrl, panel, thumbnail, CreatePage(thumbnail, TRANSPARENT_COLOR), label});
 }
 
 bool DownloadsPanel::IsModDownloaded(int id) const {

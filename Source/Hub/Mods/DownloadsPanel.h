@@ -18,8 +18,8 @@ class DownloadsPanel : public UIElement {
 public:
     struct ImageBox {
         int id;
-        WString archiveUrl;
-        std::shared_ptr<Panel> panel, cover;
+        WString archiveUrl, pictureUrl;
+        std::shared_ptr<Panel> panel, picture, cover;
         std::shared_ptr<Label> label;
     };
 
@@ -28,8 +28,9 @@ public:
     void BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent);
     bool ProcessEvent(const Event& event) override;
 
-    /// Adds the tiles of both rows. Blocks while it asks the service.
+    /// Asks the service, and adds the tiles of both rows once it answers. Their pictures follow one by one.
     void ListMods();
+    bool IsListing() const { return listing; }
 
     bool IsModDownloaded(int id) const;
     bool IsModInstalled(int id) const { return manager.IsModInstalled(id); }
@@ -50,7 +51,9 @@ public:
     std::shared_ptr<ComboBox> mapList;
 
 private:
+    void AddTiles(const Json& reply, int y);
     void AddTile(const Json& info, int x, int y);
+    void LoadPictures(size_t first);
     bool HandleTileEvent(const Event& event);
     const ImageBox* FindTile(int id) const;
 
@@ -66,6 +69,7 @@ private:
 
     /// The mod in the dialog.
     int selectedId = 0;
+    bool listing = false;
     std::shared_ptr<DownloadInfo> job;
     std::shared_ptr<Timer> progressTimer, restTimer;
 };

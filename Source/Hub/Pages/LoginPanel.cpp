@@ -1,12 +1,12 @@
 #include "Hub/Pages/LoginPanel.h"
 
 #include "Classes/Core/Report.h"
-#include "Classes/Core/Thread.h"
 #include "Classes/Core/Time.h"
 #include "Classes/GUI/Shell.h"
 #include "Classes/GUI/Timer.h"
 #include "Classes/GUI/Widgets/LinkLabel.h"
 #include "Classes/GUI/Window.h"
+#include "Hub/Background.h"
 #include "Hub/Install/InstallPanel.h"
 #include "Hub/Launcher.h"
 #include "Hub/Pages/SidePanel.h"
@@ -22,51 +22,46 @@ namespace {
 
 constexpr int FIELD_WIDTH = 260;
 constexpr int FIELD_HEIGHT = 26;
-constexpr int POLL_MILLISECONDS = 200;
 
 constexpr int SPINNER_FRAMES = 12;
 constexpr int SPINNER_MILLISECONDS = 100;
 constexpr int SPINNER_SIZE = 64;
 constexpr float SPINNER_SCALE = 0.75f;
 
-/// Belongs to the sign-in thread until that has finished.
-struct LoginInfo : Object {
-    WString username, password;
-    String token;
-    WString error; ///< empty on success
-    Json profile;
-};
-
-bool FetchUserProfile(const String& token, Json& profile) {
-    profile = WebApiRequest("/core/me", token);
-    return profile.is_object();
-}
-
-WString Authenticate(LoginInfo& info) {
-    if (!IsOnline()) return "No Internet connection.";
-    if (info.token.empty()) info.token = RequestAccessToken(info.username.Trim(), info.password.Trim(), "profile");
-    if (info.token.empty()) return "Authentication failed.";
-    return FetchUserProfile(info.token, info.profile) ? "" : "Failed to retrieve user info.";
-}
-
-std::shared_ptr<Object> SignInThread(std::shared_ptr<Object> extra) {
-    LoginInfo& info = *Cast<LoginInfo>(extra);
-    info.error = Authenticate(info);
-    return extra;
-}
-
-void RememberUser(const LoginInfo& info) {
-    const auto idOf = [](const Json& owner) {
-        const Json& id = Member(owner, "id");
-        return id.is_number() ? Json(ValueOr(id, 0)) : Json();
-    };
-    UserData["authenticationToken"] = info.token.c_str();
-    UserData["id"] = idOf(info.profile);
-    UserData["group"] = idOf(Member(info.profile, "primaryGroup"));
-    SaveUserData();
+/// The "id" of an object from the service; null unless it is a number.
+Json IdOf(const Json& owner) {
+    const Json& id = Member(owner, "id");
+    return id.is_number() ? Json(ValueOr(id, 0)) : Json();
 }
 
 } // namespace
+
+/// Belongs to the worker until that has finished.
+struct LoginPanel::LoginInfo {
+    WString username, password;
+    String token;
+
+    /// The keyring holds the token, which may have to be fetched from there.
+    bool inKeyring = false;
+
+    WString error = "Authentication failed."; ///< empty on success
+    bool savedTokenRefused = false;
+    Json profile;
+
+    WString SignIn() {
+        if (!IsOnline()) return "No Internet connection.";
+        const bool saved = inKeyring || !token.empty();
+        if (!saved) token = RequestAccessToken(username.Trim(), password.Trim(), "profile");
+        if (inKeyring && token.empty()) token = RecallToken().value_or("");
+        if (token.empty()) return saved ? "The keyring does not give the saved sign-in." : "Authentication failed.";
+
+        bool refused = false;
+        profile = WebApiRequest("/core/me", token, {}, &refused);
+        savedTokenRefused = saved && refused;
+        if (!profile.is_object()) return "Failed to retrieve user info.";
+        return {};
+    }
+};
 
 void LoginPanel::BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent) {
     formPanel = CreatePanel(x, y, width, height, parent);
@@ -146,35 +141,38 @@ void LoginPanel::AskForPassword(const WString& username) {
 }
 
 void LoginPanel::StartSignIn() {
-    if (IsSigningIn()) return;
+    if (signingIn) return;
     const auto info = std::make_shared<LoginInfo>();
     info->username = usernameField->GetText();
     info->password = passwordField->GetText();
     info->token = GetAuthenticationToken().value_or("");
+    info->inKeyring = IsTokenInKeyring();
 
-    signInThread = CreateThread(SignInThread, info);
-    signInTimer = CreateTimer(POLL_MILLISECONDS);
-    Listen(EVENT_TIMERTICK, signInTimer);
+    signingIn = true;
     ShowArrangement(Arrangement::SigningIn);
+    RunInBackground(Self(), [this, info] {
+        Core::ReportExceptions([&] { info->error = info->SignIn(); });
+        return [this, info] { FinishSignIn(*info); };
+    });
 }
 
-void LoginPanel::FinishSignIn() {
-    const auto info = Cast<LoginInfo>(std::exchange(signInThread, nullptr)->GetResult());
-    signInTimer = nullptr;
+void LoginPanel::FinishSignIn(const LoginInfo& info) {
+    signingIn = false;
     SideColumn->SelectPage(PAGE_PROJECTS);
-
-    if (info && info->error.empty()) {
-        RememberUser(*info);
-        SideColumn->SetUserInfo(info->profile);
+    if (info.error.empty()) {
+        RememberUser(info.token, IdOf(info.profile), IdOf(Member(info.profile, "primaryGroup")));
+        SideColumn->SetUserInfo(info.profile);
         ShowArrangement(Arrangement::SignedIn);
         InstallPage->QueryChannels();
-    } else {
-        ClearUserData();
-        SideColumn->SetUserInfo(nullptr);
-        ShowArrangement(Arrangement::SignedOut);
-        Notify(info ? info->error : WString("Authentication failed."), "Connection Error", true);
-        (usernameField->GetText().empty() ? usernameField : passwordField)->Activate();
+        return;
     }
+
+    // Whatever else went wrong may be over at the next start.
+    info.savedTokenRefused ? ClearUserData() : SetUserDataAside();
+    SideColumn->SetUserInfo(nullptr);
+    ShowArrangement(Arrangement::SignedOut);
+    Notify(info.error, "Connection Error", true);
+    (usernameField->GetText().empty() ? usernameField : passwordField)->Activate();
 }
 
 bool LoginPanel::ProcessEvent(const Event& event) {
@@ -186,13 +184,12 @@ bool LoginPanel::ProcessEvent(const Event& event) {
 
     if (source == spinnerTimer)
         AdvanceSpinner();
-    else if (source == signInTimer && signInThread->GetState() == THREAD_FINISHED)
-        FinishSignIn();
     else if (source == usernameField || source == passwordField)
         UpdateLoginButton();
-    else if (source == loginButton)
+    else if (source == loginButton && !signingIn) {
+        SetUserDataAside(); // what was typed counts
         StartSignIn();
-    else if (source == lostPasswordLink)
+    } else if (source == lostPasswordLink)
         RunFile(ServiceUrl("/community/lostpassword/"));
     else if (source == createAccountLink)
         RunFile(ServiceUrl("/community/register/"));

@@ -4,10 +4,6 @@
 #include "Classes/GUI/Widgets/TextField.h"
 #include "Classes/GUI/Widgets/UIElement.h"
 
-namespace BrelkEngine {
-class Thread;
-}
-
 namespace BrelkEngine::Hub {
 
 /// The sign-in form, and the panel that covers the window while a worker thread signs in.
@@ -18,7 +14,7 @@ public:
 
     /// Signs in with the saved token if there is one, else with the texts of the fields.
     void StartSignIn();
-    bool IsSigningIn() const { return signInThread != nullptr; }
+    bool IsSigningIn() const { return signingIn; }
 
     /// Shows or hides the busy panel. Its spinner takes time only while it shows.
     void SetBusy(bool busy);
@@ -31,17 +27,19 @@ public:
     std::shared_ptr<Button> loginButton;
 
 private:
+    struct LoginInfo;
+
     std::shared_ptr<TextField> AddField(const WString& caption, int y, int extraStyle);
     std::shared_ptr<Widget> AddLink(const WString& caption, int y);
     void BuildBusyPanel(const std::shared_ptr<Widget>& root);
     void PlaceSpinner();
     void AdvanceSpinner();
     void UpdateLoginButton();
-    void FinishSignIn();
+    void FinishSignIn(const LoginInfo& info);
 
     std::shared_ptr<Widget> lostPasswordLink, createAccountLink;
-    std::shared_ptr<Thread> signInThread;
-    std::shared_ptr<Timer> signInTimer, spinnerTimer;
+    bool signingIn = false;
+    std::shared_ptr<Timer> spinnerTimer;
     std::shared_ptr<Panel> spinnerPanel;
     std::vector<std::shared_ptr<Icon>> spinnerFrames;
     size_t spinnerFrame = 0;

@@ -1,13 +1,14 @@
 #include "Hub/Pages/SidePanel.h"
 
-#include "Classes/Files/DiskPath.h"
 #include "Classes/Files/Path.h"
 #include "Classes/GUI/Shell.h"
 #include "Classes/Images/Pixmap.h"
+#include "Hub/Background.h"
 #include "Hub/Client.h"
 #include "Hub/Install/InstallPanel.h"
 #include "Hub/Launcher.h"
 #include "Hub/Style.h"
+#include "Hub/WebClient.h"
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
@@ -47,16 +48,9 @@ std::shared_ptr<Pixmap> CutToSquare(const Pixmap& photo) {
     return photo.ExtractRect((photo.size.x - side) / 2, (photo.size.y - side) / 2, side, side);
 }
 
-/// The service gives a user's own photo as an address without a scheme.
-std::shared_ptr<Pixmap> LoadPhoto(const WString& address) {
-    const bool ownPhoto = address.StartsWith("//") && std::ranges::count(SplitPath(address), WString("..")) == 0;
-    const auto photo = LoadPixmap(ownPhoto ? "https:" + address : AppDir() + "/Icons/defaultphoto.png", LOAD_QUIET);
-    return photo ? CutToSquare(*photo) : nullptr;
-}
-
 std::optional<WString> TextOf(const Json& object, const char* key) {
     const Json& value = Member(object, key);
-    return value.is_string() ? std::optional<WString>(value.get<std::string>()) : std::nullopt;
+    return value.is_string() ? std::optional<WString>(ShownText(value)) : std::nullopt;
 }
 
 } // namespace
@@ -106,11 +100,26 @@ void SidePanel::SetUserInfo(const Json& profile) {
     if (const auto name = TextOf(profile, "name")) nameLabel->SetText(*name);
     if (const auto address = TextOf(profile, "profileUrl")) profileUrl = *address;
 
-    const auto photo = TextOf(profile, "photoUrl");
-    photoPanel->SetPixmap(photo ? LoadPhoto(*photo) : nullptr, PIXMAP_COVER);
+    photoUrl = TextOf(profile, "photoUrl").value_or("");
+    photoPanel->SetPixmap(nullptr);
+    if (Member(profile, "photoUrl").is_string()) ShowPhoto(photoUrl);
 
     const Json& group = Member(Member(profile, "primaryGroup"), "id");
     if (group.is_number()) groupLabel->SetText(AccountKind(ValueOr(group, 0)));
+}
+
+void SidePanel::ShowPhoto(const WString& address) {
+    // The service gives a user's own photo as an address without a scheme.
+    if (!address.StartsWith("//")) {
+        const auto photo = LoadPixmap(AppDir() + "/Icons/defaultphoto.png", LOAD_QUIET);
+        return photoPanel->SetPixmap(photo ? CutToSquare(*photo) : nullptr, PIXMAP_COVER);
+    }
+    RunInBackground(Self(), [this, address] {
+        const auto photo = FetchPicture("https:" + address);
+        return [this, address, square = photo ? CutToSquare(*photo) : nullptr] {
+            if (address == photoUrl) photoPanel->SetPixmap(square, PIXMAP_COVER);
+        };
+    });
 }
 
 void SidePanel::SelectPage(int index) {

@@ -12,7 +12,7 @@ public:
     void BuildUI(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent);
     bool ProcessEvent(const Event& event) override;
 
-    /// Takes a profile as the service sends it. What it lacks stays as it is, except the photo.
+    /// Takes a profile as the service sends it. What it lacks stays as it is, except the photo, which follows later.
     void SetUserInfo(const Json& profile);
 
     /// Shows the page with that PageIndex and hides the others.
@@ -29,7 +29,9 @@ public:
 private:
     void AddEntry(const WString& caption);
 
-    WString profileUrl;
+    void ShowPhoto(const WString& address);
+
+    WString profileUrl, photoUrl;
 };
 
 } // namespace BrelkEngine::Hub

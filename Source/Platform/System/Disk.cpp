@@ -1,12 +1,11 @@
 #include "Platform/System/Disk.h"
 
-#include "Platform/System/Descriptor.h"
-
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <system_error>
 #include <unistd.h>
 
 namespace BrelkEngine::Platform {
@@ -34,6 +33,13 @@ bool IsBeingWritten(const std::string& path) {
 bool IsLocked(const std::string& path) {
     const Descriptor file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     return file && flock(file.Get(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
+
+Descriptor LockFile(const std::string& path) {
+    constexpr int PRIVATE_MODE = 0600;
+    Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, PRIVATE_MODE));
+    if (!file) throw std::system_error(errno, std::generic_category(), path);
+    return flock(file.Get(), LOCK_EX | LOCK_NB) == 0 ? std::move(file) : Descriptor();
 }
 
 FileHandle OpenFileHandle(const std::string& path, FileAccess access) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/System/Descriptor.h"
+
 #include <cstdint>
 #include <cstdio>
 #include <memory>
@@ -29,6 +31,10 @@ bool IsBeingWritten(const std::string& path);
 
 /// Whether another process holds a flock on the file or folder that shuts others out.
 bool IsLocked(const std::string& path);
+
+/// Makes the file if need be, and shuts other processes out for as long as the result lives. Empty while one is there.
+/// Throws std::system_error when the file cannot be made.
+Descriptor LockFile(const std::string& path);
 
 struct FileCloser {
     void operator()(std::FILE* file) const { std::fclose(file); }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <curl/curl.h>
 #include <exception>
 #include <ifaddrs.h>
@@ -30,14 +31,25 @@ struct Transfer {
         }
     }
 
+    /// False once the headers and the body are too long together.
+    bool Admit(size_t size) {
+        received += size;
+        return received <= request.maxBytes;
+    }
+
     const HttpRequest& request;
     HttpResponse response;
+    uint64_t received = 0;
     std::exception_ptr exception;
 };
 
+size_t OnHeader(char*, size_t, size_t size, void* user) {
+    return static_cast<Transfer*>(user)->Admit(size) ? size : CURL_WRITEFUNC_ERROR;
+}
+
 size_t OnData(char* data, size_t, size_t size, void* user) {
     auto& transfer = *static_cast<Transfer*>(user);
-    const bool accepted = transfer.Guard([&] {
+    const bool accepted = transfer.Admit(size) && transfer.Guard([&] {
         if (transfer.request.receive) return transfer.request.receive({data, size});
         transfer.response.body.append(data, size);
         return true;
@@ -66,6 +78,8 @@ void Configure(CURL* curl, Transfer& transfer) {
     curl_easy_setopt(curl, CURLOPT_TIMEOUT, static_cast<long>(request.timeoutSeconds));
     curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, SILENT_BYTES_PER_SECOND);
     curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, static_cast<long>(request.stallSeconds));
+    curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, OnHeader);
+    curl_easy_setopt(curl, CURLOPT_HEADERDATA, &transfer);
     curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, OnData);
     curl_easy_setopt(curl, CURLOPT_WRITEDATA, &transfer);
     if (request.body) {
@@ -113,7 +127,7 @@ std::string GetUrlHost(const std::string& url) {
 }
 
 HttpResponse SendHttpRequest(const HttpRequest& request) {
-    Transfer transfer{request, {}, {}};
+    Transfer transfer{.request = request, .response = {}, .exception = {}};
     HttpResponse& response = transfer.response;
     if (blockCount > 0) {
         response.error = "Network access is switched off";
@@ -132,19 +146,23 @@ HttpResponse SendHttpRequest(const HttpRequest& request) {
     const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl(InitHttp() ? curl_easy_init() : nullptr,
                                                                    curl_easy_cleanup);
     CURLcode result = CURLE_FAILED_INIT;
+    double seconds = 0;
     if (curl) {
         Configure(curl.get(), transfer);
         curl_easy_setopt(curl.get(), CURLOPT_HTTPHEADER, headers.get());
         result = curl_easy_perform(curl.get());
         long status = 0;
         curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &status);
+        curl_easy_getinfo(curl.get(), CURLINFO_TOTAL_TIME, &seconds);
         response.status = static_cast<int>(status);
     }
     if (transfer.exception) std::rethrow_exception(transfer.exception);
 
     response.complete = result == CURLE_OK;
-    response.timedOut = result == CURLE_OPERATION_TIMEDOUT;
-    if (!response.complete) response.error = curl_easy_strerror(result);
+    const bool tookTooLong = request.timeoutSeconds > 0 && std::lround(seconds) >= request.timeoutSeconds;
+    response.silent = result == CURLE_OPERATION_TIMEDOUT && !tookTooLong;
+    if (!response.complete)
+        response.error = transfer.received > request.maxBytes ? "The reply is too long" : curl_easy_strerror(result);
     return std::move(response);
 }
 

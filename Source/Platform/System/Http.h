@@ -18,6 +18,7 @@ struct HttpRequest {
     std::optional<std::string> body;  ///< Makes it a POST.
     int timeoutSeconds = 0;           ///< For the whole transfer; at 0 only a stalled one is given up.
     int stallSeconds = 60;            ///< How long the server may stay silent, or next to it.
+    uint64_t maxBytes = 1 << 30;      ///< A longer reply fails.
     Redirects redirects = Redirects::Anywhere;
 
     /// Takes the reply piece by piece instead of HttpResponse::body. False cancels.
@@ -33,8 +34,8 @@ struct HttpResponse {
     bool complete = false; ///< The whole reply arrived, whatever its status.
     int status = 0;
     std::string body;
-    std::string error;     ///< Why it is not complete.
-    bool timedOut = false; ///< It is not complete because the server took too long.
+    std::string error;   ///< Why it is not complete.
+    bool silent = false; ///< It is not complete because the server kept silent.
 };
 
 /// While one lives, requests fail. Those that are running do so within a second.

@@ -106,7 +106,7 @@ TEST_F(Web, ASilentServerIsGivenUp) {
     Platform::HttpRequest request;
     request.url = base + "/silent";
     request.stallSeconds = 1;
-    EXPECT_TRUE(Platform::SendHttpRequest(request).timedOut);
+    EXPECT_TRUE(Platform::SendHttpRequest(request).silent);
 
     request.stallSeconds = 1000;
     std::future<Platform::HttpResponse> response =
@@ -121,6 +121,26 @@ TEST_F(Web, ASilentServerIsGivenUp) {
     }
     EXPECT_EQ(FileType(base + "/count"), FILE_FILE);
     EXPECT_EQ(requests, 1);
+}
+
+TEST_F(Web, OnlySilenceCountsAgainstAServer) {
+    std::atomic<bool> done = false;
+    server.Get("/endless", [&](const httplib::Request&, httplib::Response& reply) {
+        reply.set_chunked_content_provider("text/plain", [&](size_t, httplib::DataSink& sink) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            return !done && sink.write("a little more each time, but never the end", 42);
+        });
+    });
+    Platform::HttpRequest request;
+    request.url = base + "/endless";
+    request.timeoutSeconds = 1;
+    const Platform::HttpResponse response = Platform::SendHttpRequest(request);
+    EXPECT_FALSE(response.complete || response.silent);
+    EXPECT_FALSE(response.body.empty());
+
+    EXPECT_EQ(CacheUrl(base + "/endless", false, 1000), "");
+    EXPECT_EQ(LoadString(base + "/echo"), "/echo");
+    done = true;
 }
 
 TEST_F(Web, NoAddressStandsInTheWayOfAnother) {

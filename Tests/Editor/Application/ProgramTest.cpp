@@ -1,15 +1,21 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/GUI/Interface.h"
+#include "Classes/GUI/Widgets/ScrollPanel.h"
+#include "Classes/GUI/Widgets/Slider.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
+#include "Classes/GUI/Widgets/TextField.h"
 #include "Classes/GUI/Widgets/TreeView.h"
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Scene/Scene.h"
+#include "Editor/AssetEditor/ModelEditor.h"
+#include "Editor/Browser/AssetBrowser.h"
 #include "Editor/EditorMain.h"
 #include "Editor/FileTypes.h"
 #include "Editor/MenuFile.h"
 #include "Editor/ThumbnailFile.h"
 #include "Editor/Thumbnails/ThumbnailManager.h"
 #include "Editor/Windows/AboutWindow.h"
+#include "Editor/Windows/Console.h"
 #include "Editor/Windows/OptionsWindow.h"
 #include "Editor/Windows/ProjectDialog.h"
 #include "Editor/Windows/SplashScreen.h"
@@ -21,6 +27,7 @@ namespace BrelkEngine::Testing {
 namespace {
 
 using namespace Editor;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsSupersetOf;
 using EditorProgram = EditorTest;
@@ -115,6 +122,7 @@ TEST_F(EditorProgram, AModelIsOpenedSavedAsASceneAndOpenedAgain) {
         return program->scene->entities.size();
     };
     EXPECT_EQ(run("Open File", RepositoryFolder() + "/Examples/Models/Signpost.gltf"), 1u);
+    EXPECT_EQ(program->assetEditors.at(0)->window->GetText(), "Signpost.gltf") << "without views of the scene";
     EXPECT_THAT(fileRequests[0].filters.at(fileRequests[0].filterIndex).extensions,
                 IsSupersetOf({"glb", "gltf", "json"}));
     EXPECT_EQ(run("Open File", folder.Write("broken.glb", "nothing")), 1u);
@@ -128,15 +136,56 @@ TEST_F(EditorProgram, AModelIsOpenedSavedAsASceneAndOpenedAgain) {
     EXPECT_EQ(boxes.size(), 1u);
 }
 
-TEST_F(EditorProgram, AFoldedPanelComesBackAtItsOldSize) {
+TEST_F(EditorProgram, TheConsoleKeepsItsSizeWhileHiddenAndBetweenStarts) {
     Start();
-    program->subsplitter = CreateSplitterPanel(0, 0, 800, 600, program->mainPanel);
     program->subsplitter->SetOffset(200);
-    program->ProcessMenuCommand("Console");
-    program->SetConsoleHidden(true);
-    EXPECT_EQ(program->subsplitter->GetOffset(), 0);
-    program->ProcessMenuCommand("Console");
-    EXPECT_EQ(program->subsplitter->GetOffset(), 200);
+    for (const bool hidden : {true, false}) {
+        Choose("Console");
+        program->SetConsoleHidden(hidden);
+        Start();
+        EXPECT_EQ(program->subsplitter->GetOffset(), hidden ? 0 : 200);
+        EXPECT_EQ(program->menu->FindChild("Console")->GetState() == STATE_ON, !hidden);
+    }
+}
+
+TEST_F(EditorProgram, TheConsoleTellsThatARememberedFolderIsGone) {
+    CreateDir(GetSettingsFolder(), true);
+    SaveFile(SettingsPath(), R"({"openFolderPath": "/no/such/folder"})");
+    Start();
+    program->console->Update();
+    EXPECT_TRUE(program->console->log->GetText().Contains("Failed to open folder \"/no/such/folder\""));
+    EXPECT_FALSE(program->console->log->GetHidden(true));
+}
+
+TEST_F(EditorProgram, ResettingTheLayoutRestoresThatOfTheFirstStart) {
+    Start();
+    const auto& browser = *program->assetbrowser;
+    const auto layout = [&] {
+        return std::tuple(program->window->GetPosition(), program->window->GetSize(), browser.splitter->GetOffsets(),
+                          browser.thumbnailSlider->GetValue(), program->console->GetSize(),
+                          program->statusbar->panel->GetHidden());
+    };
+    const auto first = layout();
+    for (const char* command : {"Console", "Status Bar"}) Choose(command);
+    program->window->SetShape(10, 20, 900, 650);
+    browser.splitter->SetOffsets(250, 220);
+    EmitEvent(EVENT_WIDGETACTION, browser.thumbnailSlider, 12);
+    EXPECT_NE(layout(), first);
+    Choose("Reset Layout");
+    EXPECT_EQ(layout(), first);
+}
+
+TEST_F(EditorProgram, TheMainWindowFollowsItsColorScheme) {
+    Start();
+    const WString scheme = home.Write(
+        "light.json", R"({"colorScheme": {"background": "#e0e0e0", "sunken": "#ffffff", "foreground": "#000000"}})");
+    ASSERT_TRUE(program->ui->LoadColorScheme(scheme));
+    const auto& browser = *program->assetbrowser;
+    for (const auto& widget : std::initializer_list<std::shared_ptr<Widget>>{
+             program->menu->FindChild("File"), program->statusbar->labels[0], program->console->log,
+             program->console->inputfield, browser.searchField, browser.treeView})
+        EXPECT_LT(widget->GetColor(COLOR_FOREGROUND).x, 0.4f) << widget->GetText();
+    EXPECT_EQ(browser.fileView->GetContent()->GetColor(), Vec4(1));
 }
 
 TEST_F(EditorProgram, DialogsCloseOnEscapeAndOptionsApplyOnlyWhenConfirmed) {
@@ -199,20 +248,22 @@ TEST_F(EditorProgram, BatchThumbnailsStopAtAGapAndReportFailures) {
 }
 
 TEST_F(EditorProgram, FileTypesDependOnKindDirectionAndPlugins) {
-    const struct {
-        int kinds;
-        bool save;
-        const char* filter;
-    } cases[] = {
-        {ASSET_MODEL, true,
-         "GL Transmission Format:glTF;glTF Binary:glb;Wavefront Object:obj;All Supported Files:glTF,glb,obj"},
-        {ASSET_TEXTURE, true, "Direct Draw Surface:dds"},
-        {ASSET_SCENE | ASSET_MATERIAL, true,
-         "Javascript Object Notation:json;Quorvance Map:map;All Supported Files:json,map"},
-        {32, false, "All Files:*.*"},
-    };
-    for (const auto& [kinds, save, filter] : cases) EXPECT_EQ(GetFileTypeDescriptions(kinds, save), filter);
-    EXPECT_THAT(GetSupportedExtensions(ASSET_MODEL), ElementsAre("glb", "gltf", "mdl", "obj"));
+    EXPECT_EQ(GetFileTypeDescriptions(ASSET_SOUND), "Sound (*.wav):wav");
+    EXPECT_EQ(GetFileTypeDescriptions(32), "All Files:*.*");
+    for (const int kinds : {int{ASSET_MODEL}, ASSET_SCENE | ASSET_MATERIAL}) {
+        std::vector<WString> types, extensions;
+        for (const WString& entry : GetFileTypeDescriptions(kinds, true).Split(";")) {
+            types.push_back(entry);
+            extensions.push_back(entry.Split(":").at(1));
+        }
+        EXPECT_THAT(types, Contains(kinds == ASSET_MODEL ? "GL Transmission Format:glTF" : "Quorvance Map:map"));
+        const WString all = extensions.back();
+        extensions.pop_back();
+        EXPECT_EQ(types.back(), "All Supported Files:" + all);
+        EXPECT_EQ(all.Split(","), extensions) << "each once, though scenes and materials share one";
+    }
+    EXPECT_THAT(GetSupportedExtensions(ASSET_MODEL), IsSupersetOf({"gltf", "mdl"}));
+    EXPECT_FALSE(GetSupportedExtensions(ASSET_MODEL, true).contains("mdl"));
 
     Start();
     EXPECT_TRUE(GetSupportedExtensions(ASSET_TEXTURE).contains("jpeg"));

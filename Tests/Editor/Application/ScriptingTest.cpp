@@ -3,6 +3,7 @@
 #include "Editor/Windows/Console.h"
 #include "Tests/Editor/Support/EditorTest.h"
 #include "Tests/Engine/Support/RunLua.h"
+#include "Tests/Support/Samples.h"
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -178,6 +179,15 @@ TEST_F(EditorScripting, ScriptsReachTheProgramButCannotTakeItsWindowAway) {
         program:UpdateLayout()
         program:ResetLayout()
     )"));
+}
+
+TEST_F(EditorScripting, TheDocumentedScriptAddsAMenuEntry) {
+    EXPECT_TRUE(RunLua(ReadSamples("Docs/Editor.md", "lua").at(0)));
+    EmitEvent(EVENT_PROGRAMSTART);
+    Settle();
+    EmitEvent(EVENT_WIDGETACTION, program->menu->FindChild("Greet"));
+    Settle();
+    EXPECT_TRUE(printed.Contains("Hello from Brelk"));
 }
 
 TEST_F(EditorScripting, BadArgumentsLeaveTheEditorWorking) {

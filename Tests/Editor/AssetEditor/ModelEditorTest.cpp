@@ -267,6 +267,22 @@ TEST_F(ModelEditorTest, AnImageBecomesACompressedTextureWithMipmaps) {
     EXPECT_EQ(heldWithoutImages->GetPath(), folder / "wall.png");
 }
 
+TEST_F(ModelEditorTest, EveryFormatOnOfferCanBeSaved) {
+    WriteImage("wall.png", Rgba(255, 0, 0));
+    ASSERT_TRUE(Open("wall.png"));
+    const auto formats = Row("Texture", "Format");
+    for (const WidgetItem& item : std::vector(formats->GetItems())) {
+        SCOPED_TRACE(item.text);
+        Pick(formats, item.text);
+        chosenPath = folder / String(item.text) + ".dds";
+        Command("Save As");
+        const auto saved = LoadPixmap(chosenPath, 0, 0, LOAD_UNMANAGED);
+        ASSERT_TRUE(saved);
+        EXPECT_GT(Red(saved->Convert(TEXTURE_RGBA)->ReadPixel(0, 0)), 250);
+    }
+    EXPECT_FALSE(printed.Contains("Error: "));
+}
+
 TEST_F(ModelEditorTest, ConvertingKeepsTexturesOfOneNameApart) {
     ASSERT_TRUE(OpenBox());
     const auto material = SelectFirst<Material>();
@@ -292,7 +308,7 @@ TEST_F(ModelEditorTest, ConvertingKeepsTexturesOfOneNameApart) {
 TEST_F(ModelEditorTest, SavingAModelAsksAboutTextureEditsThatItCannotHold) {
     ASSERT_TRUE(OpenBox());
     SelectFirst<Texture>();
-    Pick(Row("Texture", "Format"), "R8_UNORM");
+    Pick(Row("Texture", "Format"), "R16G16B16A16_SFLOAT");
     answer = MessageAnswer::Cancel;
     Command("Save");
     EXPECT_TRUE(editor->IsModified());

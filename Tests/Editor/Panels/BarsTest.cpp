@@ -123,6 +123,22 @@ TEST_F(Bars, TemplatesGetTheirControlsAndButtons) {
     EXPECT_GT(other->GetPosition(true).x, second->GetPosition(true).x + second->GetSize().x);
 }
 
+TEST_F(Bars, ToolsAndPropertiesShareTheToolbar) {
+    EditMode& mode = *program->editModes.at(0);
+    mode.tools.push_back(mode.tools.at(0));
+    mode.CreateToolStrip(program->toolbar->panel);
+    mode.SetCurrent(true);
+    const auto left = [](const Widget& widget) { return widget.GetPosition(true).x; };
+    const auto right = [&](const Widget& widget) { return left(widget) + widget.GetSize().x; };
+    for (const auto& tool : program->objectTemplateGroups.at(0).templates) {
+        program->SetActiveTool(tool);
+        program->UpdateLayout();
+        EXPECT_LE(right(*mode.toolStrip), left(*tool->propertyBar)) << tool->name;
+        EXPECT_GT(left(*mode.toolStrip), right(*program->toolbar->fileStrip));
+        EXPECT_GE(mode.toolStrip->GetSize().x, 40);
+    }
+}
+
 using PanelsAlone = EditorTest;
 
 TEST_F(PanelsAlone, BarsAndCommandsDoWithoutTheOthers) {

@@ -40,9 +40,7 @@ constexpr const char* TEMPLATES = R"({
 
 void ExtendMenus() {
     const std::pair<const char*, std::vector<const char*>> additions[] = {
-        {"File", {"Scene", "Open File", "Save"}},
-        {"View",
-         {"Toolbar", "Object Bar", "Side Panel", "Console", "Single Viewport", "Four Viewports", "Viewport Toolbars"}},
+        {"View", {"Toolbar", "Object Bar", "Side Panel", "Single Viewport", "Four Viewports", "Viewport Toolbars"}},
         {"Tools", {"Select", "Paint"}},
     };
     BuildMenu({{"name", "Create"}}, program->menu);

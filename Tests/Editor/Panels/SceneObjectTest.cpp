@@ -1,8 +1,10 @@
 #include "Editor/Panels/SceneObject.h"
 #include "Classes/GUI/Widgets/ButtonStrip.h"
 #include "Classes/GUI/Widgets/TreeView.h"
+#include "Classes/GUI/Widgets/VectorEdit.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/Scene.h"
+#include "Editor/AssetEditor/PropertyRows.h"
 #include "Editor/Panels/SceneBrowser.h"
 #include "Editor/Panels/Toolbar.h"
 #include "Tests/Editor/Panels/PanelHost.h"
@@ -56,6 +58,28 @@ TEST_F(SceneTree, FollowsTheSceneThatTheToolbarSavesClearsAndOpens) {
     ClickItem(strip, NEW);
     EXPECT_TRUE(layer->GetKids().empty());
     EXPECT_TRUE(lamp.expired());
+}
+
+TEST_F(SceneTree, ShowsAModelThatWasOpened) {
+    chosenPath = RepositoryFolder() + "/Examples/Models/Signpost.gltf";
+    ClickItem(program->toolbar->fileStrip, OPEN);
+    ASSERT_EQ(program->scene->entities.size(), 1u);
+    const auto object = Cast<SceneObject>(program->scene->entities[0]->editorData);
+    ASSERT_TRUE(object);
+    EXPECT_THAT(program->scenebrowser->layerNode->GetKids(), testing::ElementsAre(object->node));
+}
+
+TEST_F(SceneTree, AnEditedComponentLeavesNegativeOnesAlone) {
+    auto& sheet = *program->scenebrowser->propertyGrid;
+    for (const char* row : {"Position", "Rotation", "Scale"}) {
+        sheet.SetPropertyValue("Transform", row, Vec3(1, 2, -5));
+        const auto editor = sheet.FindGroup("Transform")->FindProperty(row);
+        Click(Cast<VectorEdit>(editor)->GetSpinners()[0]);
+        Xdotool("key ctrl+a");
+        TypeText("-3");
+        Xdotool("key Return");
+        EXPECT_TRUE(RunUntil([&] { return GetVector(editor) == Vec3(-3, 2, -5); })) << row << GetVector(editor);
+    }
 }
 
 TEST_F(SceneWithoutTree, ObjectsWorkWithoutNodesInScriptsToo) {

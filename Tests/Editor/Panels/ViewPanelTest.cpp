@@ -1,5 +1,6 @@
 #include "Editor/Panels/ViewPanel.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
+#include "Editor/Panels/EditTool.h"
 #include "Editor/Panels/Viewport.h"
 #include "Editor/Windows/Console.h"
 #include "Tests/Editor/Panels/PanelHost.h"
@@ -140,6 +141,36 @@ TEST_F(Views, DividersResizeTheViewsAndHoldBackDrawing) {
     program->window->SetSize(1400, 900);
     ASSERT_TRUE(RunUntil([&] { return views.GetSize().x > width; }));
     ExpectWindowsOnFrames();
+}
+
+TEST_F(Views, AreDrawnAgainBehindADialog) {
+    program->settings["colors"]["viewportBackground"] = {1, 0, 0, 1};
+    program->InvalidateViews();
+    const auto showsRed = [] { return testing::Matches(IsColor(RED))(TakeScreenshot(View(TOP).window).At(9, 9)); };
+    ASSERT_TRUE(RunUntil(showsRed));
+    const auto cover = CreateWindow("Cover", 0, 0, 1900, 1100, program->display, WINDOW_TITLEBAR);
+    ASSERT_TRUE(WaitUntilShown(cover));
+    ASSERT_TRUE(PumpUntil([&] { return !showsRed(); }));
+
+    // A dialog handles messages, but the main loop stands still.
+    cover->SetHidden(true);
+    EXPECT_TRUE(PumpUntil(showsRed, 5000));
+    cover->Discard();
+}
+
+TEST_F(Views, AToolHearsWhatHappensInThem) {
+    struct Recorder : EditTool {
+        Recorder() : EditTool("Recorder", nullptr) {}
+        bool ProcessEvent(const Event& event) override {
+            if (event.id == EVENT_MOUSEDOWN) presses.emplace_back(event.source, event.position);
+            return true;
+        }
+        std::vector<std::pair<std::shared_ptr<Object>, iVec2>> presses;
+    };
+    const auto tool = std::make_shared<Recorder>();
+    tool->ListenViewports();
+    Click(View(TOP).window, {30, 40});
+    EXPECT_THAT(tool->presses, testing::ElementsAre(std::pair(View(TOP).Self(), iVec2(30, 40))));
 }
 
 TEST_F(Views, MenuSwitchesBetweenOneAndFour) {

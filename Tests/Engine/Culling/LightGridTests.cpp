@@ -27,8 +27,13 @@ std::vector<int> LightsNear(const std::vector<int32_t>& grid, const Vec2& screen
 } // namespace
 
 TEST(LightGrid, EveryLitPointFindsItsLight) {
-    const Mat4 camera(Vec3(3, 2, -5), Quat(Vec3(10, 30, 5)));
-    for (const Lens& lens : {Lens{true, {1.5f, 1}, {0.1f, 40}}, Lens{false, {12, 9}, {-5, 20}}}) {
+    const Lens perspective{true, {1.5f, 1}, {0.1f, 40}}, orthographic{false, {12, 9}, {-5, 20}};
+    const std::pair<Lens, Vec3> views[] = {{perspective, Vec3(1)},
+                                           {orthographic, Vec3(1)},
+                                           {perspective, {0.5f, 0.6f, 0.5f}},
+                                           {orthographic, {1, 1, 0.3f}}};
+    for (const auto& [lens, scale] : views) {
+        const Mat4 camera(Vec3(3, 2, -5), Quat(Vec3(10, 30, 5)), scale);
         // One light surrounds the camera, one is ahead, and a mirrored cone crosses the view.
         const Vec3 around = camera * Vec3(0.5f, 0, -1), ahead = camera * Vec3(4, -2, 12);
         const Mat4 cone = camera * Mat4(Vec3(-6, 1, 8), Quat(Vec3(0, 80, 0)), Vec3(-1, 1, 1));
@@ -55,7 +60,7 @@ TEST(LightGrid, EveryLitPointFindsItsLight) {
             for (int light = 1; light <= 3; ++light) {
                 if (!reached[light]) continue;
                 ++lit[light];
-                ASSERT_THAT(lights, Contains(light)) << point;
+                ASSERT_THAT(lights, Contains(light)) << point << " from a camera of the scale " << scale;
             }
         }
         for (int light = 1; light <= 3; ++light) {

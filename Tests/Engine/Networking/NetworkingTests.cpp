@@ -139,6 +139,43 @@ TEST_F(Network, JunkDoesNotKeepMessagesBack) {
     EXPECT_LT(frames, MESSAGES_SENT / 2);
 }
 
+TEST_F(Network, OneAddressCannotTakeEveryPlace) {
+    struct Request {
+        enet_uint16 peer = ENET_HOST_TO_NET_16(ENET_PROTOCOL_MAXIMUM_PEER_ID);
+        ENetProtocolConnect connect{};
+    } __attribute__((packed)) request;
+    request.connect.header = {ENET_PROTOCOL_COMMAND_CONNECT | int(ENET_PROTOCOL_COMMAND_FLAG_ACKNOWLEDGE), 0xFF,
+                              ENET_HOST_TO_NET_16(1)};
+    request.connect.channelCount = ENET_HOST_TO_NET_32(1);
+    request.connect.mtu = ENET_HOST_TO_NET_32(ENET_PROTOCOL_MINIMUM_MTU);
+    request.connect.windowSize = ENET_HOST_TO_NET_32(ENET_PROTOCOL_MINIMUM_WINDOW_SIZE);
+
+    // It asks for more places than there are and confirms none.
+    const ENetAddress crowd{NetworkAddress("127.0.0.2", 0).host, 0},
+        target{NetworkAddress("127.0.0.1", 0).host, uint16_t(port)};
+    const ENetSocket socket = enet_socket_create(ENET_SOCKET_TYPE_DATAGRAM);
+    ASSERT_EQ(enet_socket_bind(socket, &crowd), 0);
+    for (uint32_t id = 1; id <= 1100; ++id) {
+        request.connect.connectID = id;
+        const ENetBuffer datagram{&request, sizeof request};
+        ASSERT_EQ(enet_socket_send(socket, &target, &datagram, 1), int(sizeof request));
+        server->Update();
+    }
+    EXPECT_EQ(Next(*CreateClient("127.0.0.1", port)).id, MESSAGE_CONNECT);
+
+    // Even beside the crowd there is room again, once its first places have not been confirmed.
+    const std::unique_ptr<ENetHost, decltype(&enet_host_destroy)> neighbour(enet_host_create(&crowd, 1, 1, 0, 0),
+                                                                            enet_host_destroy);
+    enet_host_connect(neighbour.get(), &target, 1, 0);
+    const auto joins = [&] {
+        ENetEvent event;
+        enet_host_service(neighbour.get(), &event, 1);
+        return server->Update().id == MESSAGE_CONNECT;
+    };
+    EXPECT_TRUE(WaitUntil(joins, 20000));
+    enet_socket_destroy(socket);
+}
+
 TEST_F(Network, ShortPacketsAndForgedEventsAreDropped) {
     const std::unique_ptr<ENetHost, decltype(&enet_host_destroy)> raw(enet_host_create(nullptr, 1, 1, 0, 0),
                                                                       enet_host_destroy);

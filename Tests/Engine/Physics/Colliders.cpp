@@ -115,6 +115,36 @@ TEST(Collider, FindsTheDepthOfBoxesThatLineUp) {
     }
 }
 
+TEST(Collider, MeetsABoxItsHullAndItsMeshAtTheSameMoment) {
+    const Vec3 size(2, 1, 3);
+    const auto hull = MakeHull(Aabb(-size / 2, size / 2)), box = CreateBoxCollider(size),
+               mesh = CreateMeshCollider(CreateBox(nullptr, size.x, size.y, size.z));
+    const Mat4 placement({4, 5, 6}, Quat(Vec3(20, 30, 40)));
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> between(-1, 1);
+    const auto pickPoint = [&] { return Vec3(between(random), between(random), between(random)); };
+    for (const auto& prop : MakeProps(1)) {
+        for (int i = 0; i < 300; ++i) {
+            const Vec3 start = pickPoint().Normalize() * 4, way = pickPoint() * size * 0.45f - start;
+            const Mat4 place = Mat4(placement * start, Quat(pickPoint() * 180));
+            const Vec3 velocity = placement * (start + way) - placement * start;
+            const auto meet = [&](const auto& other, const Vec3& speed) {
+                std::vector<Collision> contacts(1);
+                return prop->CollideContinuous(other, place, placement, speed, {}, {}, {}, 1, contacts)
+                           ? contacts[0].time
+                           : INFINITY;
+            };
+            const float expected = meet(hull, velocity);
+            ASSERT_LT(expected, 1);
+            for (const auto& other : {box, mesh}) {
+                ASSERT_NEAR(meet(other, velocity), expected, 2e-3f) << int(prop->GetKind()) << " from " << start;
+                ASSERT_EQ(meet(other, velocity * (expected - 0.01f)), INFINITY);
+                ASSERT_EQ(meet(other, -velocity), INFINITY);
+            }
+        }
+    }
+}
+
 TEST(Collider, RefusesNumbersThatNoSolverCanTake) {
     const auto mesh =
         CreateMesh(MESH_TRIANGLES, {{{}, {}, {}}, {{1, 0, 0}, {}, {}}, {{0, NAN, 0}, {}, {}}, {{0, 0, 1}, {}, {}}},

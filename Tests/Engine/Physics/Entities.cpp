@@ -1,5 +1,6 @@
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Joint.h"
+#include "Classes/Physics/PhysicsThreadManager.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Physics/Laboratory.h"
@@ -249,6 +250,27 @@ TEST(PhysicsThreads, BodiesJointsAndWorldsCanGoInMidStep) {
         if (round & 2) joints.clear();
         worlds[1]->Update(1000);
     }
+}
+
+TEST(PhysicsThreads, AnswerAStepThatFailsToo) {
+    struct Jammed : PhysicsNode {
+        using PhysicsNode::PhysicsNode;
+        bool MovesItself() const override { return true; }
+        void Update(float) override { throw std::runtime_error("It jams."); }
+    };
+    const PrintCapture output;
+    const auto thread = std::make_shared<PhysicsThreadManager>();
+    const auto node = std::make_shared<Jammed>(thread->GetWorld());
+    thread->Post(&PhysicsNode::Build, node);
+    EXPECT_FALSE(thread->Exchange({}));
+    std::vector<std::shared_ptr<Object>> answers; // the next Exchange() would wait for one without a deadline
+    ASSERT_TRUE(WaitUntil([&] {
+        thread->GetResults(answers);
+        return !answers.empty();
+    }));
+    EXPECT_FALSE(answers[0]);
+    EXPECT_EQ(output.Count("Error: It jams."), 1);
+    thread->Finish();
 }
 
 TEST(PhysicsPlayers, ReportThatTheyAreCrouchedUntilTheyHaveRoomToStand) {

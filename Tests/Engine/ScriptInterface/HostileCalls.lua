@@ -170,6 +170,8 @@ local samples = {
     AnimationStatsClass = {function() return stage.world.animationstats end},
     PhysicsStatsClass = {function() return stage.world.physicsstats end},
     RenderStatsClass = {function() return stage.world.renderstats end},
+    Connection = {}, -- scripts never hold one
+    HWND = {HWND},
     Display = {function() return GetDisplays()[1] end},
     WindowClass = {function() return stage.window end},
     InterfaceClass = {function() return Keep(Control(CreateListBox)()) and stage.interface end},
@@ -177,6 +179,7 @@ local samples = {
     ButtonClass = {Control(CreateButton, "Text")},
     LabelClass = {Control(CreateLabel, "Text")},
     MenuClass = {function() return CreateMenu("Text", RootOf(stage.interface)) end},
+    ListBoxClass = {Control(CreateListBox)},
     ComboBoxClass = {Control(CreateComboBox)},
     PanelClass = {Control(CreatePanel)},
     ProgressBarClass = {Control(CreateProgressBar)},
@@ -231,6 +234,12 @@ local function SamplesOf(type)
     end
     return assert(found[1] and found, "HostileCalls.lua has no sample of " .. type)
 end
+
+local missing = {}
+for class in pairs(BASES) do
+    if not samples[class] and not numeric[class] then table.insert(missing, class) end
+end
+assert(#missing == 0, "HostileCalls.lua has no sample of " .. table.concat(missing, ", "))
 
 local function NumericMaker(type)
     if type ~= "table of Vec3" then return numeric[type] end

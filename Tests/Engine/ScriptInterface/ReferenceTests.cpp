@@ -1,4 +1,4 @@
-#include "Classes/Scripting/Catalogue.h"
+#include "Tests/Engine/ScriptInterface/ParameterNames.h"
 #include "Tests/Support/Folders.h"
 
 #include <fstream>
@@ -14,17 +14,29 @@ using Role = Catalogue::Role;
 constexpr std::string_view MARKER = "<!-- Generated from the bindings: do not edit below this line. -->\n";
 
 bool IsCalledWithColon(const Catalogue::Form& form) {
-    return form.role == Role::Method && !form.name.starts_with("__") && !form.parameters.empty();
+    return form.role == Role::Method && !form.name.starts_with("__") && !form.parameters.empty() &&
+           form.parameters[0].type == form.owner;
+}
+
+/// The type is left out where it is a number or the default value shows it.
+std::string Describe(const Catalogue::Parameter& parameter, const std::string& name) {
+    const auto& [type, acceptsNil, defaultValue] = parameter;
+    const bool isPlain = type == "number" || (!defaultValue.empty() && defaultValue != "nil");
+    std::string text = name.empty() ? type : isPlain ? name : name + ": " + type;
+    if (acceptsNil) text += "?";
+    return defaultValue.empty() ? text : text + " = " + defaultValue;
 }
 
 std::string Signature(const Catalogue::Form& form) {
+    static const ParameterNames allNames;
+    std::vector<std::string> names;
+    if (!form.name.starts_with("__")) names = allNames.Find(form);
+    names.resize(form.parameters.size());
+
     const size_t first = IsCalledWithColon(form) ? 1 : 0;
     std::string text = (first ? ":" : form.role == Role::Method ? "." : "") + form.name + "(";
-    for (size_t i = first; i < form.parameters.size(); ++i) {
-        const auto& [type, acceptsNil, defaultValue] = form.parameters[i];
-        text += (i > first ? ", " : "") + type + (acceptsNil ? "?" : "");
-        if (!defaultValue.empty()) text += " = " + defaultValue;
-    }
+    for (size_t i = first; i < form.parameters.size(); ++i)
+        text += (i > first ? ", " : "") + Describe(form.parameters[i], names[i]);
     return text + ")" + (form.result.empty() ? "" : " -> " + form.result);
 }
 

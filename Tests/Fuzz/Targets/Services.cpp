@@ -2,6 +2,7 @@
 #include "Classes/GUI/Display.h"
 #include "Classes/GUI/Interface.h"
 #include "Editor/Maps/WMSServer.h"
+#include "Hub/Background.h"
 #include "Hub/Client.h"
 #include "Hub/Install/InstallPanel.h"
 #include "Hub/Install/Installation.h"
@@ -14,6 +15,7 @@
 #include "Hub/Style.h"
 #include "Hub/UserData.h"
 #include "Hub/WebClient.h"
+#include "Platform/System/Http.h"
 #include "Tests/Fuzz/FuzzTarget.h"
 #include "Tests/GUI/Support/FakeDesktop.h"
 #include "Tests/Support/Folders.h"
@@ -57,7 +59,7 @@ private:
 bool ReadServiceReply(const std::string& bytes) {
     using namespace Hub;
     InitWebClient({ParrotServer::Answer(bytes), "client"});
-    CheckClientVersion();
+    GetApplicationInfo();
     WebApiRequest("/core/me", RequestAccessToken("user", "password", "profile"));
     GetChannels("token");
 
@@ -101,13 +103,19 @@ bool ShowServiceReply(const std::string& bytes) {
     using namespace Hub;
     static const LauncherShell shell;
     InitWebClient({ParrotServer::Answer(bytes), "client"});
-    shell.column->SetUserInfo(WebApiRequest("/core/me", "token"));
+    const Json profile = WebApiRequest("/core/me", "token");
+    {
+        const Platform::HttpBlock withoutPhoto;
+        shell.column->SetUserInfo(profile);
+        EndBackgroundWork();
+    }
     shell.column->columnPanel->Show();
 
     const auto mods = std::make_shared<DownloadsPanel>();
     mods->BuildUI(0, 0, shell.SIZE.x, shell.SIZE.y, shell.ui->GetRoot());
     mods->rootPanel->Show();
     mods->ListMods();
+    while (mods->IsListing()) PeekEvent();
     BackdropPanel->Hide();
     if (!mods->tiles.empty()) mods->ShowModDetails(mods->tiles.front().id);
     shell.window->Paint(0, 0, shell.SIZE.x, shell.SIZE.y);

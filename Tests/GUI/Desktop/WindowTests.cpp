@@ -363,6 +363,7 @@ TEST_F(RealWindow, SystemDialogsAreAnsweredFromTheKeyboard) {
         const String geometry = place.get_future().get();
         int width = 0, height = 0;
         ASSERT_EQ(sscanf(strstr(geometry.c_str(), "WIDTH="), "WIDTH=%d\nHEIGHT=%d", &width, &height), 2) << geometry;
+        EXPECT_GT(width, 300) << "too narrow to read";
         EXPECT_LT(width, TEST_SCREEN_SIZE.x);
         EXPECT_LT(height, TEST_SCREEN_SIZE.y);
     }

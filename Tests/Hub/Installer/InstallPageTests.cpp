@@ -34,6 +34,7 @@ protected:
         Start(service.address);
         SignIn("developer", service.password);
         SideColumn->SelectPage(PAGE_UPDATES);
+        ASSERT_TRUE(RunUntil([] { return InstallPage->channelBox->CountItems() > 0; }));
     }
 
     void Release(const String& name, const String& content, int time) {

@@ -23,9 +23,10 @@ Platform::HttpResponse Get(const String& url, const String& token = {}) {
 
 TEST(LocalService, KeepsNoSecretInTheClearAndRemembersTokens) {
     const TempFolder folder, other;
-    String token, password;
+    String token, password, address;
     {
         RunningService service(folder.Path());
+        address = service.address;
         token = service.SignIn();
         password = std::exchange(service.password, "wrong");
         EXPECT_EQ(service.SignIn(), "");
@@ -35,6 +36,7 @@ TEST(LocalService, KeepsNoSecretInTheClearAndRemembersTokens) {
     EXPECT_THAT(ReadBytes(folder / "account.json"), AllOf(Not(HasSubstr(password)), Not(HasSubstr(token))));
 
     RunningService restarted(folder.Path());
+    EXPECT_EQ(restarted.address, address) << "the launcher takes another address for another service";
     EXPECT_EQ(Get(restarted.address + "/community/api/core/me", token).status, 200);
     restarted.password = password;
     EXPECT_NE(restarted.SignIn(), "");

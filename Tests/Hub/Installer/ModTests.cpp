@@ -205,6 +205,7 @@ protected:
         page->BuildUI(0, 0, ContentPanel->GetSize().x, ContentPanel->GetSize().y, ContentPanel);
         page->rootPanel->Show();
         page->ListMods();
+        ASSERT_TRUE(RunUntil([&] { return !page->IsListing(); }));
     }
 
     void Publish(int id, const Json& info, const std::vector<ZipMember>& members) {

@@ -95,8 +95,8 @@ TEST_F(SettingsTest, AWidePhotoIsCutToItsMiddle) {
     const WString cached = WebCachePath("https://photos/wide.dds");
     ASSERT_TRUE(CreateDir(ExtractDir(cached), true) && photo->Save(cached));
     SideColumn->SetUserInfo({{"photoUrl", "//photos/wide.dds"}});
+    ASSERT_TRUE(RunUntil([] { return SideColumn->photoPanel->GetPixmap() != nullptr; }));
     const auto shown = SideColumn->photoPanel->GetPixmap();
-    ASSERT_TRUE(shown);
     EXPECT_EQ(shown->size, iVec2(20, 20));
     EXPECT_EQ(shown->ReadPixel(0, 0), 0xFF0000FFu);
 }

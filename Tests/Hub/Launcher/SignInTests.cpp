@@ -1,15 +1,19 @@
 #include "Classes/Files/FileSystem.h"
 #include "Hub/Client.h"
+#include "Hub/Install/Channels.h"
 #include "Hub/Pages/LoginPanel.h"
 #include "Hub/Pages/SettingsPanel.h"
 #include "Hub/Pages/SidePanel.h"
 #include "Hub/UserData.h"
 #include "Hub/WebClient.h"
+#include "Platform/System/Descriptor.h"
 #include "Tests/Hub/Support/LauncherTest.h"
 #include "Tests/Support/PrintCapture.h"
 #include "Tests/Support/WaitUntil.h"
 
 #include <httplib.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 
 using namespace BrelkEngine;
 using namespace BrelkEngine::Hub;
@@ -21,10 +25,19 @@ namespace {
 constexpr const char* PASSWORD = "a&b=c+d% пароль 🔑";
 constexpr const char* TOKEN = "secret-token";
 
+/// As a profile: a reply that never stops.
+constexpr const char* ENDLESS = "endless";
+
 /// A service whose replies the test chooses, between requests.
 class SignInTest : public LauncherTest {
 protected:
     SignInTest() {
+        server.set_pre_routing_handler([this](const httplib::Request& request, auto&) {
+            sawToken =
+                sawToken || request.target.find(TOKEN) != std::string::npos || request.has_header("Authorization");
+            stalled.wait(true);
+            return httplib::Server::HandlerResponse::Unhandled;
+        });
         server.Get("/appdata/brelkengine/appinfo.json", [this](auto&, auto& reply) { reply.body = appInfo; });
         server.Post("/community/oauth/token/", [](const httplib::Request& request, auto& reply) {
             const bool valid = request.get_param_value("username") == "Zoë" &&
@@ -33,10 +46,14 @@ protected:
             reply.body = Json{{"access_token", valid ? Json(TOKEN) : Json(7)}}.dump();
         });
         server.Get("/community/api/core/me", [this](const httplib::Request& request, auto& reply) {
-            stalled.wait(true);
             const bool valid = request.get_header_value("Authorization") == std::string("Bearer ") + TOKEN;
             reply.status = valid ? profileStatus : 401;
             reply.body = profile;
+            if (profile != ENDLESS) return;
+            reply.set_chunked_content_provider("text/plain", [](size_t, httplib::DataSink& sink) {
+                const std::string piece(1 << 20, ' ');
+                return sink.write(piece.data(), piece.size());
+            });
         });
         server.Post("/moved/community/oauth/token/",
                     [](auto&, auto& reply) { reply.set_redirect("/community/oauth/token/", 307); });
@@ -59,19 +76,19 @@ protected:
     std::string appInfo;
     std::string profile = R"({"id": 12, "name": " Zoë ", "primaryGroup": {"id": 23.9}})";
     int profileStatus = 200;
-    std::atomic<bool> stalled = false;
+    std::atomic<bool> stalled = false, sawToken = false;
     httplib::Server server;
     std::jthread thread;
 };
 
-TEST_F(SignInTest, ClosingDoesNotWaitForAStalledServiceAndKeepsTheSignIn) {
+TEST_F(SignInTest, NeitherOpeningNorClosingWaitsForAStalledService) {
     Start(address);
     SignIn("Zoë", PASSWORD);
     Quit();
     stalled = true;
+    const uint32_t start = Millisecs();
     Start(address);
     ASSERT_TRUE(LoginPage->IsSigningIn());
-    const uint32_t start = Millisecs();
     Quit();
     EXPECT_LT(Millisecs() - start, 30000u); // of the minute after which a request gives up by itself
 
@@ -79,6 +96,89 @@ TEST_F(SignInTest, ClosingDoesNotWaitForAStalledServiceAndKeepsTheSignIn) {
     stalled.notify_all();
     Start(address);
     EXPECT_TRUE(RunUntil(ShowsPages));
+}
+
+TEST_F(SignInTest, OnlyARefusalOfTheServiceForgetsTheSignIn) {
+    Start(address);
+    SignIn("Zoë", PASSWORD);
+    const std::string healthy = profile;
+    const std::pair<int, const char*> accidents[] = {
+        {200, "<html>Welcome to our network</html>"},
+        {403, "<html>Forbidden</html>"},
+        {502, "<html>Bad gateway</html>"},
+        {503, R"({"errorMessage": "Back soon"})"},
+        {200, ENDLESS},
+    };
+    for (const auto& [status, body] : accidents) {
+        profileStatus = status, profile = body;
+        Restart();
+        EXPECT_TRUE(ShowsForm()) << body;
+        EXPECT_THAT(TakeMessages(), ElementsAre("Failed to retrieve user info."));
+    }
+
+    profileStatus = 200, profile = healthy;
+    Restart();
+    EXPECT_TRUE(ShowsPages());
+    profile = R"({"errorMessage": "BANNED"})";
+    Restart();
+    profile = healthy;
+    Restart();
+    EXPECT_TRUE(ShowsForm());
+}
+
+TEST_F(SignInTest, ATokenGoesOnlyToTheServiceThatGaveIt) {
+    Start(address);
+    SignIn("Zoë", PASSWORD);
+    Quit();
+    sawToken = false;
+    const String other = address.Replace("127.0.0.1", "localhost"); // would do as another service, were it asked
+    Start(other);
+    EXPECT_TRUE(ShowsForm());
+    Quit();
+    EXPECT_FALSE(sawToken);
+
+    Start(address);
+    EXPECT_TRUE(RunUntil(ShowsPages));
+}
+
+TEST_F(SignInTest, AKeyringThatIsAwayOrFrozenKeepsItsToken) {
+    const Json record = {{"id", 12}, {"service", address}, {"tokenInKeyring", true}};
+    const String file = dataFolder.Write("Brelk Engine/userdata.json", record.dump());
+    Start(address);
+    EXPECT_TRUE(RunUntil(ShowsForm));
+    Quit();
+    EXPECT_EQ(Json::parse(ReadBytes(file)), record);
+
+    // A bus that takes the connection, and never says a word.
+    const Platform::Descriptor frozen(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_un place{AF_UNIX, ""};
+    (dataFolder / "bus").copy(place.sun_path, sizeof place.sun_path - 1);
+    ASSERT_EQ(bind(frozen.Get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+    ASSERT_EQ(listen(frozen.Get(), SOMAXCONN), 0);
+    setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + dataFolder / "bus").c_str(), true);
+    Start(address);
+    EXPECT_TRUE(LoginPage->IsSigningIn());
+    EXPECT_TRUE(RunUntil(ShowsForm));
+    Quit();
+    unsetenv("DBUS_SESSION_BUS_ADDRESS");
+    EXPECT_EQ(Json::parse(ReadBytes(file)), record);
+}
+
+TEST_F(SignInTest, ANameOfMillionsOfCharactersIsCut) {
+    profile = Json{{"name", std::string(6'000'000, 'W')}}.dump();
+    Start(address);
+    SignIn("Zoë", PASSWORD);
+    EXPECT_TRUE(ShowsPages());
+    MainWindow->Paint(0, 0, MainWindow->GetSize().x, MainWindow->GetSize().y);
+    EXPECT_LT(SideColumn->nameLabel->GetText().GetSize(), 10000);
+}
+
+TEST_F(SignInTest, ARefusedVersionQuits) {
+    appInfo = R"({"appInfo": {"clientVersions": ["0.9"]}})";
+    Start(address);
+    while (HandleLauncherEvent(WaitEvent())) {
+    }
+    EXPECT_THAT(TakeMessages(), ElementsAre(testing::StartsWith("This client version is no longer supported.")));
 }
 
 TEST_F(SignInTest, ThePasswordFollowsNoRedirect) {
@@ -98,9 +198,9 @@ TEST_F(SignInTest, OnlyAListWithoutThisVersionRefusesTheClient) {
     };
     for (const auto& [reply, accepted] : cases) {
         appInfo = reply;
-        EXPECT_EQ(CheckClientVersion(), accepted) << reply;
+        EXPECT_EQ(GetApplicationInfo().supportsClient, accepted) << reply;
     }
-    EXPECT_EQ(DefaultChannel, "Beta");
+    EXPECT_EQ(GetApplicationInfo().defaultChannel, "Beta");
 }
 
 TEST_F(SignInTest, LastsUntilSignOutAndKeepsTheTokenPrivate) {
@@ -174,7 +274,8 @@ TEST(WebClient, KeepsThePasswordFromAPlainServiceElsewhere) {
     PrintCapture printed;
     InitWebClient({"http://service.invalid", "client"});
     EXPECT_EQ(RequestAccessToken("Zoë", PASSWORD, "profile"), "");
-    EXPECT_TRUE(printed.Contains("Error: Passwords and tokens only go to"));
+    EXPECT_FALSE(GetChannels(TOKEN));
+    EXPECT_EQ(printed.Count("Error: Passwords and tokens only go to"), 2);
 }
 
 } // namespace

@@ -10,12 +10,16 @@ String ActiveTitle() {
 }
 
 Screenshot ShowActive() {
-    const String geometry = Xdotool("getactivewindow getwindowgeometry --shell 2>/dev/null || true");
-    int x = 0, y = 0, width = 0, height = 0;
-    if (std::sscanf(geometry.c_str(), "WINDOW=%*u X=%d Y=%d WIDTH=%d HEIGHT=%d", &x, &y, &width, &height) != 4)
-        return {};
+    // Xdotool would count the window's frame twice.
+    const String info = RunWhilePumping("xwininfo -id $(xdotool getactivewindow) 2>/dev/null || true");
+    const auto read = [&](const String& label) {
+        const std::vector<String> parts = info.Split(label);
+        return parts.size() > 1 ? std::atoi(parts[1].c_str()) : 0;
+    };
     const Screenshot screen = TakeScreenshot();
-    width = std::min(width, screen.size.x - x), height = std::min(height, screen.size.y - y);
+    const int x = read("upper-left X:"), y = read("upper-left Y:");
+    const int width = std::min(read("Width:"), screen.size.x - x),
+              height = std::min(read("Height:"), screen.size.y - y);
     Screenshot window{{width, height}, {}};
     for (int row = 0; row < height; ++row)
         for (int column = 0; column < width; ++column) window.pixels.push_back(screen.At(x + column, y + row));

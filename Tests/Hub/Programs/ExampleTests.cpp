@@ -1,7 +1,7 @@
 #include "Platform/System/ChildProcess.h"
 #include "Tests/Hub/Programs/ActiveProgram.h"
-#include "Tests/Hub/Programs/ReadmeSample.h"
 #include "Tests/Support/Folders.h"
+#include "Tests/Support/Samples.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -47,8 +47,8 @@ INSTANTIATE_TEST_SUITE_P(, Examples, testing::ValuesIn(FindExamples()), [](const
 TEST(Readme, TheFirstScriptDraws) {
     StartDesktop();
     const TempFolder folder;
-    const auto program =
-        ChildProcess::Start(BinFolder() + "/RunScript", {folder.Write("first.lua", ReadmeSample("lua"))});
+    const auto program = ChildProcess::Start(BinFolder() + "/RunScript",
+                                             {folder.Write("first.lua", ReadSamples("README.md", "lua").at(0))});
     ASSERT_TRUE(program);
     ExpectPicture(*program);
 }

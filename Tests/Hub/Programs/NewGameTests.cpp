@@ -1,8 +1,8 @@
 #include "Classes/Files/Path.h"
 #include "Platform/System/ChildProcess.h"
 #include "Tests/Hub/Programs/ActiveProgram.h"
-#include "Tests/Hub/Programs/ReadmeSample.h"
 #include "Tests/Support/Folders.h"
+#include "Tests/Support/Samples.h"
 
 #include <filesystem>
 #include <fstream>
@@ -48,6 +48,16 @@ bool ActiveWindowIs(const String& title) {
     return PumpUntil([&] { return ActiveTitle() == title; }, LONG_WAIT);
 }
 
+/// Whether the Updates page has a channel to install from: its box is empty until the service has answered.
+bool ListsChannels() {
+    constexpr int LEFT = 365, RIGHT = 500, MIDDLE = 174;
+    const Screenshot window = ShowActive();
+    if (window.size.x < RIGHT || window.size.y < MIDDLE) return false;
+    for (int x = LEFT; x < RIGHT; ++x)
+        if (window.At(x, MIDDLE) != window.At(RIGHT, MIDDLE)) return true;
+    return false;
+}
+
 void CloseActive() {
     const String title = ActiveTitle();
     Xdotool("key alt+F4");
@@ -67,6 +77,7 @@ void CreateProjectInLauncher(ChildProcess& launcher) {
         PumpUntil([] { return String(ReadBytes(ClientFile("userdata.json"))).Contains("authenticationToken"); }));
 
     ClickActive(UPDATES_ENTRY);
+    ASSERT_TRUE(PumpUntil(ListsChannels));
     ClickActive(INSTALL_BUTTON);
     ASSERT_TRUE(PumpUntil([] { return fs::exists(ClientFile("uninstall.json").c_str()); }, LONG_WAIT));
 
@@ -124,7 +135,7 @@ TEST(NewGame, ComesFromTheLauncherAndShowsATexturedModelWithAScript) {
         return !window.pixels.empty() && window.At(window.size.x / 2, window.size.y / 2) == SIGN_COLOR;
     });
 
-    std::ofstream(code) << ReadmeSample("cpp");
+    std::ofstream(code) << ReadSamples("README.md", "cpp").at(0);
     ExpectPicture(*BuildAndStart(project), [] { return ActiveTitle() == "Box" && HasDrawn(); });
 }
 

@@ -25,6 +25,19 @@ TEST(Icon, EdgesStaySharpAtEveryScale) {
     for (const float scale : {0.0f, -1.0f, 0.01f, 1e9f, NAN}) EXPECT_FALSE(icon->Rasterize(scale)) << scale;
 }
 
+/// Both would take minutes if every line of pixels compared each stroke with all others.
+TEST(Icon, ThousandsOfStrokesAreDrawnInReasonableTime) {
+    std::string crossing = R"(<svg width="64" height="64"><path stroke="red" fill="none" d="M0 0)",
+                dashed = R"(<svg width="64" height="64">)";
+    for (int i = 0; i < 12000; ++i) crossing += "L" + std::to_string(i * 37 % 64) + " " + std::to_string(i * i % 61);
+    for (int i = 0; i < 2500; ++i) dashed += R"(<path stroke="red" stroke-dasharray=".02" d="M0 9h64"/>)";
+    for (const std::string& svg : {crossing + R"("/></svg>)", dashed + "</svg>"}) {
+        const auto pixmap = LoadIcon(MakeStream(svg))->Rasterize(2);
+        ASSERT_TRUE(pixmap);
+        EXPECT_EQ(pixmap->ReadPixel(64, 18), Rgba(255, 0, 0));
+    }
+}
+
 TEST(Icon, RenderingsAreSharedUntilTheDrawingChanges) {
     const auto icon = LoadIcon(MakeStream(SVG));
     const auto pixmap = icon->Rasterize(2);

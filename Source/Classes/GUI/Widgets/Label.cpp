@@ -2,6 +2,8 @@
 
 #include "Classes/Core/Surrogates.h"
 
+#include <algorithm>
+
 namespace BrelkEngine {
 
 void Label::Draw(int, int, int, int) {
@@ -16,13 +18,18 @@ void Label::Draw(int, int, int, int) {
 
 /// Empty when not even the first character fits.
 WString Label::ShortenedText() const {
-    if (MeasureText(text) <= size.x) return text;
+    // Measuring takes time, and a text may be millions of characters long.
+    constexpr int FIRST_ATTEMPT = 256;
+    int tooLong = FIRST_ATTEMPT;
+    while (tooLong < text.GetSize() && MeasureText(text.Left(tooLong)) <= size.x) tooLong *= 2;
+    if (tooLong >= text.GetSize() && MeasureText(text) <= size.x) return text;
 
     const auto candidate = [&](int length) {
         if (IsHighSurrogate(text[length - 1])) --length;
         return text.Left(length) + "...";
     };
-    int fits = 0, tooLong = text.GetSize();
+    int fits = 0;
+    tooLong = std::min(tooLong, text.GetSize());
     while (tooLong - fits > 1) {
         const int middle = (fits + tooLong) / 2;
         (MeasureText(candidate(middle)) <= size.x ? fits : tooLong) = middle;

@@ -125,6 +125,11 @@ struct CollisionShape::MassSum {
     btMatrix3x3 spread = Diagonal({0, 0, 0});
 };
 
+int CollisionShape::Part::GetFace(int triangle) const {
+    const bool isMesh = shape->getShapeType() == TriangleTree::TYPE;
+    return isMesh && triangle >= 0 ? static_cast<const TriangleTree&>(*shape).GetFace(triangle) : 0;
+}
+
 CollisionShape::CollisionShape(PhysicsShape& source, const Vec3& scale, float margin) : margin(margin) {
     MassSum mass;
     Add(source, scale, mass);
@@ -216,19 +221,17 @@ void CollisionShape::AddMesh(const PhysicsShape& source, const Vec3& scale) {
     const auto points = ScaledPoints(source, scale);
     const size_t count = points.size() / 3;
     std::vector<TriangleTree::Triangle> triangles;
-    std::vector<int> faces;
     triangles.reserve(count);
-    faces.reserve(count);
     for (size_t i = 0; i < count; ++i) {
         const btVector3 &a = points[3 * i], &b = points[3 * i + 1], &c = points[3 * i + 2];
         if (!HasArea(a, b, c)) continue;
         const auto list = [](const btVector3& v) { return std::array{v.x(), v.y(), v.z()}; };
-        triangles.push_back({{list(a), list(b), list(c)}, int(faces.size())});
-        faces.push_back(source.faceAttributes.size() == count ? source.faceAttributes[i] : int(i));
+        const int face = source.faceAttributes.size() == count ? source.faceAttributes[i] : int(i);
+        triangles.push_back({{list(a), list(b), list(c)}, face});
     }
-    if (faces.empty()) return Warn("Warning: A mesh collider is empty, since its triangles have no area.");
+    if (triangles.empty()) return Warn("Warning: A mesh collider is empty, since its triangles have no area.");
 
-    AddPart(std::make_unique<TriangleTree>(std::move(triangles)), btTransform::getIdentity()).faces = std::move(faces);
+    AddPart(std::make_unique<TriangleTree>(std::move(triangles)), btTransform::getIdentity());
 }
 
 void CollisionShape::AddHeightfield(PhysicsShape& source, const Vec3& scale) {

@@ -30,12 +30,11 @@ public:
     struct Part {
         std::unique_ptr<btCollisionShape> shape;
         btTransform placement;     ///< In the entity's space.
-        std::vector<int> faces;    ///< The attribute of each triangle of a mesh.
         std::vector<Plane> planes; ///< The faces of a hull, in the entity's space.
         float innerRadius = 0;     ///< Of a sphere around the middle of a convex shape that fits well inside.
 
-        /// Gives 0 for anything but a triangle of a mesh.
-        int GetFace(int triangle) const { return triangle >= 0 && triangle < std::ssize(faces) ? faces[triangle] : 0; }
+        /// The attribute of a triangle of a mesh, and 0 for anything else.
+        int GetFace(int triangle) const;
     };
 
     /// The skin in which the solver finds contacts cheaply. Hulls and cones grow by it, so queries use none.

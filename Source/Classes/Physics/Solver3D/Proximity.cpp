@@ -82,6 +82,7 @@ Aabb Widen(const Aabb& box, float margin) {
 
 /// The farthest that the turn can move a point of the shape.
 float TurnReach(const PlacedShape& placed) {
+    if (placed.turn == Vec3()) return 0;
     const Aabb& bounds = placed.shape.GetBounds();
     return placed.turn.Length() * Max(Abs(bounds.min), Abs(bounds.max)).Length();
 }
@@ -93,17 +94,21 @@ btTransform PoseAt(const PlacedShape& placed, float fraction) {
     return pose;
 }
 
+void VisitConvex(const PlacedShape& placed, const CollisionShape::Part& part, const PieceVisitor& visit) {
+    auto& convex = static_cast<btConvexShape&>(*part.shape);
+    if (placed.core == 1)
+        visit({convex, part.placement});
+    else
+        visit({btUniformScalingShape(&convex, placed.core), part.placement, 0, nullptr, part.innerRadius});
+}
+
 /// Visits the pieces that may lie in a global area.
 void ForEachPiece(const PlacedShape& placed, const Aabb& area, const PieceVisitor& visit) {
     for (const auto& part : placed.shape.GetParts()) {
         const btTransform pose = placed.pose * part.placement;
         if (!BoundsOf(*part.shape, pose).IntersectsAabb(area)) continue;
         if (part.shape->isConvex()) {
-            auto& convex = static_cast<btConvexShape&>(*part.shape);
-            if (placed.core == 1)
-                visit({convex, part.placement});
-            else
-                visit({btUniformScalingShape(&convex, placed.core), part.placement, 0, nullptr, part.innerRadius});
+            VisitConvex(placed, part, visit);
             continue;
         }
         if (placed.core != 1) continue; // a surface has no middle
@@ -125,11 +130,15 @@ void ForEachPair(const PlacedShape& a, const PlacedShape& b, float range, Visit 
         return Widen(box, range);
     };
 
-    const Aabb aroundB = swept(TransformAABB(b.shape.GetBounds(), FromBullet(b.pose)), b.travel - a.travel);
-    ForEachPiece(a, aroundB, [&](const Piece& first) {
+    const auto visitFirst = [&](const Piece& first) {
         const Aabb aroundFirst = swept(BoundsOf(first.shape, a.pose * first.placement), a.travel - b.travel);
         ForEachPiece(b, aroundFirst, [&](const Piece& second) { visit(first, second); });
-    });
+    };
+
+    // Each piece of the other is tested against a single one anyway.
+    const auto& parts = a.shape.GetParts();
+    if (parts.size() == 1 && parts.front().shape->isConvex()) return VisitConvex(a, parts.front(), visitFirst);
+    ForEachPiece(a, swept(TransformAABB(b.shape.GetBounds(), FromBullet(b.pose)), b.travel - a.travel), visitFirst);
 }
 
 /// Nothing when the pieces touch so exactly that there is no direction between them.
@@ -153,6 +162,28 @@ float MeasureAlong(const btVector3& normal, const Piece& a, const btTransform& p
     const btVector3 low = placeA * a.shape.localGetSupportingVertex(-normal * placeA.getBasis());
     const btVector3 high = placeB * b.shape.localGetSupportingVertex(normal * placeB.getBasis());
     return normal.dot(low - high);
+}
+
+/// The directions in which a box or a triangle may face something at `center`. Zero for those that are missing.
+std::array<btVector3, 3> ListFaceNormals(const Piece& piece, const btTransform& place, const btVector3& center) {
+    std::array<btVector3, 3> normals{btVector3(0, 0, 0), btVector3(0, 0, 0), btVector3(0, 0, 0)};
+    if (piece.corners)
+        normals[0] = place.getBasis() *
+                     (piece.corners[1] - piece.corners[0]).cross(piece.corners[2] - piece.corners[0]).safeNormalize();
+    else if (piece.shape.getShapeType() == BOX_SHAPE_PROXYTYPE)
+        for (int axis = 0; axis < 3; ++axis) normals[axis] = place.getBasis().getColumn(axis);
+    const btVector3 way = center - (piece.corners ? place * piece.corners[0] : place.getOrigin());
+    for (btVector3& normal : normals)
+        if (normal.dot(way) < 0) normal = -normal;
+    return normals;
+}
+
+/// Whether a face of the second piece lies between the two, which spares the search for their distance.
+bool AreApart(const Piece& a, const btTransform& poseA, const Piece& b, const btTransform& poseB) {
+    const btTransform placeA = poseA * a.placement, placeB = poseB * b.placement;
+    return std::ranges::any_of(ListFaceNormals(b, placeB, placeA.getOrigin()), [&](const btVector3& normal) {
+        return !normal.isZero() && MeasureAlong(normal, a, placeA, b, placeB) >= 0;
+    });
 }
 
 std::optional<Touch> Measure(const Piece& a, const btTransform& poseA, const Piece& b, const btTransform& poseB) {
@@ -179,9 +210,55 @@ std::optional<Touch> Measure(const Piece& a, const btTransform& poseA, const Pie
     return touch;
 }
 
+/// For a point in the plane of a face of a box or a triangle.
+bool IsOnFace(const Piece& piece, const btVector3& point) {
+    if (!piece.corners) {
+        const btVector3 half = static_cast<const btBoxShape&>(piece.shape).getHalfExtentsWithMargin();
+        const btVector3 beyond = point.absolute() - half;
+        return beyond[beyond.maxAxis()] <= TOUCH_DISTANCE;
+    }
+    const btVector3 &a = piece.corners[0], &b = piece.corners[1], &c = piece.corners[2];
+    const btVector3 normal = (b - a).cross(c - a);
+    return normal.dot((b - a).cross(point - a)) >= 0 && normal.dot((c - b).cross(point - b)) >= 0 &&
+           normal.dot((a - c).cross(point - c)) >= 0;
+}
+
+struct FaceImpact {
+    bool isMiss = false;
+    std::optional<Touch> touch; ///< When neither is set, the faces alone do not tell.
+};
+
+/// Most sweeps without a turn end on the middle of a face or stay on its outside.
+FaceImpact FindFaceImpact(const PlacedShape& a, const Piece& first, const PlacedShape& b, const Piece& second) {
+    const btTransform placeA = a.pose * first.placement, placeB = b.pose * second.placement;
+    const btVector3 way = ToBullet(a.travel - b.travel);
+    Touch touch;
+    for (const btVector3& normal : ListFaceNormals(second, placeB, placeA.getOrigin())) {
+        if (normal.isZero()) continue;
+        const float gap = MeasureAlong(normal, first, placeA, second, placeB), closing = -normal.dot(way);
+        if (gap <= TOUCH_DISTANCE) continue;
+        if (closing < gap) return {true, std::nullopt};
+        if (gap / closing <= touch.fraction) continue;
+        touch.fraction = gap / closing;
+        touch.normal = FromBullet(normal);
+    }
+    if (touch.fraction == 0) return {};
+
+    const btVector3 lowest = placeA * first.shape.localGetSupportingVertex(-ToBullet(touch.normal) * placeA.getBasis());
+    const btVector3 place = placeB.invXform(lowest + way * touch.fraction);
+    if (!IsOnFace(second, place)) return {};
+    touch.point = FromBullet(lowest) + a.travel * touch.fraction;
+    touch.faces = {first.face, second.face};
+    return {false, touch};
+}
+
 /// Conservative advancement: moves on, again and again, by as much as cannot close the gap.
 std::optional<Touch> FindImpact(const PlacedShape& a, const Piece& first, const PlacedShape& b, const Piece& second) {
-    const float turnReach = TurnReach(a) + TurnReach(b);
+    const float turnReach = TurnReach(a) + TurnReach(b), speed = (b.travel - a.travel).Length();
+    if (turnReach == 0) {
+        const auto [isMiss, touch] = FindFaceImpact(a, first, b, second);
+        if (isMiss || touch) return touch;
+    }
     auto touch = Measure(first, a.pose, second, b.pose);
     for (int advance = 0; touch && touch->distance > TOUCH_DISTANCE; ++advance) {
         const float closing = touch->normal.Dot(b.travel - a.travel) + turnReach;
@@ -189,8 +266,10 @@ std::optional<Touch> FindImpact(const PlacedShape& a, const Piece& first, const 
         const float delay = touch->distance / closing, fraction = touch->fraction + delay;
         if (fraction > 1) return std::nullopt;
 
+        // Now and then Bullet gives a distance that cannot be, once the shapes all but touch.
+        const float farthest = touch->distance + (speed + turnReach) * delay + DEPTH_TOLERANCE;
         auto next = Measure(first, PoseAt(a, fraction), second, PoseAt(b, fraction));
-        if (!next) {
+        if (!next || next->distance > farthest) {
             const Vec3 pointOnA = touch->point + touch->normal * touch->distance;
             next = Touch{pointOnA + a.travel * delay, touch->normal, 0, 0, touch->faces};
         }
@@ -280,6 +359,7 @@ const CollisionShape& GetPointShape() {
 std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b) {
     std::vector<Touch> touches;
     ForEachPair(a, b, 0, [&](const Piece& first, const Piece& second) {
+        if (AreApart(first, a.pose, second, b.pose)) return;
         if (const auto touch = Measure(first, a.pose, second, b.pose); touch && touch->distance < 0)
             touches.push_back(*touch);
     });

@@ -109,15 +109,9 @@ public:
             btCollisionDispatcher::releaseManifold(manifold);
     }
 
-    void* allocateCollisionAlgorithm(int size) override {
-        std::scoped_lock lock(mutex);
-        return btCollisionDispatcher::allocateCollisionAlgorithm(size);
-    }
-
-    void freeCollisionAlgorithm(void* algorithm) override {
-        std::scoped_lock lock(mutex);
-        btCollisionDispatcher::freeCollisionAlgorithm(algorithm);
-    }
+    /// Each triangle that a body touches takes one for a moment. The heap keeps some ready for each thread.
+    void* allocateCollisionAlgorithm(int size) override { return ::operator new(size); }
+    void freeCollisionAlgorithm(void* algorithm) override { ::operator delete(algorithm); }
 
     bool needsCollision(const btCollisionObject* a, const btCollisionObject* b) override {
         return btCollisionDispatcher::needsCollision(a, b) && RespondSolidly(world, *a, *b) &&

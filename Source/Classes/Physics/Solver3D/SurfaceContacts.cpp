@@ -2,6 +2,7 @@
 
 #include "Classes/Physics/Solver3D/Body3D.h"
 #include "Classes/Physics/Solver3D/Proximity.h"
+#include "Classes/Physics/Solver3D/TriangleTree.h"
 
 #include <btBulletCollisionCommon.h>
 
@@ -15,7 +16,7 @@ constexpr float OPPOSITE = -0.7f;
 
 constexpr float PLANE_THICKNESS = 0.02f;
 
-/// Finds the normal of one triangle, which stays zero if that is not among those visited.
+/// Finds the normal of one triangle of a height field, which stays zero if that is not among those visited.
 struct NormalFinder : btTriangleCallback {
     NormalFinder(int part, int index) : part(part), index(index) {}
 
@@ -37,10 +38,13 @@ struct Surface {
     /// Of the triangle, in world space. Zero when it is not found.
     btVector3 FindNormal(const btManifoldPoint& contact) const {
         const btTransform pose = body.GetPose() * part.placement;
+        const int triangle = side == 0 ? contact.m_index0 : contact.m_index1;
+        if (part.shape->getShapeType() == TriangleTree::TYPE)
+            return pose.getBasis() * static_cast<const TriangleTree&>(*part.shape).GetNormal(triangle);
+
         const btVector3 local = pose.invXform(PointOf(contact)),
                         reach(PLANE_THICKNESS, PLANE_THICKNESS, PLANE_THICKNESS);
-        NormalFinder finder(side == 0 ? contact.m_partId0 : contact.m_partId1,
-                            side == 0 ? contact.m_index0 : contact.m_index1);
+        NormalFinder finder(side == 0 ? contact.m_partId0 : contact.m_partId1, triangle);
         static_cast<const btConcaveShape&>(*part.shape).processAllTriangles(&finder, local - reach, local + reach);
         return pose.getBasis() * finder.normal;
     }

@@ -4,13 +4,15 @@
 #include <LinearMath/btAabbUtil2.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 
 namespace BrelkEngine::Physics {
 namespace {
 
-/// The triangles in each of the smallest boxes, and the boxes in each larger one.
+/// The boxes in each larger one.
 constexpr size_t BRANCHES = 4;
+constexpr unsigned ALL = (1 << BRANCHES) - 1;
 
 /// The cells into which the whole is divided along each axis, as a power of two.
 constexpr int CELL_BITS = 10;
@@ -29,19 +31,52 @@ uint32_t Spread(uint32_t value) {
 
 } // namespace
 
+struct TriangleTree::Box {
+    btVector3 low{SIMD_INFINITY, SIMD_INFINITY, SIMD_INFINITY}, high = -low;
+
+    void Add(const btVector3& lowest, const btVector3& highest) {
+        low.setMin(lowest);
+        high.setMax(highest);
+    }
+};
+
 TriangleTree::TriangleTree(std::vector<Triangle> list) : triangles(std::move(list)) {
     m_shapeType = TYPE;
     Sort();
 
-    auto& leaves = levels.emplace_back((triangles.size() + BRANCHES - 1) / BRANCHES);
+    std::vector<Box> boxes(triangles.size());
     for (size_t i = 0; i < triangles.size(); ++i)
-        for (const auto& corner : triangles[i].corners) leaves[i / BRANCHES].Add(ToVector(corner), ToVector(corner));
-    while (levels.back().size() > 1) {
-        const auto& below = levels.back();
-        std::vector<Box> level((below.size() + BRANCHES - 1) / BRANCHES);
-        for (size_t i = 0; i < below.size(); ++i) level[i / BRANCHES].Add(below[i].low, below[i].high);
-        levels.push_back(std::move(level));
+        for (const auto& corner : triangles[i].corners) boxes[i].Add(ToVector(corner), ToVector(corner));
+    do {
+        levels.push_back(Pack(boxes));
+        std::vector<Box> larger(levels.back().size());
+        for (size_t i = 0; i < boxes.size(); ++i) larger[i / BRANCHES].Add(boxes[i].low, boxes[i].high);
+        boxes = std::move(larger);
+    } while (boxes.size() > 1);
+    wholeLow = boxes.front().low;
+    wholeHigh = boxes.front().high;
+}
+
+std::vector<TriangleTree::Quad> TriangleTree::Pack(const std::vector<Box>& boxes) {
+    std::vector<Quad> quads((boxes.size() + BRANCHES - 1) / BRANCHES);
+    for (size_t i = 0; i < quads.size(); ++i) {
+        std::array<Box, BRANCHES> four;
+        std::copy_n(&boxes[i * BRANCHES], std::min(BRANCHES, boxes.size() - i * BRANCHES), four.begin());
+        for (int axis = 0; axis < 3; ++axis) {
+            const auto gather = [&](btVector3 Box::*end) {
+                return _mm_setr_ps((four[0].*end)[axis], (four[1].*end)[axis], (four[2].*end)[axis],
+                                   (four[3].*end)[axis]);
+            };
+            quads[i].low[axis] = gather(&Box::low);
+            quads[i].high[axis] = gather(&Box::high);
+        }
     }
+    return quads;
+}
+
+btVector3 TriangleTree::GetNormal(int triangle) const {
+    const auto& [a, b, c] = triangles[triangle].corners;
+    return (ToVector(b) - ToVector(a)).cross(ToVector(c) - ToVector(a)).safeNormalize();
 }
 
 /// Along a curve that fills the space, so that whatever follows each other is near.
@@ -71,50 +106,52 @@ void TriangleTree::Sort() {
 
 template <class Reaches>
 void TriangleTree::Visit(btTriangleCallback& callback, int level, size_t index, const Reaches& reaches) const {
-    const Box& box = levels[level][index];
-    if (!reaches(box.low, box.high)) return;
-    const size_t begin = index * BRANCHES;
-    if (level > 0) {
-        for (size_t i = begin; i < std::min(begin + BRANCHES, levels[level - 1].size()); ++i)
-            Visit(callback, level - 1, i, reaches);
-        return;
-    }
-    for (size_t i = begin; i < std::min(begin + BRANCHES, triangles.size()); ++i) {
-        const auto& [a, b, c] = triangles[i].corners;
+    for (unsigned found = reaches(levels[level][index]); found != 0; found &= found - 1) {
+        const size_t next = index * BRANCHES + std::countr_zero(found);
+        if (level > 0) {
+            Visit(callback, level - 1, next, reaches);
+            continue;
+        }
+        const auto& [a, b, c] = triangles[next].corners;
         btVector3 corners[] = {ToVector(a), ToVector(b), ToVector(c)};
-        Box own;
-        for (const btVector3& corner : corners) own.Add(corner, corner);
-        if (reaches(own.low, own.high)) callback.processTriangle(corners, 0, triangles[i].index);
+        callback.processTriangle(corners, 0, next);
     }
 }
 
 void TriangleTree::processAllTriangles(btTriangleCallback* callback, const btVector3& low,
                                        const btVector3& high) const {
-    Visit(*callback, levels.size() - 1, 0, [&](const btVector3& boxLow, const btVector3& boxHigh) {
-        return TestAabbAgainstAabb2(low, high, boxLow, boxHigh);
+    Visit(*callback, levels.size() - 1, 0, [&](const Quad& quad) {
+        __m128 apart = _mm_setzero_ps();
+        for (int axis = 0; axis < 3; ++axis) {
+            apart = _mm_or_ps(apart, _mm_cmpgt_ps(quad.low[axis], _mm_set1_ps(high[axis])));
+            apart = _mm_or_ps(apart, _mm_cmplt_ps(quad.high[axis], _mm_set1_ps(low[axis])));
+        }
+        return ~_mm_movemask_ps(apart) & ALL;
     });
 }
 
 void TriangleTree::CastRay(btTriangleCallback& callback, const btVector3& from, const btVector3& to) const {
     const btVector3 way = to - from;
-    Visit(callback, levels.size() - 1, 0, [&](const btVector3& low, const btVector3& high) {
-        float enter = 0, leave = 1;
+    Visit(callback, levels.size() - 1, 0, [&](const Quad& quad) {
+        __m128 enter = _mm_setzero_ps(), leave = _mm_set1_ps(1 + SIMD_EPSILON), apart = enter;
         for (int axis = 0; axis < 3; ++axis) {
+            const __m128 origin = _mm_set1_ps(from[axis]), step = _mm_set1_ps(way[axis]);
+            const __m128 low = _mm_sub_ps(quad.low[axis], origin), high = _mm_sub_ps(quad.high[axis], origin);
             if (way[axis] == 0) {
-                if (from[axis] < low[axis] || from[axis] > high[axis]) return false;
+                apart = _mm_or_ps(apart,
+                                  _mm_or_ps(_mm_cmpgt_ps(low, _mm_setzero_ps()), _mm_cmplt_ps(high, _mm_setzero_ps())));
                 continue;
             }
-            const float a = (low[axis] - from[axis]) / way[axis], b = (high[axis] - from[axis]) / way[axis];
-            enter = std::max(enter, std::min(a, b));
-            leave = std::min(leave, std::max(a, b));
+            const __m128 a = _mm_div_ps(low, step), b = _mm_div_ps(high, step);
+            enter = _mm_max_ps(enter, _mm_min_ps(a, b));
+            leave = _mm_min_ps(leave, _mm_max_ps(a, b));
         }
-        return enter <= leave + SIMD_EPSILON;
+        return ~_mm_movemask_ps(_mm_or_ps(apart, _mm_cmpgt_ps(enter, leave))) & ALL;
     });
 }
 
 void TriangleTree::getAabb(const btTransform& pose, btVector3& low, btVector3& high) const {
-    const Box& whole = levels.back().front();
-    btTransformAabb(whole.low, whole.high, getMargin(), pose, low, high);
+    btTransformAabb(wholeLow, wholeHigh, getMargin(), pose, low, high);
 }
 
 } // namespace BrelkEngine::Physics

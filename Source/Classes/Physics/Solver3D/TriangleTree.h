@@ -4,6 +4,7 @@
 
 #include <array>
 #include <vector>
+#include <xmmintrin.h>
 
 namespace BrelkEngine::Physics {
 
@@ -12,13 +13,17 @@ class TriangleTree : public btConcaveShape {
 public:
     struct Triangle {
         std::array<std::array<float, 3>, 3> corners;
-        int index; ///< For callbacks.
+        int face; ///< The attribute.
     };
 
     /// Tells these shapes from Bullet's, which has no use for the number.
     static constexpr int TYPE = FAST_CONCAVE_MESH_PROXYTYPE;
 
     explicit TriangleTree(std::vector<Triangle> triangles);
+
+    // By the index that callbacks get. It follows an order of the tree's own.
+    int GetFace(int triangle) const { return triangles[triangle].face; }
+    btVector3 GetNormal(int triangle) const;
 
     void processAllTriangles(btTriangleCallback* callback, const btVector3& low, const btVector3& high) const override;
 
@@ -32,22 +37,24 @@ public:
     const char* getName() const override { return "TriangleTree"; }
 
 private:
-    struct Box {
-        btVector3 low{SIMD_INFINITY, SIMD_INFINITY, SIMD_INFINITY}, high = -low;
+    struct Box;
 
-        void Add(const btVector3& lowest, const btVector3& highest) {
-            low.setMin(lowest);
-            high.setMax(highest);
-        }
+    /// Four boxes side by side, so that one test serves them all. Those that are missing reach nothing.
+    struct Quad {
+        std::array<__m128, 3> low, high; ///< By axis.
     };
 
     void Sort();
+    static std::vector<Quad> Pack(const std::vector<Box>& boxes);
+
+    /// `reaches` gives a bit for each of the four boxes.
     template <class Reaches>
     void Visit(btTriangleCallback& callback, int level, size_t index, const Reaches& reaches) const;
 
     const btVector3 scaling{1, 1, 1};
-    std::vector<Triangle> triangles;      ///< Neighbours lie near each other.
-    std::vector<std::vector<Box>> levels; ///< The first has a box for each few triangles, and the last just one.
+    btVector3 wholeLow, wholeHigh;
+    std::vector<Triangle> triangles;       ///< Neighbours lie near each other.
+    std::vector<std::vector<Quad>> levels; ///< The first has a box for each triangle, and the last just one quad.
 };
 
 } // namespace BrelkEngine::Physics

@@ -3,14 +3,15 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Scene/Actors/ComponentBase.h"
 #include "Classes/Scene/Entity.h"
+#include "Classes/Scene/EntityScripts.h"
 #include "Classes/Scene/World.h"
 
 namespace BrelkEngine {
 
 void ActorBase::SetEntity(std::shared_ptr<Entity> value) {
-    if (entity && entity->GetActor().get() == this) entity->actor.reset();
+    if (entity && entity->GetActor().get() == this) entity->scripts.actor.reset();
     entity = std::move(value);
-    if (entity) entity->actor = Self<ActorBase>();
+    if (entity) entity->scripts.actor = Self<ActorBase>();
 }
 
 void ActorBase::AddComponent(std::shared_ptr<ComponentBase> component) {

@@ -51,22 +51,23 @@ void BindJoints() {
         .Property("parent", [](Joint& joint) { return joint.GetParent(); })
         .Property("child", [](Joint& joint) { return joint.GetChild(); });
 
-    Function("CreateHingeJoint", [](float x, float y, float z, float px, float py, float pz, EntityPointer parent,
-                                    std::shared_ptr<Object> child) {
-        return CreateHingeJoint(x, y, z, px, py, pz, std::move(parent), Cast<Entity>(child));
+    Function("CreateHingeJoint", [](float x, float y, float z, float axisX, float axisY, float axisZ,
+                                    EntityPointer parent, std::shared_ptr<Object> child) {
+        return CreateHingeJoint(x, y, z, axisX, axisY, axisZ, std::move(parent), Cast<Entity>(child));
     });
-    Function("CreateHingeJoint", [](float x, float y, float z, float px, float py, float pz, EntityPointer child) {
-        return CreateHingeJoint(x, y, z, px, py, pz, nullptr, std::move(child));
-    });
+    Function("CreateHingeJoint",
+             [](float x, float y, float z, float axisX, float axisY, float axisZ, EntityPointer child) {
+                 return CreateHingeJoint(x, y, z, axisX, axisY, axisZ, nullptr, std::move(child));
+             });
     Function("CreateKinematicJoint",
              [](const Vec3& point, EntityPointer child) { return CreateKinematicJoint(point, std::move(child)); });
     Function("CreateKinematicJoint", [](float x, float y, float z, EntityPointer child) {
         return CreateKinematicJoint(x, y, z, std::move(child));
     });
-    Function("CreatePlaneJoint",
-             [](float x, float y, float z, float nx, float ny, float nz, EntityPointer parent, EntityPointer child) {
-                 return CreatePlaneJoint(x, y, z, nx, ny, nz, std::move(parent), std::move(child));
-             });
+    Function("CreatePlaneJoint", [](float x, float y, float z, float normalX, float normalY, float normalZ,
+                                    EntityPointer parent, EntityPointer child) {
+        return CreatePlaneJoint(x, y, z, normalX, normalY, normalZ, std::move(parent), std::move(child));
+    });
 }
 
 } // namespace

@@ -146,7 +146,8 @@ void FitOnScreen(GtkMessageDialog* dialog) {
     gtk_label_set_line_wrap_mode(GTK_LABEL(label.get()), PANGO_WRAP_WORD_CHAR);
 
     GtkWidget* view = gtk_scrolled_window_new(nullptr, nullptr);
-    g_object_set(view, "hscrollbar-policy", GTK_POLICY_NEVER, "propagate-natural-height", true, "max-content-height",
+    g_object_set(view, "hscrollbar-policy", GTK_POLICY_NEVER, "propagate-natural-width", true,
+                 "propagate-natural-height", true, "max-content-height",
                  int(SmallestScreenHeight() * LARGEST_TEXT_SHARE), nullptr);
     gtk_container_remove(area, label.get());
     gtk_container_add(GTK_CONTAINER(view), label.get());

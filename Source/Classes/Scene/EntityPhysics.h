@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Classes/Core/WeakList.h"
+#include "Classes/Physics/BodySettings.h"
+#include "Classes/Physics/CollisionResponses.h"
+#include "Classes/Scene/EntityTypes.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace BrelkEngine {
+
+class Collider;
+class Joint;
+
+namespace Physics {
+class PhysicsNode;
+}
+
+/// What an entity keeps for its body, whether or not it has one.
+struct EntityPhysics {
+    PhysicsMode mode = PHYSICS_DISABLED;
+    Physics::BodySettings settings{.collisionType = COLLISION_PROP};
+    std::shared_ptr<Collider> collider;
+    Vec3 velocity; ///< Global, as is `omega`.
+    Vec3 omega;
+    WeakList<Joint> joints;
+    std::weak_ptr<Physics::PhysicsNode> carrier; ///< The next body with a mass above the entity.
+
+    bool collisionCallback = false;
+    bool airborne = false;
+    bool crouched = false;
+    bool flag = true; ///< This and `value` are the game's own.
+    int value = 1;
+
+    bool awaitsBody = false;    ///< Its body is built once all settings are known.
+    bool followsBody = false;   ///< The matrix that it is getting comes from the body.
+    Vec3 bodyPosition;          ///< Where the entity and its body last agreed to be.
+    uint64_t positionStamp = 0; ///< Earlier steps no longer move the entity.
+    uint64_t rotationStamp = 0; ///< Earlier steps no longer turn it.
+};
+
+} // namespace BrelkEngine

@@ -1,0 +1,73 @@
+#include "Tests/Engine/Documents/SampleTest.h"
+#include "Tests/Engine/Support/RunLua.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+/// Every window closes after three rounds, and there is always an event to wait for.
+constexpr const char* PREPARE = R"lua(
+    local rounds = 0
+    function WindowClass:Closed()
+        rounds = rounds + 1
+        return rounds > 3
+    end
+    local wait = WaitEvent
+    function WaitEvent()
+        if not PeekEvent() then EmitEvent(EVENT_WINDOWCLOSE, window) end
+        return wait()
+    end
+    function AddBox()
+        local box = CreateBox(world)
+        box.collisiontype = COLLISION_SCENE
+        return box
+    end
+    floor, guard, model = AddBox(), AddBox(), AddBox()
+    floor:SetScale(40, 0.1, 40)
+    scene, entity = Scene(), {}
+    scene.entities = {guard}
+    dofile(APP .. "/Scripts/Start/AttachScript.lua")
+)lua";
+
+/// By the page and the place on it, as in "Scene2".
+std::map<std::string, std::string> FindScripts() {
+    std::map<std::string, std::string> samples;
+    for (const String file : LoadDir(RepositoryFolder() + "/Docs")) {
+        if (ExtractExt(file) != "md" || file == "Editor.md") continue; // the editor's own tests run that one
+        const auto codes = ReadSamples("Docs/" + file, "lua");
+        for (size_t i = 0; i < codes.size(); ++i) samples[String(StripExt(file)) + std::to_string(i + 1)] = codes[i];
+    }
+    return samples;
+}
+
+std::vector<std::string> NameScripts() {
+    std::vector<std::string> names;
+    for (const auto& [name, code] : FindScripts()) names.push_back(name);
+    return names;
+}
+
+class ScriptSamples : public SampleTest, public testing::WithParamInterface<std::string> {};
+
+TEST_P(ScriptSamples, Run) {
+    Lua::Global("window", window);
+    Lua::Global("framebuffer", framebuffer);
+    Lua::Global("world", world);
+    Lua::Global("camera", camera);
+    Lua::Global("APP", AppDir());
+    ASSERT_TRUE(RunLua(PREPARE));
+    EXPECT_TRUE(RunLua(FindScripts().at(GetParam())));
+    Lua::Shutdown();
+}
+
+INSTANTIATE_TEST_SUITE_P(, ScriptSamples, testing::ValuesIn(NameScripts()),
+                         [](const auto& info) { return info.param; });
+
+TEST(JsonSamples, AreWellFormed) {
+    for (const String file : LoadDir(RepositoryFolder() + "/Docs")) {
+        if (ExtractExt(file) != "md") continue;
+        for (const std::string& code : ReadSamples("Docs/" + file, "json"))
+            EXPECT_TRUE(Json::accept(code)) << file << "\n" << code;
+    }
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing
