@@ -114,7 +114,7 @@ struct ImageDecoder::Job {
     std::atomic<bool> isDone = false;
 };
 
-ImageDecoder::ImageDecoder(std::vector<File> files) : outer(std::exchange(current, this)) {
+ImageDecoder::ImageDecoder(std::vector<File> files) : outer(current) {
     uint64_t pixels = 0;
     std::erase_if(files, [&](const File& file) {
         const uint64_t count = file.bytes ? CountPixels(file) : 0;
@@ -126,6 +126,7 @@ ImageDecoder::ImageDecoder(std::vector<File> files) : outer(std::exchange(curren
     for (File& file : files) jobs.push_back(std::make_unique<Job>(std::move(file)));
     while (threads.size() < std::min<size_t>(jobs.size(), CountCores()))
         threads.push_back(CreateThread([this] { Work(); }));
+    current = this;
 }
 
 ImageDecoder::~ImageDecoder() {

@@ -24,6 +24,14 @@ constexpr float MIN_WIDTH = 0.1f;      ///< The share of its radius.
 constexpr float CROWDED_DISTANCE = 3;  ///< In radii.
 constexpr float ARRIVAL_DISTANCE = 10; ///< In radii. Nobody forces a way to a place that others have taken.
 
+// Agents with one destination gather around it, instead of pushing each other off it for ever.
+constexpr float WAITING_PATIENCE = 1;                                ///< Seconds without coming nearer.
+constexpr float TOUCHING_DISTANCE = 1.25f, LEAVING_DISTANCE = 1.75f; ///< In the sum of two radii.
+
+float GetLevelDistance(const Vec3& a, const Vec3& b) {
+    return (a.xz() - b.xz()).Length();
+}
+
 } // namespace
 
 NavAgent::NavAgent(std::shared_ptr<NavMesh> home, float radius, float height)
@@ -44,7 +52,8 @@ dtCrowdAgentParams NavAgent::GetCrowdParameters() const {
     parameters.radius = radius * width;
     parameters.height = height;
     parameters.maxAcceleration = acceleration;
-    parameters.maxSpeed = maxSpeed;
+    parameters.maxSpeed = waits ? 0 : maxSpeed;
+    parameters.userData = const_cast<NavAgent*>(this);
     parameters.collisionQueryRange = radius * 12;
     parameters.pathOptimizationRange = radius * 30;
     parameters.separationWeight = radius * radius;
@@ -89,6 +98,7 @@ void NavAgent::SetAcceleration(float value) {
 bool NavAgent::Navigate(const Vec3& point) {
     const Vec3 target = mesh->matrix.Inverse() * point;
     if (!AddToCrowd() || !HeadFor(target)) return false;
+    nearest = destination ? nearest + GetLevelDistance(*destination, target) : INFINITY;
     destination = target;
     return true;
 }
@@ -148,6 +158,33 @@ void NavAgent::UpdateWidth(const Vec3& step, float seconds) {
     if (width != former) SendCrowdParameters();
 }
 
+void NavAgent::UpdateWaiting(float seconds) {
+    const float distance = destination ? GetLevelDistance(position, *destination) : INFINITY;
+    const bool isNearer = distance < nearest;
+    nearestFor = isNearer ? 0 : nearestFor + seconds;
+    if (isNearer) nearest = distance;
+    const bool isStuck = waits || nearestFor >= WAITING_PATIENCE;
+    if (std::exchange(waits, destination && isStuck && IsGoalTaken(distance)) != waits) SendCrowdParameters();
+}
+
+/// Whether the agent touches another with the same destination that is before it in the crowd around that, or shares
+/// the place itself with one that waits.
+bool NavAgent::IsGoalTaken(float distance) const {
+    dtCrowd& crowd = mesh->detour->crowd;
+    const dtCrowdAgent& walker = *crowd.getAgent(crowdIndex);
+    return std::any_of(walker.neis, walker.neis + walker.nneis, [&](const dtCrowdNeighbour& neighbour) {
+        const dtCrowdAgent& agent = *crowd.getAgent(neighbour.idx);
+        if (!agent.active) return false;
+        const auto& other = *static_cast<const NavAgent*>(agent.params.userData);
+        const float reach = radius + other.radius;
+        if (!other.destination || GetLevelDistance(*destination, *other.destination) > reach) return false;
+        const float otherDistance = GetLevelDistance(other.position, *destination);
+        const bool isBehind = otherDistance < distance && (other.waits || otherDistance < reach);
+        return (isBehind || (other.waits && distance < reach)) &&
+               GetLevelDistance(position, other.position) < reach * (waits ? LEAVING_DISTANCE : TOUCHING_DISTANCE);
+    });
+}
+
 void NavAgent::Update(float seconds) {
     if (!AddToCrowd()) return;
     const auto& [x, y, z] = mesh->detour->crowd.getAgent(crowdIndex)->npos;
@@ -155,6 +192,7 @@ void NavAgent::Update(float seconds) {
     velocity = step * VELOCITY_SCALE;
     position = {x, y, z};
     UpdateWidth(step, seconds);
+    UpdateWaiting(seconds);
     if (Vec2(velocity.x, velocity.z).Length() > MIN_TURNING_SPEED)
         rotation = MixAngle(ATan(velocity.x, velocity.z), rotation, TURN_INERTIA);
     UpdateEntities();

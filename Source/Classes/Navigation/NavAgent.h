@@ -64,6 +64,8 @@ private:
     void Recover();
     void LeaveCrowd();
     void UpdateWidth(const Vec3& step, float seconds);
+    void UpdateWaiting(float seconds);
+    bool IsGoalTaken(float distance) const;
     void Update(float seconds);
     void UpdateEntities();
 
@@ -79,7 +81,10 @@ private:
     Vec3 velocity;
     Vec3 progress; ///< The mean velocity over the last second.
     float blockedFor = 0;
-    float width = 1; ///< The share of its radius that the agent takes up.
+    float width = 1;          ///< The share of its radius that the agent takes up.
+    float nearest = INFINITY; ///< That it has come to its destination, in metres.
+    float nearestFor = 0;     ///< How long that is ago.
+    bool waits = false;       ///< Beside its destination, which others have taken.
     float rotation = 0;
     std::vector<Rider> riders;
 };

@@ -34,11 +34,15 @@ constexpr float MAX_SLIDE_GAIN = 100;
 constexpr float STEP_EASING = 0.75f; ///< The share of a rise that the entity follows in one step.
 constexpr float REST_LIMIT = 0.01f;
 
+/// The cosine of the angle between a player's way and a wall up to which it walks straight at that. The normal of a
+/// round shape is no more exact.
+constexpr float HEAD_ON = 0.9998f;
+
+/// The most that a player weighs on a body, in masses of that body. More would topple light crates.
+constexpr float MAX_LOAD = 2;
+
 /// The most that a player pushes with, in newtons for each kilogram of its own.
 constexpr float PUSH_STRENGTH = 10;
-
-/// The share of its momentum that a landing player applies as a force.
-constexpr float LANDING_FORCE = 1 / 60.0f;
 
 std::shared_ptr<PhysicsShape> MakeCylinder(float radius, float bottom, float top) {
     auto shape = std::make_shared<PhysicsShape>(ShapeKind::Cylinder);
@@ -255,17 +259,19 @@ void PhysicsPlayer::Move(float seconds) {
         position += shove * seconds / SUBSTEPS;
         const Vec3 before = position;
         position += step;
-        GroundTest(before.y);
+        GroundTest(before.y, seconds);
         Collide(step, seconds);
         Redirect(step, position - before, velocity);
     }
     UpdateVelocity(start, seconds);
 }
 
-/// Takes the velocity from the way that the player really made. On the ground its feet wear off what others have given
-/// it, and in the air that becomes its own.
+/// Takes the velocity from the way that the player really made, without that out of scenery which it was inside of. On
+/// the ground its feet wear off what others have given it, and in the air that becomes its own.
 void PhysicsPlayer::UpdateVelocity(const Vec3& start, float seconds) {
     velocity = (position - start) / seconds;
+    for (const auto& [normal, speed] : exits) velocity -= normal * Max(velocity.Dot(normal) - speed, 0.0f);
+    exits.clear();
     if (!airborne) {
         velocity.y = Min(velocity.y, 0.0f);
         const Vec3 direction = shove.Normalize();
@@ -295,7 +301,7 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY) cons
     return best;
 }
 
-void PhysicsPlayer::GroundTest(float previousY) {
+void PhysicsPlayer::GroundTest(float previousY, float seconds) {
     const auto ground = PickGround(Max(position.y, previousY) + STEP_HEIGHT);
     if (!ground) return;
     const auto& [node, touch] = *ground;
@@ -304,8 +310,12 @@ void PhysicsPlayer::GroundTest(float previousY) {
     groundNormal = touch.normal;
     position.y = touch.point.y;
     platformVelocity = node->GetPointVelocity(center + position);
-    if (velocity.y < 0)
-        node->AddPointForce(Vec3(0, settings.mass * velocity.y * LANDING_FORCE, 0), center + position, true);
+
+    // Standing, the player falls onto the ground by what gravity adds in each step.
+    const float fall = Clamp((platformVelocity.y - velocity.y) / seconds, 0.0f, world->GetGravity().Length());
+    const float load = Min(settings.mass, node->GetSettings().mass * MAX_LOAD);
+    node->AddPointForce(Vec3(0, -load * fall, 0), center + position, true);
+
     const float landingSpeed = wasStanding ? 0 : Max(platformVelocity.y - velocity.y, 0.0f) * groundNormal.y;
     velocity.y = Max(velocity.y, platformVelocity.y);
     world->AddContact(*this, *node, center + touch.point, -groundNormal, landingSpeed, touch.faces[1]);
@@ -351,12 +361,18 @@ void PhysicsPlayer::Resolve(Obstacle& obstacle, Part part, Touch touch, float se
     if (SlopeOf(normal) <= MAX_SLOPE) return;
     if (normal.y > 0 || part == Part::Foot) normal = Level(normal).Normalize();
     if (normal == Vec3()) return;
+    if (const Vec3 way = Level(obstacle.step).Normalize(); normal.Dot(way) < -HEAD_ON) normal = -way;
 
     // Scenery moves the player out of its way. Bodies with a mass are parted by the solver, which weighs them against
     // each other, and here the player only takes back its own step.
     const bool isLoose = obstacle.node.GetSettings().mass > 0;
     const float ownShare = isLoose ? Max(-normal.Dot(obstacle.step), 0.0f) : MAX_PUSH_OUT;
     const Vec3 correction = normal * Min(-touch.distance, ownShare);
+    if (!isLoose) {
+        const Vec3 sceneryVelocity = obstacle.node.GetPointVelocity(center + touch.point);
+        const float speed = Max(normal.Dot(sceneryVelocity), normal.Dot(velocity + shove));
+        exits.push_back({normal, Max(speed, 0.0f)});
+    }
     obstacle.lowest = Min(obstacle.lowest, correction);
     obstacle.highest = Max(obstacle.highest, correction);
     Push(obstacle.node, center + touch.point, -correction, seconds);

@@ -57,6 +57,13 @@ private:
     struct Ground;
     struct Neighbour;
     struct Obstacle;
+
+    /// How fast, at most, scenery sends the player along its normal.
+    struct Exit {
+        Vec3 normal;
+        float speed;
+    };
+
     enum class Part { Upper, Foot };
 
     Body3D& GetSolid() const;
@@ -70,7 +77,7 @@ private:
     void UpdateVelocity(const Vec3& start, float seconds);
     std::vector<Touch> Overlaps(const CollisionShape& part, const Neighbour& other) const;
     std::optional<Ground> PickGround(float fromY) const;
-    void GroundTest(float previousY);
+    void GroundTest(float previousY, float seconds);
     void Collide(const Vec3& step, float seconds);
     void TellTrigger(const Neighbour& trigger);
     void Report(const PhysicsNode& other, const Touch& touch, const Vec3& ownVelocity);
@@ -79,7 +86,7 @@ private:
     void Publish();
     void NoteSolidState();
 
-    ControllerInput input;
+    ControllerInput input{.maxdecel = 10}; ///< At first it stands, and stops when something has pushed it.
 
     // The feet are at centre + position; the matrix lags behind them up a step. The centre stays near, since far from
     // the origin a float has no room for small steps.
@@ -93,6 +100,7 @@ private:
     Vec3 platformVelocity;
     Vec3 groundNormal;                   ///< Points out of the ground.
     std::span<const Neighbour> nearby;   ///< Only during Update().
+    std::vector<Exit> exits;             ///< Only during Update().
     std::vector<const Body3D*> triggers; ///< Those that the last update has told of the player.
     bool airborne = true;
     bool wasStanding = false; ///< Before this step.

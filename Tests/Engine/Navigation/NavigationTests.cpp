@@ -253,6 +253,27 @@ TEST_F(Patrolling, ManyShareANarrowDoor) {
     EXPECT_GE(CountFewestWays(), 5);
 }
 
+TEST_F(Patrolling, ThoseWithOneGoalGatherAroundItAndStand) {
+    for (const int count : {1, 2, 5, 30}) {
+        std::vector<std::shared_ptr<NavAgent>> agents;
+        for (int i = 0; i < count; ++i) {
+            const auto& agent = agents.emplace_back(CreateNavAgent(mesh));
+            agent->SetPosition(-15 + i % 3, 0, i - 15);
+            agent->Navigate(0, 0.9f, 0);
+        }
+        Walk(30);
+        std::vector<Vec3> places;
+        for (const auto& agent : agents) places.push_back(agent->GetPosition());
+        EXPECT_LT(std::ranges::min(places, {}, &Vec3::Length).Length(), count == 1 ? 0.1f : 0.5f) << count;
+        Walk(2);
+        for (int i = 0; i < count; ++i) {
+            EXPECT_LT(places[i].Length(), 0.7f * std::sqrt(count)) << count;
+            EXPECT_LT(agents[i]->GetPosition().DistanceToPoint(places[i]), 0.1f) << count;
+            EXPECT_LT(agents[i]->GetVelocity().Length(), 0.1f) << count;
+        }
+    }
+}
+
 TEST_F(Patrolling, WalksOnWhenItsTilesAreBuiltAgain) {
     floor = nullptr;
     const auto terrain = CreateTerrain(world, 64, 64);

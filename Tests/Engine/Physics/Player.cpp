@@ -110,6 +110,46 @@ TEST(Player, PushesWhatItHasTheStrengthFor) {
     }
 }
 
+TEST(Player, WeighsOnWhatItStandsOn) {
+    for (const float mass : {50.0f, 90.0f}) { // of a crate at the other end of a see-saw
+        Walker walker;
+        const auto board = walker.Add(CreateBoxCollider(6, 0.1f, 1), 40, {0, 1, 0});
+        const auto hinge = walker.Join(JointKind::Hinge, {0, 1, 0}, {0, 0, 1}, board);
+        walker.Add(CreateBoxCollider(0.5f, 0.5f, 0.5f), mass, {-2, 1.3f, 0});
+        walker.player->SetMatrix(Mat4({2, 1.06f, 0}, Quat()));
+        walker.Walk(0, 0, 3);
+        const float height = (board->GetMatrix() * Vec3(2, 0, 0)).y;
+        EXPECT_EQ(height < 0.7f, mass < 70) << height;
+        EXPECT_EQ(height > 1.3f, mass > 70) << height;
+    }
+}
+
+TEST(Player, IsSetBesideSceneryThatAppearsAroundItAndStaysThere) {
+    for (const float x : {0.0f, 0.3f, 0.8f, 1.2f}) {
+        Walker walker;
+        walker.Walk(0, 0, 0);
+        walker.Add(CreateBoxCollider(2, 2, 2), 0, {x, 1, 0});
+        walker.Run(1);
+        const Vec3 place = walker.Position();
+        EXPECT_LT(Abs(place.x - x), 1.6f) << x;
+        EXPECT_LT(Abs(place.z), 1.6f) << x;
+        walker.Run(1);
+        EXPECT_THAT(walker.Position(), IsWithin(0.001f, place)) << x;
+    }
+}
+
+TEST(Player, DoesNotDriftWhileItWalksStraightAtAWall) {
+    for (const float angle : {0.0f, 30.0f, 45.0f, 90.0f, 200.0f}) {
+        Walker walker;
+        const Quat heading(Vec3(0, angle, 0));
+        walker.Add(CreateBoxCollider(8, 4, 0.5f), 0, heading * Vec3(0.3f, 2, 2), {0, angle, 0});
+        walker.Walk(angle, 3, 1);
+        const Vec3 place = walker.Position();
+        walker.Walk(angle, 3, 10);
+        EXPECT_THAT(walker.Position(), IsWithin(0.01f, place)) << angle;
+    }
+}
+
 TEST(Player, IsPushedByWhatHitsItAccordingToTheMasses) {
     const struct {
         float mass, speed, least, most;

@@ -273,6 +273,11 @@ TEST_F(Terrains, RaisedGroundLiftsWhatStandsOnIt) {
         EXPECT_NEAR(player->GetPosition().y, height, 0.05f);
         EXPECT_NEAR(barrel->GetPosition().y, 3, 0.05f) << "what lies below the ground stays there";
     }
+    terrain->SetScale(1, 40, 1);
+    for (int step = 0; step < 50; ++step) world->Update();
+    EXPECT_NEAR(crate->GetPosition().y, 30.5f, 0.05f);
+    EXPECT_NEAR(upper->GetPosition().y, 31.5f, 0.05f);
+    EXPECT_NEAR(player->GetPosition().y, 30, 0.05f);
 }
 
 TEST_F(Terrains, TheLastCellsAreLevelForPicksAndBodies) {

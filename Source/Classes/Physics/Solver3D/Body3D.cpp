@@ -3,6 +3,7 @@
 #include "Classes/Math/Transform.h"
 #include "Classes/Physics/PhysicsNode.h"
 #include "Classes/Physics/PhysicsShape.h"
+#include "Classes/Physics/Solver3D/GroundEdits.h"
 #include "Classes/Physics/Solver3D/Proximity.h"
 #include "Classes/Physics/Solver3D/Simulation3D.h"
 
@@ -62,12 +63,17 @@ float Body3D::GetMass() const {
 }
 
 void Body3D::ShapeChanged() {
+    const bool wasInWorld = rigid.isInWorld();
     simulation.Remove(*this);
-    collision = (node.GetShape() ? node.GetShape() : std::make_shared<PhysicsShape>())->GetCollision(node.GetScale());
+    const auto shape = node.GetShape() ? node.GetShape() : std::make_shared<PhysicsShape>();
+    const auto former = std::exchange(collision, shape->GetCollision(node.GetScale()));
     rigid.setCollisionShape(&collision->GetRoot());
     simulation.Add(*this);
     MatrixChanged();
     SettingsChanged();
+    const auto& samples = collision->GetSamples();
+    if (wasInWorld && samples && former->GetSamples() == samples)
+        simulation.GroundRescaled(*this, GetFieldScale(*former));
 }
 
 void Body3D::ApplyMass() {

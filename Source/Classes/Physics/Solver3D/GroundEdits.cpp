@@ -67,11 +67,6 @@ private:
     const Vec3 scale;
 };
 
-Vec3 GetFieldScale(const Body3D& ground) {
-    const auto isField = [](const auto& part) { return part.shape->getShapeType() == TERRAIN_SHAPE_PROXYTYPE; };
-    return FromBullet(std::ranges::find_if(ground.GetCollision().GetParts(), isField)->shape->getLocalScaling());
-}
-
 void Shift(PhysicsNode& node, const Vec3& offset) {
     Mat4 place = node.GetMatrix() * Mat4::MakeScale(node.GetScale());
     place.SetPosition(place.GetPosition() + offset);
@@ -87,6 +82,11 @@ bool LiesOn(const Aabb& upper, const Aabb& lower) {
 
 } // namespace
 
+Vec3 GetFieldScale(const CollisionShape& shape) {
+    const auto isField = [](const auto& part) { return part.shape->getShapeType() == TERRAIN_SHAPE_PROXYTYPE; };
+    return FromBullet(std::ranges::find_if(shape.GetParts(), isField)->shape->getLocalScaling());
+}
+
 void WatchEdits(const Body3D& ground) {
     HeightSamples& samples = *ground.GetCollision().GetSamples();
     std::scoped_lock lock(samples.mutex);
@@ -99,6 +99,25 @@ void IgnoreEdits(const Body3D& ground) {
     samples.unseenEdits.erase(&ground);
 }
 
+void NoteRescaling(const Body3D& ground, const Vec3& formerScale) {
+    HeightSamples& samples = *ground.GetCollision().GetSamples();
+    const Vec3 growth = GetFieldScale(ground.GetCollision()) / formerScale;
+    const auto formerPlace = [](int place, int cells, float growth) {
+        return Clamp(Round((place - cells / 2) * growth) + cells / 2, 0, cells);
+    };
+    auto edit = std::make_shared<HeightEdit>(HeightEdit{0, 0, samples.width + 1, samples.height + 1, {}});
+    edit->elevations.reserve(samples.elevations.size());
+    std::scoped_lock lock(samples.mutex);
+    for (int row = 0; row < edit->rows; ++row) {
+        const int formerRow = formerPlace(row, samples.height, growth.z);
+        for (int column = 0; column < edit->columns; ++column) {
+            const size_t former = samples.IndexOf(formerPlace(column, samples.width, growth.x), formerRow);
+            edit->elevations.push_back(samples.elevations[former] / growth.y);
+        }
+    }
+    samples.unseenEdits[&ground].push_back(std::move(edit));
+}
+
 std::vector<std::shared_ptr<const HeightEdit>> TakeEdits(const Body3D& ground) {
     HeightSamples& samples = *ground.GetCollision().GetSamples();
     std::scoped_lock lock(samples.mutex);
@@ -109,7 +128,7 @@ void LiftBodies(Simulation3D& simulation, const Body3D& ground, const HeightEdit
     if (edit.elevations.empty()) return;
     HeightSamples& samples = *ground.GetCollision().GetSamples();
     const Mat4 pose = FromBullet(ground.GetPose()), toGround = pose.Inverse();
-    const Rise rise(samples, edit, GetFieldScale(ground));
+    const Rise rise(samples, edit, GetFieldScale(ground.GetCollision()));
     const auto bodies = simulation.FindBodies(TransformAABB(rise.GetArea(), pose));
 
     std::vector<Load> loads;

@@ -312,10 +312,10 @@ void Simulation3D::Add(Body3D& body) {
 
 void Simulation3D::Remove(Body3D& body) {
     waiting.erase(&body);
+    if (heightfields.erase(&body)) IgnoreEdits(body);
     if (!body.GetRigidBody().isInWorld()) return;
     WakeAround(body);
     dynamics->removeRigidBody(&body.GetRigidBody());
-    if (heightfields.erase(&body)) IgnoreEdits(body);
     players.erase(&body);
     if (body.GetCollision().HasSurface()) --surfaceCount;
 }
@@ -382,6 +382,11 @@ void Simulation3D::Step(const StepSettings& step) {
         if (body.MovesFreely()) body.ReportMotion();
     });
     ++stepCount;
+}
+
+void Simulation3D::GroundRescaled(Body3D& ground, const Vec3& formerScale) {
+    heightfields.insert(&ground);
+    NoteRescaling(ground, formerScale);
 }
 
 void Simulation3D::FollowChangedHeightfields() {

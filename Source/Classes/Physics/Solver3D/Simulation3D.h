@@ -35,6 +35,9 @@ public:
     void Remove(Body3D& body);
     void UpdateBounds(Body3D& body);
 
+    /// Lifts what stands on a height field before the next step, if it has become higher.
+    void GroundRescaled(Body3D& ground, const Vec3& formerScale);
+
     /// Wakes what may rest on the body or be in its way, and what is joined to it.
     void WakeAround(Body3D& body);
 
