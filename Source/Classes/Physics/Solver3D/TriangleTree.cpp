@@ -88,13 +88,17 @@ void TriangleTree::Sort() {
     };
     for (const Triangle& triangle : triangles) whole.Add(middleOf(triangle), middleOf(triangle));
     const btVector3 size = whole.high - whole.low;
-    const float cells = (1 << CELL_BITS) - 1, scale = size[size.maxAxis()] > 0 ? cells / size[size.maxAxis()] : 0;
+    const auto cellOf = [longest = size[size.maxAxis()]](float distance) {
+        constexpr float LAST = (1 << CELL_BITS) - 1;
+        const float cell = distance / longest * LAST;
+        return cell > 0 ? uint32_t(std::min(cell, LAST)) : 0; // a mesh may be a point, or too large for a number
+    };
 
     std::vector<uint64_t> order; // the place on the curve, then the index
     order.reserve(triangles.size());
     for (const Triangle& triangle : triangles) {
-        const btVector3 cell = (middleOf(triangle) - whole.low) * scale;
-        const uint64_t place = Spread(cell.x()) | Spread(cell.y()) << 1 | Spread(cell.z()) << 2;
+        const btVector3 way = middleOf(triangle) - whole.low;
+        const uint64_t place = Spread(cellOf(way.x())) | Spread(cellOf(way.y())) << 1 | Spread(cellOf(way.z())) << 2;
         order.push_back(place << 32 | order.size());
     }
     std::ranges::sort(order);
