@@ -7,7 +7,7 @@ if(TARGET Editor)
 endif()
 
 add_custom_target(LocalRelease VERBATIM
-    COMMAND ${CMAKE_COMMAND} -DSOURCE=${PROJECT_SOURCE_DIR} -DBUILD=${CMAKE_BINARY_DIR} -DPROGRAMS=${releasePrograms}
+    COMMAND ${CMAKE_COMMAND} -DSOURCE=${PROJECT_SOURCE_DIR} -DBUILD=${CMAKE_BINARY_DIR} "-DPROGRAMS=${releasePrograms}"
             -P ${PROJECT_SOURCE_DIR}/Tools/Setup/AssembleRelease.cmake
     COMMENT "Putting the local release together")
 add_dependencies(LocalRelease SDK Data Plugins)
