@@ -16,9 +16,10 @@ TEST_F(CodeSamples, EveryPageWithCodeHasATest) {
     std::set<std::string> tests;
     const testing::TestSuite& suite = *testing::UnitTest::GetInstance()->current_test_suite();
     for (int i = 0; i < suite.total_test_count(); ++i) tests.insert(suite.GetTestInfo(i)->name());
-    for (const String file : LoadDir(RepositoryFolder() + "/Docs"))
-        if (ExtractExt(file) == "md" && !ReadSamples("Docs/" + file, "cpp").empty())
-            EXPECT_TRUE(tests.contains(String(StripExt(file)))) << file;
+    for (const String file : LoadDir(RepositoryFolder() + "/Docs")) {
+        if (ExtractExt(file) != "md" || ReadSamples("Docs/" + file, "cpp").empty()) continue;
+        EXPECT_TRUE(tests.contains(String(StripExt(file)))) << file;
+    }
 }
 
 TEST_F(CodeSamples, Architecture) {
