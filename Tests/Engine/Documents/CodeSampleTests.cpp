@@ -146,8 +146,10 @@ TEST_F(CodeSamples, SceneFiles) {
 
 TEST_F(CodeSamples, Terrain) {
     const auto grass = CreateMaterial(), rock = CreateMaterial();
+    const auto tree = CreatePivot(world);
 #include "Samples/Terrain.inc"
     EXPECT_NEAR(terrain->GetHeight(10, 10), 0x6868 / 65535.0, 1e-4);
+    EXPECT_NEAR(tree->GetPosition().y, 200 * 0x6868 / 65535.0, 0.1f);
 }
 
 } // namespace
