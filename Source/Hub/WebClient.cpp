@@ -21,12 +21,13 @@ String ServiceAddress;
 String WebApiBaseUrl;
 String WebApiClientId;
 
+int QuerySeconds;
+
 String ReadServiceSetting(const Json& settings, const char* key, const char* variable) {
     const char* value = std::getenv(variable);
     return value && *value ? String(value) : String(JsonToWString(Member(settings, key)));
 }
 
-constexpr int QUERY_SECONDS = 30, QUERY_STALL_SECONDS = 10;
 constexpr uint64_t MAX_REPLY_BYTES = 16 << 20;
 constexpr size_t MAX_SHOWN_CHARACTERS = 1000;
 
@@ -59,6 +60,7 @@ bool InitWebClient(const WebService& service) {
     if (ServiceAddress.EndsWith("/")) ServiceAddress.pop_back();
     WebApiBaseUrl = ServiceUrl("/community/");
     WebApiClientId = service.clientId;
+    QuerySeconds = service.querySeconds;
     return Platform::InitHttp();
 }
 
@@ -79,8 +81,8 @@ bool IsServiceSecure() {
 Platform::HttpRequest MakeQuery(const String& url) {
     Platform::HttpRequest request;
     request.url = url;
-    request.timeoutSeconds = QUERY_SECONDS;
-    request.stallSeconds = QUERY_STALL_SECONDS;
+    request.timeoutSeconds = QuerySeconds;
+    request.stallSeconds = QuerySeconds / 3;
     request.maxBytes = MAX_REPLY_BYTES;
     return request;
 }
