@@ -1,17 +1,20 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Plugin.h"
+#include "Classes/GUI/Shell.h"
 #include "Classes/Images/Pixmap.h"
 #include "Fixtures.h"
 #include "Hub/Mods/DownloadsPanel.h"
 #include "Hub/Mods/KeyValues.h"
 #include "Hub/Mods/ModFiles.h"
 #include "Hub/WebClient.h"
+#include "Platform/System/Descriptor.h"
 #include "Tests/Hub/Support/LauncherTest.h"
 #include "Tests/Hub/Support/RunningService.h"
 #include "Tests/Support/WaitUntil.h"
 
 #include <csignal>
 #include <nlohmann/json.hpp>
+#include <pty.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -173,6 +176,22 @@ TEST_F(ModInstallerTest, AKilledInstallCanBeRepeatedOrTakenBack) {
     interrupt();
     ASSERT_TRUE(manager.UninstallMod(1));
     EXPECT_FALSE(manager.HasModFiles(1));
+    EXPECT_EQ(ReadTree(home.Path()), untouched);
+}
+
+TEST_F(ModInstallerTest, AnArchiveWithAPasswordIsRefusedWithoutAskingOnTheTerminal) {
+    data.Write("maps/a.bsp", "a");
+    const String zip = "cd " + QuoteArgument(data.Path()) + " && mkdir -p Quillet/Downloads && ";
+    ASSERT_EQ(Command(zip + "zip -qP secret Quillet/Downloads/1.zip maps/a.bsp"), 0);
+
+    int terminal = -1;
+    const pid_t launcher = forkpty(&terminal, nullptr, nullptr, nullptr);
+    if (launcher == 0) _exit(manager.InstallMod(1));
+    const Platform::Descriptor closer(terminal);
+    int status = -1;
+    EXPECT_TRUE(WaitUntil([&] { return waitpid(launcher, &status, WNOHANG) == launcher; }));
+    EXPECT_EQ(status, 0);
+    if (status == -1) kill(launcher, SIGKILL);
     EXPECT_EQ(ReadTree(home.Path()), untouched);
 }
 
