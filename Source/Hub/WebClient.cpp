@@ -1,7 +1,9 @@
 #include "Hub/WebClient.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Plugin.h"
 #include "Classes/Files/Web.h"
 #include "Classes/Images/Pixmap.h"
 #include "Platform/System/Http.h"
@@ -29,6 +31,7 @@ String ReadServiceSetting(const Json& settings, const char* key, const char* var
 }
 
 constexpr uint64_t MAX_REPLY_BYTES = 16 << 20;
+constexpr uint64_t MAX_PICTURE_PIXELS = 1 << 25;
 constexpr size_t MAX_SHOWN_CHARACTERS = 1000;
 
 Platform::HttpResponse SendToAccount(Platform::HttpRequest request) {
@@ -131,7 +134,11 @@ WString ShownText(const Json& value) {
 
 std::shared_ptr<Pixmap> FetchPicture(const WString& url) {
     const WString file = CacheUrl(url, false, MAX_REPLY_BYTES);
-    return file.empty() ? nullptr : LoadPixmap(file, LOAD_QUIET);
+    const auto bytes = file.empty() ? nullptr : LoadBuffer(file);
+    if (!bytes) return nullptr;
+    auto picture = CountPixels(*bytes, file) <= MAX_PICTURE_PIXELS ? LoadPixmap(file, LOAD_QUIET) : nullptr;
+    if (!picture) DeleteFile(file); // it may be the page of a gateway on the way
+    return picture;
 }
 
 } // namespace BrelkEngine::Hub

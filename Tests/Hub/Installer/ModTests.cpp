@@ -304,6 +304,23 @@ TEST_F(ModBrowserTest, AFailedDownloadOrInstallCanBeTriedAgain) {
     EXPECT_THAT(TakeMessages(), ElementsAre("Mod failed to install.", "Mod failed to install."));
 }
 
+TEST_F(ModBrowserTest, APictureThatCannotBeShownIsFetchedAgain) {
+    Publish(1, {{"title", "Base"}}, {{"base.txt", "base"}});
+    const String picture = served / "Mods/1/picture.jpg";
+    const auto isShown = [&] {
+        page->ListMods();
+        EXPECT_TRUE(RunUntil([&] { return !page->IsListing(); }));
+        return page->tiles.back().picture->GetPixmap() != nullptr;
+    };
+    served.Write("Mods/1/picture.jpg", "<html>Please log in</html>");
+    OpenPage();
+    EXPECT_FALSE(isShown());
+    ASSERT_TRUE(CreatePixmap(8000, 6000)->Save(picture));
+    EXPECT_FALSE(isShown()) << "a small file that takes hundreds of megabytes";
+    ASSERT_TRUE(CreatePixmap(64, 48)->Save(picture));
+    EXPECT_TRUE(isShown());
+}
+
 TEST_F(ModBrowserTest, AHostileListOpensNoLocalFile) {
     ASSERT_TRUE(CreatePixmap(4, 4)->Save(home / "private.jpg"));
     const Json local = {{"url", home / "private.jpg"}};

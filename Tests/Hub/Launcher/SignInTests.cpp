@@ -334,6 +334,17 @@ TEST_F(SignInTest, EachFailureGivesItsMessageAndReturnsToTheForm) {
     expectFailure("Authentication failed.");
 }
 
+TEST_F(SignInTest, ChannelsNeedANameAndHaveALimit) {
+    Json results = {nullptr, {{"time", 1}}, {{"name", ""}}, {{"name", "Beta"}, {"time", 1e300}}};
+    for (int number = 0; number < 5000; ++number) results.push_back({{"name", std::to_string(number)}});
+    server.Get("/appdata/brelkengine/", [&](auto&, auto& reply) { reply.body = Json{{"results", results}}.dump(); });
+    InitWebClient({address, ""});
+    const auto channels = GetChannels(TOKEN);
+    ASSERT_TRUE(channels);
+    EXPECT_EQ(channels->size(), 1000u);
+    EXPECT_EQ(channels->front().name, "Beta");
+}
+
 TEST(WebClient, OnlyThisMachineIsLoopback) {
     for (const char* url : {"http://127.0.0.1:80/x", "http://LOCALHOST", "http://[::1]:8/", "http://127.3.2.1"})
         EXPECT_TRUE(IsLoopbackUrl(url)) << url;
