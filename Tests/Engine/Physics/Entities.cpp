@@ -187,6 +187,26 @@ TEST_F(PhysicsEntities, MoveOnWhenACollisionHandlerFails) {
     EXPECT_GT(failures, 0);
 }
 
+TEST_F(PhysicsEntities, StayWhereTheirCollisionHandlerPutsThem) {
+    struct Traveller : Model {
+        bool Collide(const std::shared_ptr<Entity>&, const Vec3&, const Vec3&, float,
+                     const std::shared_ptr<Material>&) override {
+            SetPosition(50, 0, 0);
+            return true;
+        }
+    };
+    const auto traveller = std::make_shared<Traveller>();
+    const auto gate = CreateBox(world);
+    gate->SetPosition(9, -1.1f, 0);
+    traveller->JoinWorld(world);
+    traveller->SetCollider(CreateBoxCollider(1, 1, 1));
+    traveller->SetCollisionReporting(true);
+    traveller->SetPosition(9, 0, 0);
+    traveller->SetMass(1);
+    Update(60);
+    EXPECT_NEAR(traveller->GetPosition().x, 50, 0.01f);
+}
+
 TEST_F(PhysicsEntities, AreFreedAndStandStillInAWorldThatIsOnlyRendered) {
     const std::weak_ptr shape = CreateBox(world)->GetCollider()->GetShape();
     world->Render(nullptr);
