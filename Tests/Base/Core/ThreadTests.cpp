@@ -40,13 +40,14 @@ TEST(ThreadManager, RunsPublishedCommandsInOrderAndSurvivesAFailure) {
     worker->Post(&Mirror::Append, mirror, "a");
     worker->AddCommand([] { throw std::runtime_error("broken"); });
     worker->Post(&Mirror::Append, mirror, "b");
+    worker->Release(std::make_shared<Mirror>(log));
     worker->Publish();
     EXPECT_TRUE(worker->WaitResult());
     EXPECT_TRUE(printed.Contains("Error: broken"));
 
     worker->Post(&Mirror::Append, std::move(mirror), "unpublished");
     worker->Finish();
-    EXPECT_EQ(log, "ab(worker)");
+    EXPECT_EQ(log, "ab(worker)(worker)");
     EXPECT_FALSE(worker->WaitResult());
 }
 
@@ -148,6 +149,16 @@ TEST(Thread, StartsOnWaitAndHandsBackItsResult) {
     thread->Wait();
     EXPECT_EQ(thread->GetState(), THREAD_FINISHED);
     EXPECT_EQ(thread->GetResult(), extra);
+}
+
+TEST(Thread, AnExceptionEndsOnlyItsFunctionWhichLetsGoOfWhatItHolds) {
+    Testing::PrintCapture printed;
+    const auto held = std::make_shared<int>();
+    const auto thread = CreateThread([held] { throw std::runtime_error("broken"); });
+    thread->Wait();
+    EXPECT_TRUE(printed.Contains("Error: broken"));
+    EXPECT_FALSE(thread->GetResult());
+    EXPECT_EQ(held.use_count(), 1);
 }
 
 TEST(Thread, GivesWayToOthersWhenAsked) {
