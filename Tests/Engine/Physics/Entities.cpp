@@ -1,6 +1,7 @@
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Joint.h"
 #include "Classes/Physics/PhysicsThreadManager.h"
+#include "Classes/Rendering/RenderNode.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Physics/Laboratory.h"
@@ -208,9 +209,12 @@ TEST_F(PhysicsEntities, StayWhereTheirCollisionHandlerPutsThem) {
 }
 
 TEST_F(PhysicsEntities, AreFreedAndStandStillInAWorldThatIsOnlyRendered) {
-    const std::weak_ptr shape = CreateBox(world)->GetCollider()->GetShape();
+    auto gone = CreateBox(world);
+    const std::weak_ptr shape = gone->GetCollider()->GetShape();
+    const std::weak_ptr culled = gone->GetRenderNode()->GetCullingNode();
+    gone.reset();
     world->Render(nullptr);
-    EXPECT_TRUE(WaitUntil([&] { return shape.expired(); }));
+    EXPECT_TRUE(WaitUntil([&] { return shape.expired() && culled.expired(); }));
     Update(1);
     EXPECT_EQ(box->GetPosition(), Vec3());
 }
