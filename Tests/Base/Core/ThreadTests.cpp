@@ -3,6 +3,7 @@
 #include "Classes/Core/ObjectPool.h"
 #include "Classes/Core/Thread.h"
 #include "Classes/Core/ThreadManager.h"
+#include "Classes/Core/Time.h"
 #include "Platform/System/FatalSignals.h"
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/PrintCapture.h"
@@ -125,6 +126,7 @@ TEST(ThreadManager, ExitJoinsARunningWorker) {
         const auto worker = std::make_shared<Worker>();
         worker->AddCommand([] {
             while (!GetEngine()->IsShuttingDown()) std::this_thread::yield();
+            Sleep(100); // so that an exit which does not wait is over first
             std::fputs("joined", stderr);
         });
         worker->Publish();
