@@ -92,10 +92,7 @@ void Entity::ChangePhysics(const std::function<void()>& change) {
 void Entity::DestroyPhysicsBody() {
     if (!body) return;
     // The command takes the last reference along, so that the body ends on the physics thread.
-    if (const auto home = GetWorld()) {
-        home->movedBodies.Remove(*this);
-        home->physicsThread->Post(&PhysicsNode::DestroyBody, std::move(body));
-    }
+    if (const auto home = GetWorld()) home->physicsThread->Post(&PhysicsNode::DestroyBody, std::move(body));
     body.reset();
     UpdateCarrierOfKids();
 }

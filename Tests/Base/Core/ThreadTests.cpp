@@ -3,6 +3,7 @@
 #include "Classes/Core/ObjectPool.h"
 #include "Classes/Core/Thread.h"
 #include "Classes/Core/ThreadManager.h"
+#include "Classes/Core/Time.h"
 #include "Platform/System/FatalSignals.h"
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/PrintCapture.h"
@@ -40,13 +41,14 @@ TEST(ThreadManager, RunsPublishedCommandsInOrderAndSurvivesAFailure) {
     worker->Post(&Mirror::Append, mirror, "a");
     worker->AddCommand([] { throw std::runtime_error("broken"); });
     worker->Post(&Mirror::Append, mirror, "b");
+    worker->Release(std::make_shared<Mirror>(log));
     worker->Publish();
     EXPECT_TRUE(worker->WaitResult());
     EXPECT_TRUE(printed.Contains("Error: broken"));
 
     worker->Post(&Mirror::Append, std::move(mirror), "unpublished");
     worker->Finish();
-    EXPECT_EQ(log, "ab(worker)");
+    EXPECT_EQ(log, "ab(worker)(worker)");
     EXPECT_FALSE(worker->WaitResult());
 }
 
@@ -124,6 +126,7 @@ TEST(ThreadManager, ExitJoinsARunningWorker) {
         const auto worker = std::make_shared<Worker>();
         worker->AddCommand([] {
             while (!GetEngine()->IsShuttingDown()) std::this_thread::yield();
+            Sleep(100); // so that an exit which does not wait is over first
             std::fputs("joined", stderr);
         });
         worker->Publish();
@@ -148,6 +151,16 @@ TEST(Thread, StartsOnWaitAndHandsBackItsResult) {
     thread->Wait();
     EXPECT_EQ(thread->GetState(), THREAD_FINISHED);
     EXPECT_EQ(thread->GetResult(), extra);
+}
+
+TEST(Thread, AnExceptionEndsOnlyItsFunctionWhichLetsGoOfWhatItHolds) {
+    Testing::PrintCapture printed;
+    const auto held = std::make_shared<int>();
+    const auto thread = CreateThread([held] { throw std::runtime_error("broken"); });
+    thread->Wait();
+    EXPECT_TRUE(printed.Contains("Error: broken"));
+    EXPECT_FALSE(thread->GetResult());
+    EXPECT_EQ(held.use_count(), 1);
 }
 
 TEST(Thread, GivesWayToOthersWhenAsked) {

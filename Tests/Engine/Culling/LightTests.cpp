@@ -1,3 +1,4 @@
+#include "Classes/Culling/ShadowState.h"
 #include "Classes/Scene/BoxLight.h"
 #include "Classes/Scene/DirectionalLight.h"
 #include "Classes/Scene/PointLight.h"
@@ -79,6 +80,17 @@ TEST(Light, BoundsAndReachFollowShapeAndTransform) {
     };
     for (const auto& [light, position, margin, reached] : cases)
         EXPECT_EQ(light->IntersectsPoint(position, margin), reached) << light->GetKind() << " at " << position;
+}
+
+TEST(Light, DrawsAShadowOnceMoreWhenItsCasterHasArrived) {
+    constexpr uint64_t CASTERS = 7;
+    Culling::ShadowState shadow; // with a rendering thread, which has a caster glide to its place
+    EXPECT_TRUE(shadow.Look(CASTERS, 1));
+    shadow.SetDrawn(1);
+    EXPECT_TRUE(shadow.NeedsLook());
+    EXPECT_TRUE(shadow.Look(CASTERS, 2));
+    shadow.SetDrawn(2);
+    EXPECT_FALSE(shadow.NeedsLook());
 }
 
 TEST(Light, SettingsSurviveCopiesAndSceneRecords) {

@@ -117,6 +117,15 @@ TEST_F(Mirrors, NodesGlideForwardsAndChildrenSwingWithTheirParent) {
     parent->SnapTransform();
     world->UpdateInterpolation(1011 + period, false);
     EXPECT_NEAR(parent->GetMatrix().t.x, 6, 1e-3);
+
+    Place(*parent, {8, 0, 0}, turn);
+    world->UpdateInterpolation(1000 + 2 * period, false);
+    Place(*parent, {9, 0, 0}, turn);
+    child->SetParent(nullptr);
+    Place(*child, {5, 0, 0});
+    world->UpdateInterpolation(1010 + period, false);
+    EXPECT_NEAR(parent->GetMatrix().t.x, 8.6, 1e-3) << "each way starts where the last one ended";
+    EXPECT_NEAR(child->GetMatrix().t.x, 5, 1e-3) << "a new parent is no reason to glide";
 }
 
 TEST_F(Mirrors, RunningOutOfNodeIdsIsReportedAndRecovers) {

@@ -230,6 +230,8 @@ TEST_F(AnimationTest, ScrubbingKeepsOneHeldPose) {
 }
 
 TEST_F(AnimationTest, WorldsTakeTurnsAndMayEndMidPass) {
+    int changes = 0;
+    const auto change = [&] { ++changes; };
     manager.Animate(0, ARM_SLIDE, 1, 0, ANIMATION_ONCE);
     auto doomed = CreateArm();
     doomed->animSkeleton->manager.Animate(0, ARM_SWING, 1, 0, ANIMATION_LOOP);
@@ -241,7 +243,11 @@ TEST_F(AnimationTest, WorldsTakeTurnsAndMayEndMidPass) {
         doomed.reset();
         scheduler.Collect();
         EXPECT_NEAR(arm->root->GetPosition().x, 1, 1e-5);
+        AnimationScheduler::Defer(change);
+        EXPECT_EQ(changes, 0);
     }
+    AnimationScheduler::Defer(change);
+    ASSERT_EQ(changes, 2) << "still waits for a world that has ended";
     EXPECT_NEAR(PoseAt(300).x, 3, 1e-5);
 }
 

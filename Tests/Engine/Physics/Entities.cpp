@@ -1,6 +1,7 @@
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Joint.h"
 #include "Classes/Physics/PhysicsThreadManager.h"
+#include "Classes/Rendering/RenderNode.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Physics/Laboratory.h"
@@ -187,10 +188,33 @@ TEST_F(PhysicsEntities, MoveOnWhenACollisionHandlerFails) {
     EXPECT_GT(failures, 0);
 }
 
+TEST_F(PhysicsEntities, StayWhereTheirCollisionHandlerPutsThem) {
+    struct Traveller : Model {
+        bool Collide(const std::shared_ptr<Entity>&, const Vec3&, const Vec3&, float,
+                     const std::shared_ptr<Material>&) override {
+            SetPosition(50, 0, 0);
+            return true;
+        }
+    };
+    const auto traveller = std::make_shared<Traveller>();
+    const auto gate = CreateBox(world);
+    gate->SetPosition(9, -1.1f, 0);
+    traveller->JoinWorld(world);
+    traveller->SetCollider(CreateBoxCollider(1, 1, 1));
+    traveller->SetCollisionReporting(true);
+    traveller->SetPosition(9, 0, 0);
+    traveller->SetMass(1);
+    Update(60);
+    EXPECT_NEAR(traveller->GetPosition().x, 50, 0.01f);
+}
+
 TEST_F(PhysicsEntities, AreFreedAndStandStillInAWorldThatIsOnlyRendered) {
-    const std::weak_ptr shape = CreateBox(world)->GetCollider()->GetShape();
+    auto gone = CreateBox(world);
+    const std::weak_ptr shape = gone->GetCollider()->GetShape();
+    const std::weak_ptr culled = gone->GetRenderNode()->GetCullingNode();
+    gone.reset();
     world->Render(nullptr);
-    EXPECT_TRUE(WaitUntil([&] { return shape.expired(); }));
+    EXPECT_TRUE(WaitUntil([&] { return shape.expired() && culled.expired(); }));
     Update(1);
     EXPECT_EQ(box->GetPosition(), Vec3());
 }

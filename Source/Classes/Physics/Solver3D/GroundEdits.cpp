@@ -103,7 +103,8 @@ void NoteRescaling(const Body3D& ground, const Vec3& formerScale) {
     HeightSamples& samples = *ground.GetCollision().GetSamples();
     const Vec3 growth = GetFieldScale(ground.GetCollision()) / formerScale;
     const auto formerPlace = [](int place, int cells, float growth) {
-        return Clamp(Round((place - cells / 2) * growth) + cells / 2, 0, cells);
+        const int middle = cells / 2;
+        return middle + Clamp(Round((place - middle) * growth), -middle, cells - middle);
     };
     auto edit = std::make_shared<HeightEdit>(HeightEdit{0, 0, samples.width + 1, samples.height + 1, {}});
     edit->elevations.reserve(samples.elevations.size());
