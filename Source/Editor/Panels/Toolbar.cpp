@@ -47,12 +47,12 @@ int RightEdge(const Widget& widget) {
 bool Toolbar::Initialize(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent) {
     panel = CreatePanel(x, y, width, height, parent);
     if (!panel) return false;
-    panel->SetColor(NO_COLOR);
+    panel->AdaptColors(ClearBackground);
     panel->SetLayout(1, 1, 1, 0);
 
     const int togglesLeft = width - PANEL_TOGGLE_COUNT * STRIP_BUTTON_WIDTH;
     propertyArea = CreatePanel(0, 0, togglesLeft - GROUP_GAP, height, panel);
-    propertyArea->SetColor(NO_COLOR);
+    propertyArea->AdaptColors(ClearBackground);
     propertyArea->SetLayout(1, 1, 1, 1);
 
     fileStrip = CreateStrip(0, {{"", "icons8-new-file"}, {"Open Scene...", "opened-folder"}, {"", "icons8-save"}});
