@@ -394,8 +394,15 @@ TEST_F(ModelEditorTest, AChangeOnDiskAsksBeforeItTakesEdits) {
     EXPECT_EQ(change(PLAIN_MATERIAL), 0.25);
     EXPECT_EQ(boxes.size(), 3u) << "nothing to lose";
 
-    // No event tells of files outside the project.
     answer = MessageAnswer::Cancel;
+    const auto field = Row("Material", "Metalness")->GetKids().back();
+    field->Activate();
+    field->SetSelection(0, -1);
+    field->KeyChar('1');
+    EXPECT_EQ(change(R"({"material": {"metallic": 0.5}})"), 1) << "still being typed";
+    EXPECT_EQ(boxes.size(), 4u);
+
+    // No event tells of files outside the project.
     SetFileTime(folder.Write("wall.json", "theirs"), ++time);
     Command("Save");
     EXPECT_EQ(ReadBytes(folder / "wall.json"), "theirs");
