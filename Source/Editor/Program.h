@@ -280,7 +280,7 @@ WString ExpandPathVariables(const WString& path);
 void MuteText(ColorScheme& colors);
 void MuteText(Widget& widget);
 
-/// An interface for a window that belongs to the main one, with that one's colour scheme.
+/// An interface with the colour scheme of the window that this one belongs to.
 std::shared_ptr<Interface> CreateMatchingInterface(const std::shared_ptr<Window>& window);
 
 /// How the recent-entries menus show the path at `index` of their list.

@@ -78,7 +78,7 @@ void MuteText(Widget& widget) {
 
 std::shared_ptr<Interface> CreateMatchingInterface(const std::shared_ptr<Window>& window) {
     const auto ui = CreateInterface(window);
-    ui->SetColorScheme(program->ui->GetColorScheme());
+    for (const auto& model : window->GetParent()->GetInterfaces()) ui->SetColorScheme(model->GetColorScheme());
     return ui;
 }
 

@@ -438,6 +438,7 @@ private:
     };
 
     void Attach(const WString& newText, int x, int y, int width, int height, int newStyle);
+    void ReleaseFocus();
     void AdoptInterface(const std::shared_ptr<Interface>& owner);
     std::shared_ptr<Widget> GetSibling(int step) const;
     iVec2 ContainerSize() const;
