@@ -93,7 +93,7 @@ void ModelEditor::BuildPanes(const std::shared_ptr<Widget>& root) {
     });
     viewportWindow = CreateWindow("Viewport", 0, 0, viewportPanel->ClientSize().x, viewportPanel->ClientSize().y,
                                   window, WINDOW_CHILD | WINDOW_HIDDEN);
-    textureView = CreatePanel(0, 0, TEXTURE_VIEW_SIZE, TEXTURE_VIEW_SIZE, viewportPanel);
+    textureView = CreatePanel(0, 0, 0, 0, viewportPanel);
     textureView->AdaptColors(SinkBackground);
     textureView->Hide();
     BuildTabs(mainSplitter->GetPane(1));
@@ -146,7 +146,9 @@ void ModelEditor::UpdateLayout() {
 }
 
 void ModelEditor::CenterTextureView() {
-    textureView->SetShape((viewportPanel->ClientSize() - textureView->GetSize()) / 2, textureView->GetSize());
+    const iVec2 room = viewportPanel->ClientSize();
+    const iVec2 extent = Min(iVec2(Round(TEXTURE_VIEW_SIZE * textureView->GetInterface()->GetScale())), room);
+    textureView->SetShape((room - extent) / 2, extent);
 }
 
 void ModelEditor::ShowMenu(const std::shared_ptr<Widget>& menu) {

@@ -252,6 +252,10 @@ TEST_F(ModelEditorTest, AnOpenFileIsSavedWhereItWasMovedTo) {
 TEST_F(ModelEditorTest, AnImageBecomesACompressedTextureWithMipmaps) {
     const auto heldWithoutImages = LoadTexture(WriteImage("wall.png", Rgba(255, 0, 0)));
     ASSERT_TRUE(Open("wall.png"));
+    EXPECT_EQ(editor->textureView->GetSize(), iVec2(512));
+    editor->window->SetSize(760, 400);
+    Settle();
+    EXPECT_LT(editor->textureView->GetSize().y, 400) << "all of it in view";
     Command("Build Mipmaps");
     EXPECT_EQ(Row("Texture", "Mipmap")->CountItems(), 5);
     Pick(Row("Texture", "Mipmap"), "2");
