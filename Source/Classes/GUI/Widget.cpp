@@ -87,6 +87,7 @@ void Widget::SetParent(std::shared_ptr<Widget> newParent, int index) {
     if (Contains(newParent)) return;
 
     const auto self = Self<Widget>();
+    if (newParent->GetInterface() != GetInterface()) ReleaseFocus();
     const auto oldParent = GetParent();
     if (oldParent) {
         auto& siblings = oldParent->ownKids;
