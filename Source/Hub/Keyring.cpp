@@ -19,6 +19,12 @@ constexpr std::chrono::milliseconds USER_ANSWER_TIME = 120s;
 
 std::atomic<int> hushCount;
 
+struct Unreference {
+    void operator()(void* object) const { g_object_unref(object); }
+};
+template <class Kind>
+using Reference = std::unique_ptr<Kind, Unreference>;
+
 /// Calls take turns, so that a removal never takes a secret that was stored after it.
 std::mutex turn;
 
@@ -26,7 +32,7 @@ std::mutex turn;
 class Patience {
 public:
     explicit Patience(std::chrono::milliseconds limit)
-        : cancellable(g_cancellable_new(), g_object_unref),
+        : cancellable(g_cancellable_new()),
           watch(
               [cancellable = cancellable.get(), end = std::chrono::steady_clock::now() + limit](std::stop_token done) {
                   constexpr auto INTERVAL = 20ms;
@@ -38,7 +44,7 @@ public:
     operator GCancellable*() const { return cancellable.get(); }
 
 private:
-    std::unique_ptr<GCancellable, decltype(&g_object_unref)> cancellable;
+    Reference<GCancellable> cancellable;
     std::jthread watch;
 };
 
@@ -60,10 +66,13 @@ bool HasSessionBus() {
 /// A frozen keyring would use up the patience that is meant for the user.
 bool IsAnswering() {
     if (!HasSessionBus()) return false;
+    const Patience patience(answerTime);
+    const Reference<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, patience, nullptr));
+    if (!bus) return false;
+    g_dbus_connection_set_exit_on_close(bus.get(), false); // by default the process ends with its bus
+
     secret_service_disconnect(); // or an answer of long ago would count
-    SecretService* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, Patience(answerTime), nullptr);
-    if (service) g_object_unref(service);
-    return service != nullptr;
+    return Reference<SecretService>(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, patience, nullptr)) != nullptr;
 }
 
 } // namespace

@@ -56,6 +56,7 @@ bool OpenWithDefaultApplication(const std::string& location) {
 bool SelectInFileManager(const std::string& path) {
     const Handle<GDBusConnection, g_object_unref> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
     if (!bus) return false;
+    g_dbus_connection_set_exit_on_close(bus.get(), false); // by default the process ends with its bus
     const std::string uri = ToUri(path);
     const char* uris[] = {uri.c_str(), nullptr};
     const Handle<GVariant, g_variant_unref> reply(g_dbus_connection_call_sync(

@@ -233,6 +233,12 @@ TEST_F(SignInTest, TheKeyringKeepsTheTokenUntilSignOut) {
     SignOut();
     Quit();
     EXPECT_FALSE(Keyring::Find(record));
+
+    // Nor does the launcher end with its message bus.
+    Start(address);
+    keyring.EndBus();
+    SignIn("Zoë", PASSWORD);
+    EXPECT_TRUE(ShowsPages());
 }
 
 TEST_F(SignInTest, ANameOfMillionsOfCharactersIsCut) {
