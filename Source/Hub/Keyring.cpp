@@ -1,11 +1,11 @@
 #include "Hub/Keyring.h"
 
+#include "Platform/Desktop/SessionBus.h"
+
 #include <atomic>
-#include <filesystem>
 #include <libsecret/secret.h>
 #include <memory>
 #include <mutex>
-#include <thread>
 
 namespace BrelkEngine::Hub::Keyring {
 
@@ -19,33 +19,12 @@ constexpr std::chrono::milliseconds USER_ANSWER_TIME = 120s;
 
 std::atomic<int> hushCount;
 
-struct Unreference {
-    void operator()(void* object) const { g_object_unref(object); }
-};
-template <class Kind>
-using Reference = std::unique_ptr<Kind, Unreference>;
-
 /// Calls take turns, so that a removal never takes a secret that was stored after it.
 std::mutex turn;
 
-/// Breaks off the calls that it is given to, once they take too long.
-class Patience {
-public:
-    explicit Patience(std::chrono::milliseconds limit)
-        : cancellable(g_cancellable_new()),
-          watch(
-              [cancellable = cancellable.get(), end = std::chrono::steady_clock::now() + limit](std::stop_token done) {
-                  constexpr auto INTERVAL = 20ms;
-                  while (!done.stop_requested() && hushCount == 0 && std::chrono::steady_clock::now() < end)
-                      std::this_thread::sleep_for(INTERVAL);
-                  if (!done.stop_requested()) g_cancellable_cancel(cancellable);
-              }) {}
-
-    operator GCancellable*() const { return cancellable.get(); }
-
-private:
-    Reference<GCancellable> cancellable;
-    std::jthread watch;
+/// Also ends with the first Hush.
+struct Patience : Desktop::Patience {
+    explicit Patience(std::chrono::milliseconds limit) : Desktop::Patience(limit, [] { return hushCount > 0; }) {}
 };
 
 const SecretSchema* Schema() {
@@ -56,23 +35,16 @@ const SecretSchema* Schema() {
     return schema.get();
 }
 
-/// Without this test, a session that has no bus would get one started for it.
-bool HasSessionBus() {
-    std::error_code ignored;
-    return g_getenv("DBUS_SESSION_BUS_ADDRESS") ||
-           std::filesystem::is_socket(std::filesystem::path(g_get_user_runtime_dir()) / "bus", ignored);
-}
-
 /// A frozen keyring would use up the patience that is meant for the user.
 bool IsAnswering() {
-    if (!HasSessionBus()) return false;
     const Patience patience(answerTime);
-    const Reference<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, patience, nullptr));
+    const auto bus = Desktop::ConnectToSessionBus(patience);
     if (!bus) return false;
-    g_dbus_connection_set_exit_on_close(bus.get(), false); // by default the process ends with its bus
 
     secret_service_disconnect(); // or an answer of long ago would count
-    return Reference<SecretService>(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, patience, nullptr)) != nullptr;
+    SecretService* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, patience, nullptr);
+    if (service) g_object_unref(service);
+    return service != nullptr;
 }
 
 } // namespace
