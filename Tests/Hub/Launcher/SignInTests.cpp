@@ -7,15 +7,13 @@
 #include "Hub/Pages/SidePanel.h"
 #include "Hub/UserData.h"
 #include "Hub/WebClient.h"
-#include "Platform/System/Descriptor.h"
+#include "Tests/GUI/Support/FrozenBus.h"
 #include "Tests/Hub/Support/LauncherTest.h"
 #include "Tests/Hub/Support/RunningKeyring.h"
 #include "Tests/Support/PrintCapture.h"
 #include "Tests/Support/WaitUntil.h"
 
 #include <httplib.h>
-#include <sys/socket.h>
-#include <sys/un.h>
 
 using namespace BrelkEngine;
 using namespace BrelkEngine::Hub;
@@ -186,19 +184,12 @@ TEST_F(SignInTest, AKeyringThatIsAwayOrFrozenKeepsItsToken) {
     Quit();
     EXPECT_EQ(Json::parse(ReadBytes(file)), record);
 
-    // A bus that takes the connection, and never says a word.
-    const Platform::Descriptor frozen(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    sockaddr_un place{AF_UNIX, ""};
-    (dataFolder / "bus").copy(place.sun_path, sizeof place.sun_path - 1);
-    ASSERT_EQ(bind(frozen.Get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
-    ASSERT_EQ(listen(frozen.Get(), SOMAXCONN), 0);
-    setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + dataFolder / "bus").c_str(), true);
+    const FrozenBus frozen;
     const ShortAnswerTime impatient;
     Start(address);
     EXPECT_TRUE(LoginPage->IsSigningIn());
     EXPECT_TRUE(RunUntil(ShowsForm));
     Quit();
-    unsetenv("DBUS_SESSION_BUS_ADDRESS");
     EXPECT_EQ(Json::parse(ReadBytes(file)), record);
 }
 
@@ -233,6 +224,12 @@ TEST_F(SignInTest, TheKeyringKeepsTheTokenUntilSignOut) {
     SignOut();
     Quit();
     EXPECT_FALSE(Keyring::Find(record));
+
+    // Nor does the launcher end with its message bus.
+    Start(address);
+    keyring.EndBus();
+    SignIn("Zoë", PASSWORD);
+    EXPECT_TRUE(ShowsPages());
 }
 
 TEST_F(SignInTest, ANameOfMillionsOfCharactersIsCut) {
