@@ -5,6 +5,7 @@
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/LiveList.h"
+#include "Classes/Files/Path.h"
 #include "Platform/System/SharedLibrary.h"
 
 #include <nlohmann/json.hpp>
@@ -225,6 +226,13 @@ uint64_t CountPixels(const Buffer& file, const WString& path) {
     for (const auto& plugin : GetPlugins())
         if (const uint64_t count = plugin->CountTexturePixels(file, path)) return count;
     return 0;
+}
+
+void WarnWithoutPlugins(const WString& picture) {
+    const WString extension = ExtractExt(picture).Lower();
+    if (!extension.empty() && extension != "dds" && GetPlugins().empty())
+        Warn("Warning: Only DDS pictures can be read, as no plug-in is loaded. For others call "
+             "LoadPlugin(AppDir() + \"/Plugins/FITextureLoader\") and keep the result.");
 }
 
 } // namespace BrelkEngine

@@ -131,4 +131,7 @@ std::vector<std::shared_ptr<Plugin>> GetPlugins();
 /// The number of pixels in an image file, from the first plug-in that can tell; 0 when none can. Decodes nothing.
 uint64_t CountPixels(const Buffer& file, const WString& path);
 
+/// For a picture that nothing reads: says once that this takes a plug-in, if none is loaded.
+void WarnWithoutPlugins(const WString& picture);
+
 } // namespace BrelkEngine

@@ -69,6 +69,7 @@ bool ReadWithPlugins(Stream& stream, Pixmap& pixmap, const WString& path) {
     for (const auto& plugin : GetPlugins())
         if (const auto texture = plugin->LoadTexture(*file, path); texture && TakePluginImage(*texture, pixmap))
             return true;
+    WarnWithoutPlugins(path);
     return false;
 }
 

@@ -75,6 +75,7 @@ bool Texture::LoadWithPlugins(const std::shared_ptr<Stream>& stream, int loadFla
         if (const auto record = plugin->LoadTexture(*file, name))
             return ReadPluginRecord(*record, stream->GetPath(), loadFlags);
     }
+    WarnWithoutPlugins(name);
     return false;
 }
 

@@ -36,6 +36,7 @@ bool Entity::Attach(const std::shared_ptr<NavAgent>& agent) {
     if (!agent) return false;
     placement.attachedAgent = agent;
     agent->riders.push_back({Self<Entity>(), GetMatrix(false)});
+    agent->UpdateEntities();
     return true;
 }
 

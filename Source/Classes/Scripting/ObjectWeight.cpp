@@ -1,3 +1,5 @@
+#include "Classes/Animation/Bone.h"
+#include "Classes/Animation/Skeleton.h"
 #include "Classes/Audio/Sound.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Images/Pixmap.h"
@@ -6,7 +8,9 @@
 #include "Classes/Models/Lod.h"
 #include "Classes/Models/Mesh.h"
 #include "Classes/Models/Model.h"
+#include "Classes/Navigation/NavMesh.h"
 #include "Classes/Scripting/VirtualMachine.h"
+#include "Classes/Terrain/Terrain.h"
 
 #include <algorithm>
 
@@ -22,6 +26,16 @@ constexpr size_t MESH_COPIES = 4;
 /// With the mipmaps of a texture, or the depth of a texture buffer.
 constexpr size_t BYTES_PER_PIXEL = 8;
 
+/// Of a terrain: the meshes that its patches share, and for each sample heights, normals and painting, all with the
+/// renderer's copies.
+constexpr size_t PATCHES_WEIGHT = 8 << 20, BYTES_PER_SAMPLE = 32;
+
+/// Mostly its crowd, which has room for a thousand agents whatever the size of the mesh.
+constexpr size_t NAVMESH_WEIGHT = 4 << 20;
+
+/// A bone with its mirror, and its track in each animation.
+constexpr size_t BONE_WEIGHT = 1024, TRACK_WEIGHT = 32;
+
 size_t WeighMesh(const Mesh& mesh) {
     return MESH_COPIES * (mesh.vertices.size() * sizeof(Vertex) + mesh.indices.size() * sizeof(uint32_t));
 }
@@ -29,6 +43,9 @@ size_t WeighMesh(const Mesh& mesh) {
 /// Without the meshes that it shares with its copies.
 size_t WeighModel(const Model& model) {
     size_t weight = 0;
+    if (model.skeleton)
+        for (const auto& bone : model.skeleton->bones)
+            if (bone) weight += BONE_WEIGHT + TRACK_WEIGHT * bone->animations.size();
     for (const auto& lod : model.lods)
         for (const auto& mesh : lod->meshes)
             if (mesh.use_count() == 1) weight += WeighMesh(*mesh);
@@ -61,6 +78,11 @@ constexpr Scale SCALES[] = {
           [](const Texture& texture) {
               return WeighPixels({texture.GetSize().x, texture.GetSize().y});
           }>,
+    SCALE<Terrain,
+          [](const Terrain& terrain) {
+              return PATCHES_WEIGHT + BYTES_PER_SAMPLE * terrain.resolution.x * terrain.resolution.y;
+          }>,
+    SCALE<NavMesh, [](const NavMesh&) { return NAVMESH_WEIGHT; }>,
     SCALE<TextureBuffer, [](const TextureBuffer& buffer) { return WeighPixels(buffer.GetSize()); }>,
 };
 

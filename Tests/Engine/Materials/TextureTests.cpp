@@ -1,3 +1,4 @@
+#include "Classes/Core/Report.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Plugin.h"
@@ -56,6 +57,23 @@ TEST(Texture, UploadsAreCheckedBeforeTheyReachTheRenderer) {
     EXPECT_THROW(texture->SetSubPixels(slice, 1, 1, 2, 2, 0, 0, 1), std::runtime_error);
     EXPECT_NO_THROW(texture->SetSubPixels(CreatePixmap(8, 8), 0, 0, 4, 4, 0, 0));
     EXPECT_NO_THROW(texture->SetSubPixels(slice, INT_MIN, 0, INT_MAX, 4, INT_MAX, 0));
+}
+
+TEST(Texture, APictureWithoutAPluginSaysWhatIsMissing) {
+    const TempFolder folder;
+    const WString picture = folder.Write("a.png", "\x89PNG");
+    const auto countHints = [&](auto load) {
+        ClearWarnings();
+        const PrintCapture printed;
+        EXPECT_FALSE(load(picture, LOAD_DEFAULT));
+        return printed.Count("LoadPlugin(");
+    };
+    const auto loadTexture = [](const WString& path, int flags) { return LoadTexture(path, flags); };
+    const auto loadPixmap = [](const WString& path, int flags) { return LoadPixmap(path, 0, 0, flags); };
+    EXPECT_EQ(countHints(loadTexture), 1);
+    EXPECT_EQ(countHints(loadPixmap), 1);
+    const auto plugin = LoadPlugin("Plugins/FITextureLoader");
+    EXPECT_EQ(countHints(loadTexture), 0) << "the file is damaged";
 }
 
 TEST(Texture, PluginFilesLoadOnceWithTheirSideFile) {

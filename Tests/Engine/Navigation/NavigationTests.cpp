@@ -333,8 +333,9 @@ TEST_F(Navigating, AHundredAgentsReachTheirGoalsCarryingTheirEntities) {
         const auto& [agent, entity, goal] =
             walkers.emplace_back(Walker{CreateNavAgent(mesh, 0.25f), CreatePivot(world), start + Vec3(24, 0, 0)});
         entity->SetPosition(0, 1, 0);
-        entity->Attach(agent);
         agent->SetPosition(start);
+        entity->Attach(agent);
+        EXPECT_EQ(entity->GetPosition(), start + Vec3(0, 1, 0)) << "before the next frame shows it elsewhere";
         ASSERT_TRUE(agent->Navigate(goal));
     }
     for (int step = 0; step < 30; ++step) mesh->Update(60);

@@ -119,21 +119,22 @@ TEST(RunScriptProgram, TheErrorCommandGetsTheWholePathAsOneArgument) {
 
 TEST(GarbageCollection, FollowsTheSizeOfWhatScriptsDrop) {
     EXPECT_TRUE(RunLua(R"(
-        local function Grow(size)
-            local buffer = CreateBuffer(1)
-            buffer:Resize(size)
-            return buffer
-        end
-        for _, make in ipairs({CreateBuffer, Grow}) do
+        local world = CreateWorld()
+        local makers = {
+            buffers = function() return CreateBuffer(4 * 2^20) end,
+            terrains = function() return CreateTerrain(world, 512, 512) end,
+            meshes = function() return CreateNavMesh(world, 64, 8, 64, 4, 4, 0.25, 0.4, 1.8, 0.4) end,
+        }
+        for name, make in pairs(makers) do
             collectgarbage()
             local alive, kept = setmetatable({}, {__mode = "k"})
             for _ = 1, 100 do
-                kept = make(4 * 2^20)
+                kept = make()
                 alive[kept] = true
             end
             local count = 0
             for _ in pairs(alive) do count = count + 1 end
-            assert(count < 60, count)
+            assert(count < 60, count .. " " .. name)
         end
     )"));
 }
