@@ -466,6 +466,7 @@ public:
 
     /// Moves the entity's speakers to it and drops those that have stopped.
     virtual void UpdateSounds();
+    const std::vector<std::shared_ptr<Speaker>>& GetSpeakers() const { return speakers; }
 
     // Files (EntityRecord.cpp, EntityGLTFExtras.cpp). The flags are SaveFlags and LoadFlags.
 
