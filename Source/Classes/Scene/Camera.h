@@ -120,6 +120,13 @@ private:
     std::array<Vec3, 8> GetFrustumCorners() const;
     const Core::ConvexHull& UpdateFrustum();
     void SendPostEffects();
+
+    // For scene files, which know effects by their path and a target by its size and its numbers of colour and depth
+    // attachments.
+    std::vector<WString> GetPostEffectFiles() const;
+    void SetPostEffectFiles(const std::vector<WString>& files);
+    iVec4 GetTargetLayout() const;
+    void SetTargetLayout(const iVec4& layout);
     std::shared_ptr<Entity> Duplicate(const std::shared_ptr<World>& world, CopyMode mode, bool recursive, bool start);
 
     CameraProjectionMode projectionMode = PROJECTION_PERSPECTIVE;
