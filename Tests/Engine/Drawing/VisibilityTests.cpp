@@ -147,6 +147,12 @@ TEST_F(Drawing, AMeshWithoutIndicesShowsItsVerticesInTheirOrder) {
     model->SetPosition(0, 0, 6);
     EXPECT_EQ(CoveredArea(Draw()), iVec4(112, 80, 32, 32));
     EXPECT_EQ(camera->Pick(framebuffer, 120, 90).entity, model);
+
+    const auto twin = CreateModel(world);
+    twin->AddMesh(mesh);
+    twin->SetPosition(3, 0, 6);
+    EXPECT_EQ(CoveredArea(Draw()), iVec4(112, 80, 80, 32));
+    EXPECT_EQ(camera->Pick(framebuffer, 180, 90).entity, twin);
 }
 
 TEST_F(Drawing, OrthographicCamerasDrawInOrderAndClearOnlyWhatTheyAreTold) {
