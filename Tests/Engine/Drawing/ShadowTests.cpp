@@ -151,6 +151,9 @@ TEST_F(Lights, ScaleLeavesTheShapeOfPointAndSpotLightsAlone) {
 TEST_F(Lights, ALeaningCasterHasTheShadowOfItsRealShape) {
     const auto sun = AddLight(LIGHT_DIRECTIONAL);
     sun->SetShadowMapSize(2048);
+    const auto sky = CreatePivot(world);
+    sky->SetScale(2, 1, 1); // so that the sun leans too
+    sun->SetParent(sky, false);
     const auto isShadowed = [&](float x, float y) {
         const Vec3 point(x, y, 5.99f);
         return bool(world->Pick(point, point - sun->GetMatrix(true).k.xyz() * 10).entity);
