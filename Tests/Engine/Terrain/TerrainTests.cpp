@@ -285,6 +285,23 @@ TEST_F(Terrains, RaisedGroundLiftsWhatStandsOnIt) {
     }
 }
 
+TEST_F(Terrains, RaisedGroundLeavesAloneWhatFloatsBesideIt) {
+    terrain->SetRotation(0, 45, 0);
+    const auto crate = CreateBox(world), bystander = CreateBox(world);
+    crate->SetPosition(0, 1, 0);
+    bystander->SetPosition(60, 1, 60); // beyond a side of the terrain, but not beyond its corners
+    for (const auto& box : {crate, bystander}) {
+        box->SetGravityMode(false);
+        box->SetMass(1);
+    }
+    for (const float altitude : {0, 50}) {
+        terrain->SetPosition(0, altitude, 0);
+        for (int step = 0; step < 5; ++step) world->Update();
+    }
+    EXPECT_GE(crate->GetPosition().y, 50);
+    EXPECT_NEAR(bystander->GetPosition().y, 1, 1e-3f);
+}
+
 TEST_F(Terrains, TheLastCellsAreLevelForPicksAndBodies) {
     terrain->SetScale(4, 10, 4);
     terrain->SetHeight(127, 63, 1);

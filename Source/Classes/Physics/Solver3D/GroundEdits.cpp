@@ -46,6 +46,9 @@ public:
     /// How far a body with these bounds has to rise to be as much above the ground as before, or just out of it.
     float GetLift(const Aabb& bounds) const {
         const Vec3 a = bounds.min / scale, b = bounds.max / scale;
+        if (Max(a.x, b.x) < -samples.width / 2 || Min(a.x, b.x) > samples.width / 2 ||
+            Max(a.z, b.z) < -samples.height / 2 || Min(a.z, b.z) > samples.height / 2)
+            return 0; // beside the ground
         const int left = ToColumn(Floor(Min(a.x, b.x))), right = ToColumn(Ceil(Max(a.x, b.x)));
         const int near = ToRow(Floor(Min(a.z, b.z))), far = ToRow(Ceil(Max(a.z, b.z)));
         float rise = 0, top = 0, former = INFINITY;
