@@ -50,15 +50,6 @@ std::optional<T> FromExactJson(const Json& list) {
     return std::bit_cast<T>(values);
 }
 
-/// Whether the axes agree but for rounding.
-bool HasSameAxes(const Mat4& a, const Mat4& b) {
-    constexpr float TOLERANCE = 1e-3f;
-    return std::ranges::all_of(std::array{&Mat4::i, &Mat4::j, &Mat4::k}, [&](auto axis) {
-        const Vec3 first = (a.*axis).xyz(), second = (b.*axis).xyz();
-        return (first - second).LengthSquared() <= TOLERANCE * TOLERANCE * first.LengthSquared();
-    });
-}
-
 std::shared_ptr<Collider> ResolveCollider(const Json& reference, const std::shared_ptr<Stream>& side,
                                           const Scene& scene, int flags) {
     if (const WString path = Core::JsonToScenePath(reference); !path.empty()) {
@@ -82,10 +73,7 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
     record["quaternion"] = ToExactJson(ownQuaternion);
     record["scale"] = ToExactJson(ownScale);
     record["matrix"] = ToExactJson(ownMatrix);
-    // What left an unevenly scaled parent may lean in a way that no position, rotation and scale tell.
-    const Mat4 space = parent ? parent->ownMatrix : Mat4();
-    if (!HasSameAxes(space * GetMatrix(false), ownMatrix) && space.GetDeterminant() != 0)
-        record["leaningMatrix"] = ToExactJson(space.Inverse() * ownMatrix);
+    if (const auto leaning = FindLeaningMatrix()) record["leaningMatrix"] = ToExactJson(*leaning);
     record["velocity"] = ToExactJson(GetVelocity());
     record["omega"] = ToExactJson(GetOmega());
     record["static"] = isStatic;
@@ -136,8 +124,7 @@ void Entity::LoadTransform(const Json& record) {
     SetScale(FromExactJson<Vec3>(Member(record, "scale")).value_or(ownScale));
     EndUpdate();
     if (parent || !record.contains("parent")) {
-        const auto leaning = FromExactJson<Mat4>(Member(record, "leaningMatrix"));
-        if (leaning) SetMatrix(parent ? parent->ownMatrix * *leaning : *leaning, true);
+        if (const auto leaning = FromExactJson<Mat4>(Member(record, "leaningMatrix"))) SetLocalMatrix(*leaning);
     } else if (const auto placed = FromExactJson<Mat4>(Member(record, "matrix"))) {
         SetMatrix(*placed);
     }

@@ -160,6 +160,8 @@ TEST_F(SceneFile, WhatLeftAnUnevenlyScaledParentKeepsItsShape) {
     }
     loose->SetParent(nullptr);
     kid->SetParent(shelf);
+    EXPECT_THAT(loose->Copy()->GetMatrix(), IsNear(loose->GetMatrix()));
+    EXPECT_THAT(shelf->Instantiate()->GetKids().at(0)->GetMatrix(), IsNear(kid->GetMatrix()));
     original.entities = {squash, shelf, loose};
     ASSERT_TRUE(original.Save(path));
     const auto scene = LoadScene(CreateWorld(), path);
