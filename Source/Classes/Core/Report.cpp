@@ -1,6 +1,7 @@
 #include "Classes/Core/Report.h"
 
 #include "Classes/Core/CollectErrors.h"
+#include "Classes/Core/ErrorBoxes.h"
 #include "Classes/Core/Event.h"
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Core/ScopedFlag.h"
@@ -29,10 +30,13 @@ struct Reporting {
     std::set<WString> warnings;
     Core::PrintHook debuggerHook;
     Core::MessageBoxHandler messageBoxHandler;
+    Core::PlaceFinder placeFinder;
 };
 
 /// The message of the RuntimeError being raised on this thread, which an unattended box need not print again.
 thread_local const WString* reportedMessage = nullptr;
+
+thread_local bool errorBoxesMuted = false;
 
 /// Where this thread's error lines go instead of being printed; or null.
 thread_local std::vector<WString>* collectedErrors = nullptr;
@@ -75,6 +79,16 @@ void WriteLine(const String& line, const WString& wideLine, bool immediate) {
 /// A listener's own prints, and its errors, would call it again without end.
 void EmitPrintEvent(const WString& line) {
     if (!Core::IsDeliveringPrint()) EmitEvent(EVENT_PRINT, nullptr, 0, 0, 0, 0, 0, nullptr, line);
+}
+
+/// Adds the place to an error's message. Only a box needs it, since the line that ends the program has it anyway.
+WString AddPlace(const WString& message) {
+    auto& reporting = Core::Global<Reporting>();
+    std::unique_lock lock(reporting.mutex);
+    const auto finder = reporting.placeFinder;
+    lock.unlock();
+    const String place = finder ? finder(message) : String();
+    return place.empty() ? message : message + " (" + place + ")";
 }
 
 Core::MessageAnswer ShowMessageBox(const Core::MessageBox& box) {
@@ -128,12 +142,14 @@ void ClearWarnings() {
 
 void RuntimeError(const WString& message) {
     Print(message);
-    {
+    if (!errorBoxesMuted) {
         struct Scope {
             const WString* outer;
             ~Scope() { reportedMessage = outer; }
-        } scope{std::exchange(reportedMessage, &message)};
-        Notify(message, "Runtime Error", true);
+        };
+        const WString text = AddPlace(message);
+        const Scope scope{std::exchange(reportedMessage, &text)};
+        Notify(text, "Runtime Error", true);
     }
     throw ReportedError(message.ToUtf8());
 }
@@ -177,6 +193,18 @@ PrintHook SetDebuggerPrintHook(PrintHook hook) {
     auto& reporting = Global<Reporting>();
     std::scoped_lock lock(reporting.mutex);
     return std::exchange(reporting.debuggerHook, std::move(hook));
+}
+
+void SetPlaceFinder(PlaceFinder finder) {
+    auto& reporting = Global<Reporting>();
+    std::scoped_lock lock(reporting.mutex);
+    reporting.placeFinder = std::move(finder);
+}
+
+ErrorBoxMute::ErrorBoxMute(bool muted) : outer(std::exchange(errorBoxesMuted, errorBoxesMuted || muted)) {}
+
+ErrorBoxMute::~ErrorBoxMute() {
+    errorBoxesMuted = outer;
 }
 
 std::vector<WString> CollectErrors(const std::function<void()>& work) {

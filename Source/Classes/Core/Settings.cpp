@@ -16,7 +16,7 @@ Json ToJson(const T& value) {
 /// For all that is a list of numbers.
 template <class List>
 requires requires(List list) {
-    list[0] = 0;
+    list[0] *= 2;
 }
 Json ToJson(const List& value) {
     constexpr size_t SIZE = sizeof(List) / sizeof value[0];
@@ -30,7 +30,8 @@ Json ToJson(const WString& value) {
     return WStringToJson(value);
 }
 
-Json ToJson(const std::set<WString>& value) {
+template <class Texts>
+requires std::same_as<typename Texts::value_type, WString> Json ToJson(const Texts& value) {
     Json list = Json::array();
     for (const WString& text : value) list.push_back(WStringToJson(text));
     return list;
@@ -52,7 +53,7 @@ std::optional<SettingValue> FromJson(const Json& json, float) {
 /// For all that is a list of numbers.
 template <class List>
 requires requires(List list) {
-    list[0] = 0;
+    list[0] *= 2;
 }
 std::optional<SettingValue> FromJson(const Json& json, List list) {
     using Number = std::remove_cvref_t<decltype(list[0])>;
@@ -70,10 +71,12 @@ std::optional<SettingValue> FromJson(const Json& json, const WString&) {
     return json.is_string() || json.is_array() ? std::optional<SettingValue>(JsonToWString(json)) : std::nullopt;
 }
 
-std::optional<SettingValue> FromJson(const Json& json, const std::set<WString>&) {
+template <class Texts>
+requires std::same_as<typename Texts::value_type, WString> std::optional<SettingValue> FromJson(const Json& json,
+                                                                                                Texts texts) {
     if (!json.is_array()) return std::nullopt;
-    std::set<WString> texts;
-    for (const Json& text : json) texts.insert(JsonToWString(text));
+    texts.clear();
+    for (const Json& text : json) texts.insert(texts.end(), JsonToWString(text));
     return texts;
 }
 

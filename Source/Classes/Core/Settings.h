@@ -20,8 +20,8 @@
 namespace BrelkEngine::Core {
 
 /// Whole numbers and enumerations count as int.
-using SettingValue =
-    std::variant<bool, int, float, Vec2, Vec3, Vec4, iVec4, std::array<float, 6>, WString, std::set<WString>>;
+using SettingValue = std::variant<bool, int, float, Vec2, Vec3, Vec4, iVec4, std::array<float, 6>, WString,
+                                  std::set<WString>, std::vector<WString>>;
 
 template <class Value>
 using StoredSetting =

@@ -8,6 +8,8 @@
 #include "Libraries/BlockCodecs/BlockEncoders.h"
 #include "Libraries/bc7_gpu/bc7_decompress.h"
 
+#include <algorithm>
+#include <bit>
 #include <cstring>
 
 namespace BrelkEngine {
@@ -141,6 +143,38 @@ PixmapPtr NarrowToRgba8(const Job& job) {
     });
 }
 
+/// Colours whose channels share a word of two or four bytes.
+struct PackedFormat {
+    TextureFormat format;
+    std::array<uint32_t, 4> masks; ///< red, green, blue, alpha
+};
+constexpr PackedFormat PACKED_FORMATS[] = {
+    {TEXTURE_RGBA4, {0xF000, 0xF00, 0xF0, 0xF}},
+    {TEXTURE_R5G6B5, {0xF800, 0x7E0, 0x1F, 0}},
+    {TEXTURE_A1R5G5B5, {0x7C00, 0x3E0, 0x1F, 0x8000}},
+    {TEXTURE_A2B10G10R10, {0x3FF, 0xFFC00, 0x3FF00000, 0xC0000000}},
+};
+
+const PackedFormat* FindPackedFormat(TextureFormat format) {
+    const auto found = std::ranges::find(PACKED_FORMATS, format, &PackedFormat::format);
+    return found == std::end(PACKED_FORMATS) ? nullptr : found;
+}
+
+PixmapPtr Unpack(const Job& job, const PackedFormat& packed) {
+    const auto getByte = [](uint32_t word, uint32_t mask) {
+        const uint32_t most = mask >> std::countr_zero(mask);
+        return mask ? int(((word & mask) / (mask / most) * 255 + most / 2) / most) : 255;
+    };
+    const Pixmap& source = job.source;
+    return FillWithWords(job, [&](int x, int y) {
+        uint32_t word = 0;
+        std::memcpy(&word, source.Data() + (x + size_t(y) * source.size.x) * source.bytesperblock,
+                    source.bytesperblock);
+        const auto [red, green, blue, alpha] = packed.masks;
+        return Rgba(getByte(word, red), getByte(word, green), getByte(word, blue), getByte(word, alpha));
+    });
+}
+
 /// BC7 decodes only whole blocks, so partial ones are cropped afterwards.
 bool DecodePaddedBC7(const Pixmap& source, const PixmapPtr& output) {
     const iVec2 padded = source.blocks * COMPRESSED_BLOCK_SIZE;
@@ -219,6 +253,7 @@ PixmapPtr ConvertToUncompressed(const Job& job) {
     if (IsPlainBytes(from) && (IsPlainBytes(to) || (IsRgba8(to) && !IsRgba8(from)))) return Repack(job);
     if (IsRgba8(to) && IsCompressedFormat(from)) return Decode(job);
     if (IsRgba8(to) && IsDeepColor(from)) return NarrowToRgba8(job);
+    if (const auto* packed = FindPackedFormat(from); packed && IsRgba8(to)) return Unpack(job, *packed);
     if (to == TEXTURE_R16_UNORM && IsPlainBytes(from) && !IsBlueFirst(from))
         return FillWithWords(job, [&](int x, int y) { return Red(job.source.ReadPixel(x, y)) * 257u; });
     if (from == TEXTURE_RGBA || to == TEXTURE_RGBA || KeepsDepth(from, to)) return ConvertEachPixel(job);

@@ -88,8 +88,12 @@ public:
             WriteMesh(*mesh);
         }
 
-        return picturesComplete && (library.empty() || files.Add(companions.GetPath(library), mtl, SAVE_IN_FOLDER)) &&
-               files.Add(path, obj) && files.Commit();
+        const WString leftover = library.empty() ? companions.FindPart("mtl") : WString();
+        if (!picturesComplete || (!library.empty() && !files.Add(companions.GetPath(library), mtl, SAVE_IN_FOLDER)) ||
+            !files.Add(path, obj) || !files.Commit())
+            return false;
+        if (!leftover.empty()) DeleteFile(leftover);
+        return true;
     }
 
 private:

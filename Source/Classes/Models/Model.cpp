@@ -94,6 +94,12 @@ void Model::SetOwnLodDistance(float distance) {
 void Model::AddMesh(std::shared_ptr<Mesh> mesh, int lod) {
     if (lod < 0) return;
     Assert(mesh);
+    ShareMesh(mesh, lod);
+    if (lod == 0 && !GetBounds(BOUNDS_LOCAL).Contains(mesh->bounds)) FitMeshes();
+}
+
+/// The bounds are up to the caller.
+void Model::ShareMesh(std::shared_ptr<Mesh> mesh, int lod) {
     while (std::ssize(levels) <= lod) AddLod();
     mesh->AddModel(Self<Model>());
     Post(&Render::RenderModel::AddMesh, GetRenderModel(), mesh->renderMesh, lod);
@@ -335,7 +341,7 @@ void Model::CopyModelState(Model& target, CopyMode mode) const {
     target.copiedFrom = copiedFrom;
     if (mode == CopyMode::Instance) target.modelBase = modelBase;
     for (int lod = 0; lod < std::ssize(lods); ++lod)
-        for (const auto& mesh : lods[lod]->meshes) target.AddMesh(mode == CopyMode::Copy ? mesh->Copy() : mesh, lod);
+        for (const auto& mesh : lods[lod]->meshes) target.ShareMesh(mode == CopyMode::Copy ? mesh->Copy() : mesh, lod);
     target.drawnReach = drawnReach;
     if (skeleton) target.SetSkeleton(skeleton->Copy());
 }

@@ -137,6 +137,7 @@ private:
     void ReshapeMeshes(const std::function<void(Mesh&)>& edit);
     /// Empties the model and returns the levels that it had.
     std::vector<std::shared_ptr<Lod>> TakeLevels();
+    void ShareMesh(std::shared_ptr<Mesh> mesh, int lod);
     /// The mesh of a level that `source` can be merged into; made if there is none.
     std::shared_ptr<Mesh> GetMergeTarget(const Mesh& source, int lod);
     void DetachFromBones();

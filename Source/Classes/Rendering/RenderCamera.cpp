@@ -6,6 +6,7 @@
 #include "Classes/Rendering/VoxelCascades.h"
 #include "Classes/Rendering/Vulkan/GPUDevice.h"
 #include "Classes/Rendering/Vulkan/RenderBuffer.h"
+#include "Classes/Rendering/Vulkan/RenderTexture.h"
 
 #include <atomic>
 
@@ -107,6 +108,8 @@ void RenderCamera::RequestRender() {
 
 void RenderCamera::FinishRender(uint64_t cullingSerial) {
     if (requestedSerial && cullingSerial >= *requestedSerial) requestedSerial.reset();
+    for (int i = 0; settings.renderTarget && i < settings.renderTarget->CountColorAttachments(); ++i)
+        settings.renderTarget->GetColorAttachment(i)->ReportNewPixels();
 }
 
 bool RenderCamera::IsActive() const {

@@ -154,8 +154,15 @@ void RenderLight::AddChildLight(const std::shared_ptr<RenderLight>& light) {
 
 void RenderLight::SetTexture(const std::shared_ptr<RenderTexture>& texture) {
     bakedTexture = texture;
+    if (texture) texture->AddUser(Self<RenderLight>());
     RenderCamera::SetShadows(castShadows || bakedTexture);
     ReleaseShadowMap();
+}
+
+bool RenderLight::OnNewPixels(const RenderTexture& texture) {
+    if (bakedTexture.get() != &texture) return false;
+    ReleaseShadowMap();
+    return true;
 }
 
 void RenderLight::ReleaseShadowMap() {

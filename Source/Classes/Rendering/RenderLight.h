@@ -2,6 +2,7 @@
 
 #include "Classes/Culling/LightDescriptor.h"
 #include "Classes/Rendering/RenderCamera.h"
+#include "Classes/Rendering/TextureUser.h"
 
 namespace BrelkEngine::Culling {
 class CullingLight;
@@ -11,7 +12,7 @@ namespace BrelkEngine::Render {
 
 /// The rendering thread's mirror of a light: a camera whose render target is its shadow map, or for a probe the cube
 /// that captures its surroundings. It appears in a visibility list only when that picture must be drawn again.
-class RenderLight : public RenderCamera {
+class RenderLight : public RenderCamera, public TextureUser {
 public:
     RenderLight(const Core::LightDescriptor& descriptor, int shadowMapSize);
 
@@ -63,6 +64,7 @@ public:
     bool NeedsRender() const override;
     void Render(const RenderBuffer& window, const Culling::CameraVisibilityList& list) override;
     void FinishRender(uint64_t cullingSerial) override;
+    bool OnNewPixels(const RenderTexture& texture) override;
 
     DetailView GetDetailView(float height) const override;
 

@@ -7,6 +7,7 @@
 #include "Classes/Rendering/Vulkan/GPUDevice.h"
 #include "Classes/Rendering/Vulkan/RenderTexture.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace BrelkEngine::Render {
@@ -95,8 +96,16 @@ void RenderMaterial::SetRefractionStrength(float value) {
 
 void RenderMaterial::SetTexture(const std::shared_ptr<RenderTexture>& texture, int slot) {
     if (slot < 0 || slot >= MATERIAL_TEXTURE_COUNT || textures[slot] == texture) return;
+    if (texture) texture->AddUser(Self<RenderMaterial>());
     SetValue(textures[slot], texture);
     if (slot == BASE_SLOT) ReshapeMask();
+}
+
+bool RenderMaterial::OnNewPixels(const RenderTexture& texture) {
+    if (std::ranges::find(textures, &texture, &std::shared_ptr<RenderTexture>::get) == textures.end()) return false;
+    Post(&CullingMaterial::InvalidateColors, cullingMaterial);
+    if (textures[BASE_SLOT].get() == &texture) ReshapeMask();
+    return true;
 }
 
 void RenderMaterial::SetTextureMapping(int slot, const Vec4& transform) {

@@ -2,6 +2,7 @@
 
 #include "Classes/Rendering/GPURecords.h"
 #include "Classes/Rendering/Mirror.h"
+#include "Classes/Rendering/TextureUser.h"
 
 #include <memory>
 #include <optional>
@@ -23,7 +24,7 @@ class RenderTexture;
 /// however often they change; pipeline state goes to the culling thread, which batches by it.
 ///
 /// Made on the main thread, which afterwards only posts to it: Initialize() first and Release() last.
-class RenderMaterial : public Mirror {
+class RenderMaterial : public Mirror, public TextureUser {
 public:
     RenderMaterial();
 
@@ -71,6 +72,8 @@ public:
     int GetIndex() const;
     MaterialRecord GetRecord() const;
     const std::shared_ptr<Culling::CullingMaterial>& GetCullingMaterial() const { return cullingMaterial; }
+
+    bool OnNewPixels(const RenderTexture& texture) override;
 
     /// Writes the record into the device's buffer. Called by the frame.
     void Upload();

@@ -36,10 +36,18 @@ void RenderWorld::Release() {
 
 void RenderWorld::SetEnvironmentMap(const std::shared_ptr<RenderTexture>& texture, int index) {
     if (std::exchange(environmentMaps.at(index), texture) == texture) return;
+    if (texture) texture->AddUser(Self<RenderWorld>());
     if (index == BACKGROUND_MAP)
         UpdateSky();
     else
         Post(&CullingWorld::InvalidateLight, cullingWorld);
+}
+
+bool RenderWorld::OnNewPixels(const RenderTexture& texture) {
+    const auto get = &std::shared_ptr<RenderTexture>::get;
+    if (std::ranges::find(environmentMaps, &texture, get) == environmentMaps.end()) return false;
+    Post(&CullingWorld::InvalidateLight, cullingWorld);
+    return true;
 }
 
 void RenderWorld::SetSkyMesh(const std::shared_ptr<RenderMesh>& mesh) {

@@ -5,6 +5,7 @@
 #include "Classes/Rendering/GPURecords.h"
 #include "Classes/Rendering/Mirror.h"
 #include "Classes/Rendering/RenderHook.h"
+#include "Classes/Rendering/TextureUser.h"
 
 #include <memory>
 #include <optional>
@@ -24,7 +25,7 @@ class RenderTexture;
 
 /// The rendering thread's mirror of a world: its environment, its statistics and the clock by which its nodes glide
 /// from one game update to the next. Made on the main thread, which afterwards only posts to it.
-class RenderWorld : public Mirror {
+class RenderWorld : public Mirror, public TextureUser {
 public:
     using EnvironmentMaps = std::array<std::shared_ptr<RenderTexture>, ENVIRONMENT_MAP_COUNT>;
 
@@ -34,6 +35,7 @@ public:
     RenderWorld();
 
     void SetEnvironmentMap(const std::shared_ptr<RenderTexture>& texture, int index);
+    bool OnNewPixels(const RenderTexture& texture) override;
 
     /// The mesh's material receives the background as its first texture.
     void SetSkyMesh(const std::shared_ptr<RenderMesh>& mesh);

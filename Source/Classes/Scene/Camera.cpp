@@ -5,8 +5,12 @@
 #include "Classes/Materials/PostEffect.h"
 #include "Classes/Materials/TextureBuffer.h"
 #include "Classes/Rendering/RenderCamera.h"
+#include "Classes/Rendering/RenderPostEffect.h"
 #include "Classes/Scene/EntitySettings.h"
+#include "Classes/Scene/Scene.h"
 #include "Classes/Scene/World.h"
+
+#include <nlohmann/json.hpp>
 
 namespace BrelkEngine {
 
@@ -124,8 +128,45 @@ void Camera::ClearPostEffects() {
 
 void Camera::SendPostEffects() {
     std::vector<std::shared_ptr<Render::RenderPostEffect>> chain;
-    for (const auto& effect : postEffects) chain.push_back(effect->GetRenderEffect());
+    for (const auto& effect : postEffects)
+        if (!effect->GetRenderEffect()->subpasses.empty()) chain.push_back(effect->GetRenderEffect());
     Post(&RenderCamera::SetPostEffects, GetRenderCamera(), std::move(chain));
+}
+
+std::vector<WString> Camera::GetPostEffectFiles() const {
+    std::vector<WString> files;
+    for (const auto& effect : postEffects)
+        if (!effect->GetPath().empty()) files.push_back(JsonToWString(Core::ScenePathToJson(effect->GetPath())));
+    return files;
+}
+
+void Camera::SetPostEffectFiles(const std::vector<WString>& files) {
+    if (files == GetPostEffectFiles()) return;
+    postEffects.clear();
+    for (const WString& file : files) {
+        const WString path = Core::JsonToScenePath(WStringToJson(file));
+        auto effect = LoadPostEffect(path);
+        if (!effect) { // the next save still names the file
+            effect = std::make_shared<PostEffect>();
+            effect->SetPath(path);
+        }
+        postEffects.push_back(std::move(effect));
+    }
+    SendPostEffects();
+}
+
+iVec4 Camera::GetTargetLayout() const {
+    if (!renderTarget) return {};
+    int colors = 0;
+    while (colors < renderTarget->CountColorAttachments() && renderTarget->GetColorAttachment(colors)) ++colors;
+    return {renderTarget->GetSize().x, renderTarget->GetSize().y, colors,
+            renderTarget->GetDepthAttachment() != nullptr};
+}
+
+/// A target that fits stays, since the materials that show it know no other.
+void Camera::SetTargetLayout(const iVec4& layout) {
+    if (layout == GetTargetLayout()) return;
+    SetRenderTarget(layout == iVec4() ? nullptr : CreateTextureBuffer(layout.x, layout.y, layout.z, layout.w != 0));
 }
 
 std::shared_ptr<Entity> Camera::CopyInto(std::shared_ptr<World> world, bool recursive, bool start) {
@@ -165,6 +206,8 @@ const EntitySettings& Camera::GetSettings() const {
             {"refraction", &Camera::GetRefraction, &Camera::SetRefraction, SAVED | COPIED},
             {"tessellation", &Camera::GetTessellation, &Camera::SetTessellation, SAVED},
             {"wireframe", &Camera::GetWireframe, &Camera::SetWireframe, SAVED},
+            {"postEffects", &Camera::GetPostEffectFiles, &Camera::SetPostEffectFiles, SAVED},
+            {"renderTarget", &Camera::GetTargetLayout, &Camera::SetTargetLayout, SAVED},
             {"viewport", &Camera::GetViewport, [](Camera& camera, const iVec4& value) { camera.SetViewport(value); }},
             {"depthPrepass", &Camera::GetDepthPrepass, &Camera::SetDepthPrepass},
             {"backfaceCulling", &Camera::GetBackfaceCulling, &Camera::SetBackfaceCulling},

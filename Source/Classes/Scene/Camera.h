@@ -84,7 +84,7 @@ public:
     int AddPostEffect(std::shared_ptr<PostEffect> effect);
     void ClearPostEffects();
 
-    /// Between world space and pixels from the top left, with the distance along the view axis in z.
+    /// Between world space and pixels from the top left of the target, with the distance along the view axis in z.
     Vec3 Project(const Vec3& point, const std::shared_ptr<Framebuffer>& framebuffer) const;
     Vec3 Unproject(const Vec3& point, const std::shared_ptr<Framebuffer>& framebuffer) const;
 
@@ -116,10 +116,24 @@ protected:
 private:
     friend std::shared_ptr<Camera> CreateCamera(const std::shared_ptr<World>& world, CameraProjectionMode mode);
 
+    /// Where the view axis meets the target, in pixels, and half the height of the picture.
+    struct Lens {
+        Vec2 center;
+        float halfHeight;
+    };
+    Lens GetLens(const std::shared_ptr<Framebuffer>& framebuffer) const;
+
     /// In the camera's own space, in the corner order of a box hull.
     std::array<Vec3, 8> GetFrustumCorners() const;
     const Core::ConvexHull& UpdateFrustum();
     void SendPostEffects();
+
+    // For scene files, which know effects by their path and a target by its size and its numbers of colour and depth
+    // attachments.
+    std::vector<WString> GetPostEffectFiles() const;
+    void SetPostEffectFiles(const std::vector<WString>& files);
+    iVec4 GetTargetLayout() const;
+    void SetTargetLayout(const iVec4& layout);
     std::shared_ptr<Entity> Duplicate(const std::shared_ptr<World>& world, CopyMode mode, bool recursive, bool start);
 
     CameraProjectionMode projectionMode = PROJECTION_PERSPECTIVE;

@@ -7,14 +7,12 @@
 
 namespace BrelkEngine {
 
-namespace {
-
-Vec2 HalfSize(const std::shared_ptr<Framebuffer>& framebuffer) {
+Camera::Lens Camera::GetLens(const std::shared_ptr<Framebuffer>& framebuffer) const {
     Assert(framebuffer);
-    return Vec2(framebuffer->GetSize()) * 0.5f;
+    const Vec2 corner(viewport.x, viewport.y);
+    const Vec2 half = Vec2(viewport == iVec4() ? framebuffer->GetSize() : iVec2(viewport.z, viewport.w)) * 0.5f;
+    return {corner + half, half.y};
 }
-
-} // namespace
 
 std::array<Vec3, 8> Camera::GetFrustumCorners() const {
     const auto halfExtent = [this](float depth) {
@@ -64,18 +62,19 @@ bool Camera::IsCulled(const std::shared_ptr<Entity>& entity) {
 }
 
 Vec3 Camera::Project(const Vec3& point, const std::shared_ptr<Framebuffer>& framebuffer) const {
-    const Vec2 half = HalfSize(framebuffer);
+    const Lens lens = GetLens(framebuffer);
     const Vec3 local = matrix.Inverse() * point;
     if (projectionMode == PROJECTION_NONE) return local;
-    const float pixelsPerUnit = projectionMode == PROJECTION_ORTHOGRAPHIC ? zoom : half.y * zoom / local.z;
-    return {half.x + local.x * pixelsPerUnit, half.y - local.y * pixelsPerUnit, local.z};
+    const float pixelsPerUnit = projectionMode == PROJECTION_ORTHOGRAPHIC ? zoom : lens.halfHeight * zoom / local.z;
+    return {lens.center.x + local.x * pixelsPerUnit, lens.center.y - local.y * pixelsPerUnit, local.z};
 }
 
 Vec3 Camera::Unproject(const Vec3& point, const std::shared_ptr<Framebuffer>& framebuffer) const {
     if (projectionMode == PROJECTION_NONE) RuntimeError("Invalid projection mode.");
-    const Vec2 half = HalfSize(framebuffer);
-    const float unitsPerPixel = projectionMode == PROJECTION_ORTHOGRAPHIC ? 1 / zoom : point.z / (half.y * zoom);
-    return matrix * Vec3((point.x - half.x) * unitsPerPixel, (half.y - point.y) * unitsPerPixel, point.z);
+    const Lens lens = GetLens(framebuffer);
+    const float unitsPerPixel =
+        projectionMode == PROJECTION_ORTHOGRAPHIC ? 1 / zoom : point.z / (lens.halfHeight * zoom);
+    return matrix * Vec3((point.x - lens.center.x) * unitsPerPixel, (lens.center.y - point.y) * unitsPerPixel, point.z);
 }
 
 PickInfo Camera::Pick(const std::shared_ptr<Framebuffer>& framebuffer, float x, float y, float radius, bool closest,

@@ -119,7 +119,8 @@ void DirectionalLight::Follow(const DirectionalLight& sun) {
     SetColor(sun.GetColor());
     SetRenderMask(sun.GetRenderMask());
     SetDescriptor(sun.GetDescriptor());
-    if (const Quat turn = sun.GetQuaternion(true); turn != aim) SetRotation(aim = turn);
+    const Quat turn = sun.GetDescriptor().GetSpace(sun.GetMatrix(true)).GetQuaternion();
+    if (turn != aim) SetRotation(aim = turn);
     UpdateAttachedLights(sun);
 }
 

@@ -18,6 +18,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <type_traits>
@@ -466,6 +467,7 @@ public:
 
     /// Moves the entity's speakers to it and drops those that have stopped.
     virtual void UpdateSounds();
+    const std::vector<std::shared_ptr<Speaker>>& GetSpeakers() const { return speakers; }
 
     // Files (EntityRecord.cpp, EntityGLTFExtras.cpp). The flags are SaveFlags and LoadFlags.
 
@@ -633,6 +635,10 @@ private:
     enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16, CHANGE_SHADOW = 32 };
 
     void SplitLocalMatrix(const Mat4& local);
+
+    /// The local matrix, if position, rotation and scale do not tell it: what has left an unevenly scaled parent leans.
+    std::optional<Mat4> FindLeaningMatrix() const;
+    void SetLocalMatrix(const Mat4& local) { SetMatrix(parent ? parent->ownMatrix * local : local); }
     void MoveScaleIntoGeometry(const Mat4& space);
     void PointAt(const Entity* target, int axis, float rate, float roll);
     void UpdateTransformUnlessDeferred();

@@ -37,6 +37,7 @@ void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
     copy.ownQuaternion = ownQuaternion;
     copy.ownScale = ownScale;
     copy.UpdateMatrix(false);
+    if (const auto leaning = FindLeaningMatrix()) copy.SetLocalMatrix(*leaning);
     copy.ChangePhysics([&] {
         if (physics.collider) copy.SetCollider(physics.collider);
         GetSettings().Copy(*this, copy, false);
@@ -67,6 +68,7 @@ void Entity::CopyChildren(const std::shared_ptr<Entity>& target, CopyMode mode, 
         if (!copy) continue;
         // First, since descendants with mass do not follow a later move.
         copy->SetParent(target, false);
+        if (const auto leaning = kid->FindLeaningMatrix()) copy->SetLocalMatrix(*leaning);
         kid->CopyChildren(copy, mode, start);
         if (start) copy->StartCopy();
     }

@@ -73,6 +73,7 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
     record["quaternion"] = ToExactJson(ownQuaternion);
     record["scale"] = ToExactJson(ownScale);
     record["matrix"] = ToExactJson(ownMatrix);
+    if (const auto leaning = FindLeaningMatrix()) record["leaningMatrix"] = ToExactJson(*leaning);
     record["velocity"] = ToExactJson(GetVelocity());
     record["omega"] = ToExactJson(GetOmega());
     record["static"] = isStatic;
@@ -122,8 +123,11 @@ void Entity::LoadTransform(const Json& record) {
     if (angles || turn) RestoreRotation(turn ? *turn : Quat(*angles), angles ? *angles : turn->ToEuler());
     SetScale(FromExactJson<Vec3>(Member(record, "scale")).value_or(ownScale));
     EndUpdate();
-    if (parent || !record.contains("parent")) return;
-    if (const auto placed = FromExactJson<Mat4>(Member(record, "matrix"))) SetMatrix(*placed);
+    if (parent || !record.contains("parent")) {
+        if (const auto leaning = FromExactJson<Mat4>(Member(record, "leaningMatrix"))) SetLocalMatrix(*leaning);
+    } else if (const auto placed = FromExactJson<Mat4>(Member(record, "matrix"))) {
+        SetMatrix(*placed);
+    }
 }
 
 void Entity::LoadSettings(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {

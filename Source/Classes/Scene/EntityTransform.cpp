@@ -256,6 +256,22 @@ void Entity::SplitLocalMatrix(const Mat4& local) {
     ownScale = local.GetScale() * signs;
 }
 
+std::optional<Mat4> Entity::FindLeaningMatrix() const {
+    constexpr float TOLERANCE = 1e-3f;
+    const auto differ = [](const Vec4& a, const Vec4& b) {
+        return (a - b).LengthSquared() > TOLERANCE * TOLERANCE * a.LengthSquared();
+    };
+    Mat4 told;
+    if (parent)
+        told.SetTransform(parent->ownMatrix, ownPosition, ownQuaternion, ownScale);
+    else
+        told.SetTransform(ownPosition, ownQuaternion, ownScale);
+    if (!differ(told.i, ownMatrix.i) && !differ(told.j, ownMatrix.j) && !differ(told.k, ownMatrix.k)) return {};
+    if (!parent) return ownMatrix;
+    if (parent->ownMatrix.GetDeterminant() == 0) return {};
+    return parent->ownMatrix.Inverse() * ownMatrix;
+}
+
 void Entity::UpdateChildren() {
     for (const auto& kid : ownKids) {
         if (kid->isStatic || (kid->body && kid->IsMovedByPhysics()))

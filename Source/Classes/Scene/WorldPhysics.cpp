@@ -1,10 +1,9 @@
 #include "Classes/Scene/World.h"
 
+#include "Classes/Core/LateError.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Physics/Joint.h"
 #include "Classes/Physics/PhysicsThreadManager.h"
-
-#include <exception>
 
 namespace BrelkEngine {
 namespace {
@@ -17,15 +16,15 @@ std::shared_ptr<Mesh> FindTouchedMesh(const std::shared_ptr<Entity>& entity, int
     return subIndex <= std::ssize(meshes) ? meshes[subIndex - 1] : nullptr;
 }
 
-void DeliverContact(const Physics::PhysicsContact& contact) {
+void DeliverContact(const Physics::PhysicsContact& contact, Core::LateError& error) {
     const auto a = contact.entityA.lock(), b = contact.entityB.lock();
     if (!a || !b) return;
 
     auto mesh = FindTouchedMesh(a, contact.subIndex);
     if (!mesh) mesh = FindTouchedMesh(b, contact.subIndex);
     const auto material = mesh ? mesh->GetMaterial() : nullptr;
-    a->Collide(b, contact.position, contact.normal, contact.speed, material);
-    b->Collide(a, contact.position, contact.normal, contact.speed, material);
+    error.Catch([&] { a->Collide(b, contact.position, contact.normal, contact.speed, material); });
+    error.Catch([&] { b->Collide(a, contact.position, contact.normal, contact.speed, material); });
 }
 
 } // namespace
@@ -36,17 +35,13 @@ void World::UpdatePhysics(const Physics::StepSettings& step) {
     if (!result) return;
 
     physicsstats = result->stats;
-    std::exception_ptr error;
-    try {
-        for (const auto& contact : result->contacts) DeliverContact(contact);
-    } catch (...) { // a body that comes to rest reports its place only once
-        error = std::current_exception();
-    }
+    Core::LateError error; // a body that comes to rest reports its place only once
+    for (const auto& contact : result->contacts) DeliverContact(contact, error);
     for (const auto& state : result->bodies)
         if (const auto entity = state.entity.lock()) entity->ApplyBodyState(state, result->step);
     for (const auto& state : result->joints)
         if (const auto joint = state.joint.lock()) joint->pose = state.pose;
-    if (error) std::rethrow_exception(error);
+    error.Rethrow();
 }
 
 } // namespace BrelkEngine

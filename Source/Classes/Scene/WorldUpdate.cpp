@@ -1,7 +1,7 @@
 #include "Classes/Scene/World.h"
 
 #include "Classes/Audio/AudioDevice.h"
-#include "Classes/Core/Report.h"
+#include "Classes/Core/LateError.h"
 #include "Classes/Files/Clock.h"
 #include "Classes/Navigation/NavMesh.h"
 #include "Classes/Physics/PhysicsWorld.h"
@@ -27,17 +27,16 @@ void CheckUpdateArguments(int frequency, int threads, int iterations, int subste
     Assert(frequency >= 1, "Frequency must be greater than zero.");
 }
 
-/// An error in `visit` ends the pass, but leaves the object waiting, so that a game which catches the error can go on.
+/// An object whose visit fails goes on waiting, since a game may catch the error.
 template <class T, class Visitor>
 void VisitWaiting(PendingList<T>& waiting, Visitor visit) {
+    Core::LateError error;
     waiting.Visit([&](T& item) {
-        try {
-            return visit(item);
-        } catch (...) {
-            waiting.Add(item);
-            throw;
-        }
+        bool staysWaiting = true;
+        error.Catch([&] { staysWaiting = visit(item); });
+        return staysWaiting;
     });
+    error.Rethrow();
 }
 
 } // namespace
@@ -54,10 +53,14 @@ void World::Update(int frequency, int threads, int iterations, int substeps) {
 
     UpdateNavigation(frequency);
     UpdateAudioListener(self);
-    UpdatePhysics({.frequency = frequency, .iterations = iterations, .substeps = substeps, .threads = threads});
-    UpdateEntities();
+    Core::LateError error; // of a script
+    error.Catch([&] {
+        UpdatePhysics({.frequency = frequency, .iterations = iterations, .substeps = substeps, .threads = threads});
+    });
+    error.Catch([&] { UpdateEntities(); });
     CollectAnimationResults();
     clock->Update(frequency);
+    error.Rethrow();
 }
 
 void World::UpdateNavigation(int frequency) {

@@ -1,5 +1,6 @@
 #include "Classes/Scripting/Lua.h"
 
+#include "Classes/Core/ErrorBoxes.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Scripting/BlockPool.h"
 #include "Classes/Scripting/VirtualMachine.h"
@@ -79,12 +80,14 @@ void Initialize() {
     Core::InitLuaBindings();
     Global("DEBUG", false);
     Core::SetDebuggerPrintHook(OnPrint);
+    Core::SetPlaceFinder(Detail::FindScriptPlace);
 }
 
 void Shutdown() {
     auto& machine = Core::GetVirtualMachine();
     if (!machine.state) return;
     Core::SetDebuggerPrintHook(nullptr);
+    Core::SetPlaceFinder(nullptr);
 
     // References go inert before the finalizers run, and so do any that the finalizers make.
     const uint32_t closingGeneration = ++machine.generation;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Animation/Skeleton.h"
+#include "Classes/Audio/Speaker.h"
 #include "Classes/Files/BufferStream.h"
 #include "Classes/GUI/Widget.h"
 #include "Classes/Materials/Material.h"
@@ -49,18 +50,19 @@ void VisitParts(const Object&, const Visitor&) {}
 template <class Visitor>
 void VisitParts(const Entity& entity, const Visitor& visit) {
     visit(entity.collider);
+    std::ranges::for_each(entity.GetSpeakers(), visit);
 }
 
 template <class Visitor>
 void VisitParts(const Model& model, const Visitor& visit) {
-    visit(model.collider);
+    VisitParts(static_cast<const Entity&>(model), visit);
     std::ranges::for_each(model.lods, visit);
     visit(model.skeleton);
 }
 
 template <class Visitor>
 void VisitParts(const Camera& camera, const Visitor& visit) {
-    visit(camera.collider);
+    VisitParts(static_cast<const Entity&>(camera), visit);
     visit(camera.GetRenderTarget());
 }
 

@@ -65,6 +65,32 @@ String DisplayPath(const WString& path) {
     return path.StartsWith(folder) ? path.Mid(folder.GetSize()) : path;
 }
 
+String DescribePlace(const WString& file, int line) {
+    return DisplayPath(file) + ":" + String(line);
+}
+
+/// The coroutine that the running function of this state has resumed, if it did: the argument of coroutine.resume(), or
+/// an upvalue of what coroutine.wrap() gave.
+lua_State* FindResumed(lua_State* L, lua_Debug& frame) {
+    const int top = lua_gettop(L);
+    lua_State* resumed = lua_getlocal(L, &frame, 1) ? lua_tothread(L, -1) : nullptr;
+    if (!resumed) {
+        lua_getinfo(L, "f", &frame);
+        resumed = lua_getupvalue(L, -1, 1) ? lua_tothread(L, -1) : nullptr;
+    }
+    lua_settop(L, top);
+    return resumed;
+}
+
+/// Whether it holds the ":12:" of an error from a script.
+bool NamesLine(const String& message) {
+    for (size_t colon = message.find(':'); colon != String::npos; colon = message.find(':', colon + 1)) {
+        const size_t end = message.find_first_not_of("0123456789", colon + 1);
+        if (end != String::npos && end > colon + 1 && message[end] == ':') return true;
+    }
+    return false;
+}
+
 /// Takes "name:12: " off the front of the text, where `name` is how Lua's messages abbreviate the file.
 bool TakeLocation(ScriptError& error, const String& name, const WString& file) {
     if (!error.text.StartsWith(name + ":")) return false;
@@ -151,7 +177,7 @@ void StartErrorCommand(const ScriptError& error) {
 
 void ReportFileError(ScriptError error) {
     if (!error.text.empty()) error.text[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(error.text[0])));
-    const String place = error.line > 0 ? " (" + DisplayPath(error.file) + ":" + String(error.line) + ")" : "";
+    const String place = error.line > 0 ? " (" + DescribePlace(error.file, error.line) + ")" : "";
     LetScriptCatch(error.text + place);
     if (error.line > 0) StartErrorCommand(error);
     ReportError(error.text + place);
@@ -222,6 +248,18 @@ namespace Lua {
 
 std::string Detail::ErrorText(lua_State* L) {
     return lua_isstring(L, -1) ? std::string(ReadText(L, -1)) : "Unknown Lua error.";
+}
+
+String Detail::FindScriptPlace(const WString& message) {
+    if (!Core::IsMainThread() || NamesLine(message)) return {};
+    lua_State* L = Core::GetVirtualMachine().state;
+    lua_Debug frame;
+    while (lua_State* resumed = lua_getstack(L, 0, &frame) ? FindResumed(L, frame) : nullptr) L = resumed;
+    for (int level = 0; lua_getstack(L, level, &frame); ++level) {
+        lua_getinfo(L, "Sl", &frame);
+        if (frame.currentline > 0 && frame.source[0] == '@') return DescribePlace(frame.source + 1, frame.currentline);
+    }
+    return {};
 }
 
 void SetErrorsFatal(bool fatal) {

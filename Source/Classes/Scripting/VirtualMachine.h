@@ -157,6 +157,9 @@ std::string DescribeParameter(const Parameter& parameter);
 /// The text of the error value on top of the stack.
 std::string ErrorText(lua_State* L);
 
+/// See Core::PlaceFinder.
+String FindScriptPlace(const WString& message);
+
 /// Raises a runtime error when the stack cannot take a few more values.
 void RequireRoom(lua_State* L);
 

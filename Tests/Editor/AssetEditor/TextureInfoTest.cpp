@@ -100,7 +100,7 @@ TEST(TextureInfo, AFailedOperationSaysWhyAndChangesNothing) {
     EXPECT_FALSE(odd.BuildMipmaps());
     EXPECT_TRUE(printed.Contains("Error: Mipmaps require power-of-two sized images."));
 
-    TextureInfo packed(TEXTURE_2D, {CreatePixmap(8, 8, TEXTURE_A2B10G10R10)}, 1);
+    TextureInfo packed(TEXTURE_2D, {CreatePixmap(8, 8, TEXTURE_A2B10G10R10_UINT)}, 1);
     EXPECT_FALSE(packed.BuildMipmaps() || packed.Convert(TEXTURE_BC1));
     EXPECT_FALSE(packed.edited);
     EXPECT_EQ(packed.CountMipmaps(), 1);

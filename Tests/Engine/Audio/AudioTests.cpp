@@ -4,6 +4,7 @@
 #include "Classes/Audio/Speaker.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/World.h"
+#include "Classes/Scripting/Binding.h"
 #include "Tests/Engine/Support/RunLua.h"
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/PrintCapture.h"
@@ -318,4 +319,19 @@ TEST_F(Sounds, ScriptsPlaySounds) {
         speaker:SetSound(nil)
         speaker:Play()
         assert(speaker:Copy():GetState() == SPEAKER_STOPPED))"));
+}
+
+TEST_F(Sounds, DroppedEntitiesEndAlthoughTheirSoundsLeadBackToThem) {
+    const auto world = CreateWorld();
+    Lua::Global("world", world);
+    Lua::Global("sound", Tone("1"));
+    EXPECT_TRUE(RunLua(R"(
+        local torch = CreatePivot(world)
+        torch.crackle = torch:EmitSound(sound, 10, 1, 1, true)
+        torch.crackle.source = torch
+        torch:EmitSound(sound, 10, 1, 1, true).source = torch
+    )"));
+    EXPECT_EQ(world->GetEntities().size(), 1);
+    Lua::CollectGarbage();
+    EXPECT_EQ(world->GetEntities().size(), 0);
 }

@@ -1,3 +1,5 @@
+#include "Classes/Files/Buffer.h"
+#include "Classes/Materials/TextureBuffer.h"
 #include "Classes/Models/Mesh.h"
 #include "Classes/Scene/BoxLight.h"
 #include "Classes/Scene/DirectionalLight.h"
@@ -149,6 +151,9 @@ TEST_F(Lights, ScaleLeavesTheShapeOfPointAndSpotLightsAlone) {
 TEST_F(Lights, ALeaningCasterHasTheShadowOfItsRealShape) {
     const auto sun = AddLight(LIGHT_DIRECTIONAL);
     sun->SetShadowMapSize(2048);
+    const auto sky = CreatePivot(world);
+    sky->SetScale(2, 1, 1); // so that the sun leans too
+    sun->SetParent(sky, false);
     const auto isShadowed = [&](float x, float y) {
         const Vec3 point(x, y, 5.99f);
         return bool(world->Pick(point, point - sun->GetMatrix(true).k.xyz() * 10).entity);
@@ -232,6 +237,8 @@ TEST_F(Lights, ShadowsFollowEditsOfMeshesAndMaterialsEvenInTheStaticCache) {
              Draw();
              material->SetTexture(CreateTestTexture(1, {on ? WHITE : 0xFF000000}));
          }},
+        {"pixels of the mask",
+         [&](bool on) { material->GetTexture(0)->SetPixels(CreateBuffer(on ? "\xFF\xFF\xFF\xFF" : "\0\0\0\0", 4)); }},
         {"vertices", [&](bool on) { mesh->Translate(0, on ? -1 : 1, 0); }},
         {"render mask", [&](bool on) { caster->SetRenderMask(on ? 1 : 2); }},
         {"hiding", [&](bool on) { caster->SetHidden(!on); }},
@@ -390,6 +397,7 @@ TEST_F(Lights, AProbeCapturesItsSurroundingsAgainWhenTheyChange) {
         {"the colour of its material", [&] { paint->SetColor(0, 1, 1); }, GREEN | BLUE},
         {"its own colour", [&] { behind->SetColor(1, 0, 1); }, BLUE},
         {"its texture", [&] { paint->SetTexture(CreateTestTexture(1, {RED})); }, BLACK},
+        {"new pixels in that", [&] { paint->GetTexture(0)->SetPixels(CreateBuffer("\0\0\xFF\xFF", 4)); }, BLUE},
         {"hiding", [&] { behind->SetHidden(true); }, BLACK},
     };
     for (const auto& [what, change, shown] : changes) {
@@ -408,6 +416,29 @@ TEST_F(Lights, AProbeCapturesItsSurroundingsAgainWhenTheyChange) {
     EXPECT_THAT(Draw().At(128, 96), IsColor(BLACK)) << "by night";
     world->SetEnvironmentMap(CreateTestCube({WHITE, WHITE, WHITE, WHITE, WHITE, WHITE}), ENVIRONMENTMAP_DIFFUSE);
     EXPECT_GT(Brightness(Draw().At(128, 96)), BRIGHT) << "under a bright sky";
+    for (int face = 0; face < 6; ++face)
+        world->GetEnvironmentMap(ENVIRONMENTMAP_DIFFUSE)->SetPixels(CreateBuffer(4 * 8 * 8), 0, face);
+    EXPECT_THAT(Draw().At(128, 96), IsColor(BLACK)) << "when the sky has darkened";
+}
+
+TEST_F(Lights, AProbeShowsWhatAnotherCameraDraws) {
+    const auto mirror = CreateMaterial(), screen = CreateUnlitMaterial(Vec4(1));
+    mirror->SetMetalness(1);
+    mirror->SetRoughness(0);
+    wall->SetMaterial(mirror);
+    const auto probe = CreateProbe(world);
+    probe->SetPosition(0, 0, 4);
+    probe->SetScale(10);
+    probe->SetRange(0.1f, 20);
+    const auto eye = CreateCamera(world);
+    eye->SetPosition(0, 100, 0);
+    eye->SetRenderTarget(CreateTextureBuffer(16, 16));
+    screen->SetTexture(eye->GetRenderTarget()->GetColorAttachment());
+    AddBox({0, 0, -0.75f}, Vec4(1), {10, 10, 0.5f})->SetMaterial(screen);
+    for (const uint32_t shown : {RED, GREEN}) {
+        eye->SetClearColor(shown == RED, shown == GREEN, 0);
+        EXPECT_THAT(Draw().At(128, 96), IsColor(shown, 16));
+    }
 }
 
 TEST(ThreadedLights, ShadowsEndUpWhereTheLastMovePutThem) {

@@ -9,6 +9,9 @@
 #include "Tests/Engine/Support/RenderTest.h"
 #include "Tests/Engine/Support/Skeletons.h"
 
+#include <map>
+#include <random>
+
 namespace BrelkEngine::Testing {
 namespace {
 
@@ -92,6 +95,56 @@ TEST_F(Drawing, LeaningBoxesAreDrawnWherePicksHitThem) {
     }
 }
 
+TEST_F(Drawing, AfterAnyEditsEntitiesAreDrawnWherePicksHitThem) {
+    std::mt19937 random(5);
+    const auto between = [&](float low, float high) { return std::uniform_real_distribution(low, high)(random); };
+    const auto point = [&](float reach) {
+        return Vec3(between(-reach, reach), between(-reach, reach), between(-reach, reach));
+    };
+    std::vector<std::shared_ptr<Model>> boxes;
+    std::map<std::shared_ptr<Entity>, uint32_t> colors{{nullptr, BLACK}};
+    const auto edit = [&](const std::shared_ptr<Model>& box) {
+        const auto parent = boxes[random() % boxes.size()];
+        if (random() % 2) box->SetParent(nullptr);
+        if (random() % 2 && !parent->GetParent() && parent != box && box->GetKids().empty()) box->SetParent(parent);
+        box->SetPosition(point(2) + Vec3(0, 0, 7), true);
+        box->SetRotation(point(180));
+        box->SetScale(random() % 3 ? 1 : -1, between(0.3f, 2), between(0.3f, 2));
+        box->lods[0]->meshes[0]->Translate(between(-0.2f, 0.2f), 0, 0);
+        box->SetHidden(random() % 4 == 0);
+    };
+    for (const uint32_t color : {RED, GREEN, BLUE, RED | GREEN, GREEN | BLUE, BLUE | RED, WHITE}) {
+        boxes.push_back(AddBox({}, Vec4(color >> 23, color >> 15 & 1, color & 1, 1)));
+        colors[boxes.back()] = color;
+        edit(boxes.back());
+    }
+    int shown = 0;
+    for (int round = 0; round < 20; ++round) {
+        for (int i = 0; i < 3; ++i) edit(boxes[random() % boxes.size()]);
+        const bool flat = random() % 3 == 0;
+        camera->SetProjectionMode(flat ? PROJECTION_ORTHOGRAPHIC : PROJECTION_PERSPECTIVE);
+        camera->SetZoom(flat ? 25 : 1);
+        camera->SetRotation(point(10));
+        camera->SetScale(1, between(0.6f, 1.5f), 1);
+        camera->SetViewport(random() % 2 ? iVec4() : iVec4(60, 20, 180, 120));
+        const Screenshot picture = Draw();
+        for (int y = 2; y < SIZE.y - 2; y += 5) {
+            for (int x = 2; x < SIZE.x - 2; x += 5) {
+                const uint32_t color = picture.At(x, y);
+                const auto differs = [&](int dx, int dy) { return picture.At(x + dx, y + dy) != color; };
+                if (differs(-2, -2) || differs(2, -2) || differs(-2, 2) || differs(2, 2)) continue; // at an edge
+                const iVec4 view = camera->GetViewport();
+                if (view != iVec4() && (x < view.x || y < view.y || x >= view.x + view.z || y >= view.y + view.w))
+                    continue;
+                const auto picked = camera->Pick(framebuffer, x + 0.5f, y + 0.5f, 0, true).entity;
+                ASSERT_EQ(color, colors.at(picked)) << "round " << round << " at " << x << ", " << y;
+                shown += color != BLACK;
+            }
+        }
+    }
+    EXPECT_GT(shown, 500);
+}
+
 TEST_F(Drawing, NearerSurfacesHideFartherOnesAndGlassBlendsFromFarToNear) {
     const auto near = AddBox({0, 0, 3}, PAINT_GREEN);
     AddBox({0, 0, 9}, PAINT_RED, {8, 8, 1});
@@ -147,6 +200,12 @@ TEST_F(Drawing, AMeshWithoutIndicesShowsItsVerticesInTheirOrder) {
     model->SetPosition(0, 0, 6);
     EXPECT_EQ(CoveredArea(Draw()), iVec4(112, 80, 32, 32));
     EXPECT_EQ(camera->Pick(framebuffer, 120, 90).entity, model);
+
+    const auto twin = CreateModel(world);
+    twin->AddMesh(mesh);
+    twin->SetPosition(3, 0, 6);
+    EXPECT_EQ(CoveredArea(Draw()), iVec4(112, 80, 80, 32));
+    EXPECT_EQ(camera->Pick(framebuffer, 180, 90).entity, twin);
 }
 
 TEST_F(Drawing, OrthographicCamerasDrawInOrderAndClearOnlyWhatTheyAreTold) {

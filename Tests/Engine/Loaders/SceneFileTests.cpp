@@ -149,6 +149,32 @@ TEST_F(SceneFile, LoadedEntitiesAreReadyForUse) {
     EXPECT_NE(scene->entities[2]->GetRotation(), Vec3());
 }
 
+TEST_F(SceneFile, WhatLeftAnUnevenlyScaledParentKeepsItsShape) {
+    const auto squash = CreatePivot(world), shelf = CreatePivot(world), loose = CreatePivot(world),
+               kid = CreatePivot(world);
+    squash->SetScale(3, 1, 1);
+    shelf->SetPosition(0, 5, 0);
+    for (const auto& entity : {loose, kid}) {
+        entity->SetParent(squash, false);
+        entity->SetRotation(0, 45, 0);
+    }
+    loose->SetParent(nullptr);
+    kid->SetParent(shelf);
+    EXPECT_THAT(loose->Copy()->GetMatrix(), IsNear(loose->GetMatrix()));
+    EXPECT_THAT(shelf->Instantiate()->GetKids().at(0)->GetMatrix(), IsNear(kid->GetMatrix()));
+    original.entities = {squash, shelf, loose};
+    ASSERT_TRUE(original.Save(path));
+    const auto scene = LoadScene(CreateWorld(), path);
+    const auto expectShapes = [&] {
+        EXPECT_THAT(scene->entities[1]->GetKids().at(0)->GetMatrix(), IsNear(kid->GetMatrix()));
+        EXPECT_THAT(scene->entities[2]->GetMatrix(), IsNear(loose->GetMatrix()));
+    };
+    expectShapes();
+    scene->entities[2]->SetPosition(1, 2, 3);
+    ASSERT_TRUE(scene->Reload(path));
+    expectShapes();
+}
+
 TEST_F(SceneFile, SettingsOfEntitiesCamerasAndLightsComeBack) {
     const auto platform = CreateBox(world);
     platform->SetGravityMode(false);

@@ -20,7 +20,7 @@ std::vector<Core::SettingValue> Neighbours(const T& value) {
         return {value + 0.25f};
     } else if constexpr (std::is_same_v<T, WString>) {
         return {value + "x"};
-    } else if constexpr (std::is_same_v<T, std::set<WString>>) {
+    } else if constexpr (std::is_same_v<T, std::set<WString>> || std::is_same_v<T, std::vector<WString>>) {
         return {T{"x"}};
     } else {
         T changed = value;

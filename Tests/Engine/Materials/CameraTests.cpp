@@ -29,6 +29,11 @@ TEST_F(CameraView, PointsLandWhereGeometrySays) {
     EXPECT_LT(camera->Project(point, screen).DistanceToPoint(Vec3(220, 50, 10)), 1e-3f);
     EXPECT_LT(camera->Unproject(Vec3(220, 50, 10), screen).DistanceToPoint(point), 1e-3f);
 
+    camera->SetViewport(0, 100, 200, 100);
+    EXPECT_LT(camera->Project(point, screen).DistanceToPoint(Vec3(110, 125, 10)), 1e-3f);
+    EXPECT_LT(camera->Unproject(Vec3(110, 125, 10), screen).DistanceToPoint(point), 1e-3f);
+    camera->SetViewport(0, 0, 0, 0);
+
     camera->SetProjectionMode(PROJECTION_ORTHOGRAPHIC);
     camera->SetZoom(4);
     EXPECT_LT(camera->Project(point, screen).DistanceToPoint(Vec3(208, 80, 10)), 1e-3f);

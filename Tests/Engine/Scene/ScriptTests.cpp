@@ -79,11 +79,11 @@ TEST_F(SceneScripts, ComponentsStartOnceAndUpdateWhileTheyWantTo) {
         local calls = 0
         function a:Update()
             calls = calls + 1
-            if calls == 1 then error("broken") end
+            if calls < 3 then error("broken") end
         end
-        fails(function() world:Update(FAST) end, "broken")
+        for i = 1, 2 do fails(function() world:Update(FAST) end, "broken") end
         world:Update(FAST)
-        assert(calls == 2)
+        assert(calls == 3 and b.updates == 5, "an error holds back nobody else")
     )"));
 }
 

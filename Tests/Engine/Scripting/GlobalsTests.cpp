@@ -131,6 +131,34 @@ TEST(LuaMessages, BoxesAreShownOnceAndPrintedValuesAreText) {
     EXPECT_THAT(printed.Lines(), testing::ElementsAre("1, 2.5", "12", "Assert failed."));
 }
 
+TEST(LuaMessages, BoxesOfErrorsNameTheLineOfTheScript) {
+    static std::vector<String> boxes;
+    boxes.clear();
+    const auto previous = Core::SetMessageBoxHandler([](const Core::MessageBox& box) {
+        boxes.push_back(box.text);
+        return Core::MessageAnswer::Cancel;
+    });
+    const TempFolder folder;
+    Lua::Global("script", folder.Write("Game.lua", R"(
+        local function Fail() Assert(nil) end
+        pcall(Fail)
+        local routine = coroutine.create(function()
+            Assert(nil) end)
+        coroutine.resume(routine)
+        pcall(coroutine.wrap(function() coroutine.yield(pcall(
+            Fail)) end))
+        local world = CreateWorld()
+        local doors = {CreatePivot(world), CreatePivot(world)}
+        for _, door in ipairs(doors) do door.Update = function() error("locked") end end
+        pcall(world.Update, world)
+    )"));
+    EXPECT_TRUE(RunLua("RunScript(script)"));
+    Core::SetMessageBoxHandler(previous);
+    for (String& box : boxes) box = box.Replace(folder / "", "");
+    EXPECT_THAT(boxes, testing::ElementsAre("Assert failed. (Game.lua:2)", "Assert failed. (Game.lua:5)",
+                                            "Assert failed. (Game.lua:2)", testing::EndsWith(":11: locked")));
+}
+
 TEST(LuaMessages, FactoriesThatFailSayWhy) {
     const PrintCapture printed;
     EXPECT_TRUE(RunLua(R"(

@@ -280,11 +280,33 @@ TEST_F(Terrains, RaisedGroundLiftsWhatStandsOnIt) {
         EXPECT_NEAR(player->GetPosition().y, height, 0.05f);
         EXPECT_NEAR(barrel->GetPosition().y, 3, 0.05f) << "what lies below the ground stays there";
     }
-    terrain->SetScale(1, 40, 1);
-    for (int step = 0; step < 50; ++step) world->Update();
-    EXPECT_NEAR(crate->GetPosition().y, 30.5f, 0.05f);
-    EXPECT_NEAR(upper->GetPosition().y, 31.5f, 0.05f);
-    EXPECT_NEAR(player->GetPosition().y, 30, 0.05f);
+    const std::tuple<float, float, float> moves[] = {{40, 0, 30}, {40, 0.6f, 30.6f}, {40, 20, 50}, {60, 40, 85}};
+    for (const auto& [scale, altitude, height] : moves) {
+        terrain->SetScale(1, scale, 1);
+        terrain->SetPosition(2, altitude, 0);
+        for (int step = 0; step < 50; ++step) world->Update();
+        EXPECT_NEAR(crate->GetPosition().y, height + 0.5f, 0.05f);
+        EXPECT_NEAR(upper->GetPosition().y, height + 1.5f, 0.05f);
+        EXPECT_NEAR(player->GetPosition().y, height, 0.05f);
+        EXPECT_NEAR(barrel->GetPosition().y, 3, 0.05f);
+    }
+}
+
+TEST_F(Terrains, RaisedGroundLeavesAloneWhatFloatsBesideIt) {
+    terrain->SetRotation(0, 45, 0);
+    const auto crate = CreateBox(world), bystander = CreateBox(world);
+    crate->SetPosition(0, 1, 0);
+    bystander->SetPosition(60, 1, 60); // beyond a side of the terrain, but not beyond its corners
+    for (const auto& box : {crate, bystander}) {
+        box->SetGravityMode(false);
+        box->SetMass(1);
+    }
+    for (const float altitude : {0, 50}) {
+        terrain->SetPosition(0, altitude, 0);
+        for (int step = 0; step < 5; ++step) world->Update();
+    }
+    EXPECT_GE(crate->GetPosition().y, 50);
+    EXPECT_NEAR(bystander->GetPosition().y, 1, 1e-3f);
 }
 
 TEST_F(Terrains, TheLastCellsAreLevelForPicksAndBodies) {

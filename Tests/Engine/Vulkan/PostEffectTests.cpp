@@ -1,9 +1,11 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
+#include "Classes/Files/FileSystem.h"
 #include "Classes/Materials/PostEffect.h"
 #include "Classes/Materials/TextureBuffer.h"
 #include "Classes/Rendering/RenderCamera.h"
 #include "Classes/Rendering/RenderPostEffect.h"
+#include "Classes/Scene/Scene.h"
 #include "Tests/Engine/Support/RenderTest.h"
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/PrintCapture.h"
@@ -74,6 +76,34 @@ TEST_F(PostEffects, RunInTheOrderOfTheChain) {
         EXPECT_THAT(Middle(), IsColor(shown));
     }
     EXPECT_THROW(camera->AddPostEffect(nullptr), ReportedError);
+}
+
+TEST_F(PostEffects, ComeBackWithTheCamerasOfASavedScene) {
+    const TempFolder folder;
+    const auto write = [&](const char* shader) {
+        return folder.Write(String(shader) + ".json", EffectFile(Subpass(shader, R"("samplers": ["PREVPASS"])")));
+    };
+    camera->AddPostEffect(LoadPostEffect(write("Invert")));
+    camera->AddPostEffect(LoadPostEffect(write("Halve")));
+    const auto monitor = CreateCamera(world);
+    monitor->SetOrder(1);
+    monitor->SetRenderTarget(CreateTextureBuffer(32, 16, 2, false));
+    ASSERT_TRUE(world->Save(folder / "scene.json"));
+    camera->ClearPostEffects();
+
+    const auto load = [&] {
+        camera = nullptr;
+        entities.clear();
+        return LoadScene(world, folder / "scene.json");
+    };
+    monitor->Remove();
+    DeleteFile(folder / "Halve.json");
+    auto scene = load();
+    EXPECT_THAT(Middle(), IsColor(0x00FFFF)) << "without the missing effect";
+    ASSERT_TRUE(scene->Save(folder / "scene.json"));
+    write("Halve");
+    scene = load();
+    EXPECT_THAT(Middle(), IsColor(0x008080));
 }
 
 TEST_F(PostEffects, SubpassesHandOnTheirResultsAndGammaIsAppliedOnce) {

@@ -117,6 +117,10 @@ TEST(Pixmap, ConversionGivesTheExpectedBytes) {
          BytesOf<uint16_t>({0x4400, 1, 0, 0x3C00})},
         {TEXTURE_RGB32_SFLOAT, BytesOf({9.0f, -1.0f, 3.0f}), TEXTURE_RGBA32_SFLOAT, BytesOf({9.0f, -1.0f, 3.0f, 1.0f})},
         {TEXTURE_RGB, {255, 0, 0}, TEXTURE_R16, BytesOf<uint16_t>({0x3C00})},
+        {TEXTURE_R5G6B5, BytesOf<uint16_t>({10 << 11 | 63 << 5 | 1}), TEXTURE_RGBA, {82, 255, 8, 255}},
+        {TEXTURE_A1R5G5B5, BytesOf<uint16_t>({10 << 10 | 31 << 5 | 1}), TEXTURE_BGRA, {8, 255, 82, 0}},
+        {TEXTURE_RGBA4, BytesOf<uint16_t>({0x1F3A}), TEXTURE_RGBA, {17, 255, 51, 170}},
+        {TEXTURE_A2B10G10R10, BytesOf<uint32_t>({2u << 30 | 1023 << 20 | 205}), TEXTURE_RGBA, {51, 0, 255, 170}},
         // No conversion exists.
         {TEXTURE_RGBA, rgba, TEXTURE_RGBA8_SRGB, {}},
         {TEXTURE_RGBA8_SRGB, rgba, TEXTURE_RGB, {}},

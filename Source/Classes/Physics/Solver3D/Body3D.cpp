@@ -63,17 +63,16 @@ float Body3D::GetMass() const {
 }
 
 void Body3D::ShapeChanged() {
-    const bool wasInWorld = rigid.isInWorld();
+    const auto ground = rigid.isInWorld() ? collision->GetSamples() : nullptr;
+    const GroundPlace formerPlace = ground ? GetGroundPlace(*this) : GroundPlace();
     simulation.Remove(*this);
     const auto shape = node.GetShape() ? node.GetShape() : std::make_shared<PhysicsShape>();
-    const auto former = std::exchange(collision, shape->GetCollision(node.GetScale()));
+    collision = shape->GetCollision(node.GetScale());
     rigid.setCollisionShape(&collision->GetRoot());
     simulation.Add(*this);
     MatrixChanged();
     SettingsChanged();
-    const auto& samples = collision->GetSamples();
-    if (wasInWorld && samples && former->GetSamples() == samples)
-        simulation.GroundRescaled(*this, GetFieldScale(*former));
+    if (ground && collision->GetSamples() == ground) simulation.GroundMoved(*this, formerPlace);
 }
 
 void Body3D::ApplyMass() {
@@ -124,6 +123,7 @@ void Body3D::SettingsChanged() {
 
 void Body3D::MatrixChanged() {
     simulation.WakeAround(*this);
+    if (rigid.isInWorld() && collision->GetSamples()) simulation.GroundMoved(*this, GetGroundPlace(*this));
     if (const unsigned substep = simulation.GetSubstepCount(); std::exchange(placedIn, substep) != substep)
         lastCenter = rigid.getCenterOfMassPosition();
     const btTransform before = rigid.getCenterOfMassTransform();

@@ -8,6 +8,7 @@
 #include "Classes/Physics/Solver3D/Simulation3D.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace BrelkEngine::Physics {
 namespace {
@@ -15,7 +16,7 @@ namespace {
 /// What is this near on top of a body lies on it, in metres.
 constexpr float STACKING_DISTANCE = 0.1f;
 
-/// Higher than anything piles up.
+/// Higher than anything piles up, or ground is raised at once.
 constexpr float MAX_PILE = 1e4f;
 
 /// A body above edited ground, in the ground's space.
@@ -25,47 +26,60 @@ struct Load {
     float lift;
 };
 
-/// One edit, asked in the space of the ground's body.
+/// How high the ground was at a sample, in metres above where its bottom is now.
+using FormerHeight = std::function<float(int column, int row)>;
+
+/// A change of the samples in a rectangle, asked in the space of the ground's body.
 class Rise {
 public:
-    Rise(const HeightSamples& samples, const HeightEdit& edit, const Vec3& scale)
-        : samples(samples), edit(edit), scale(scale) {}
+    Rise(const HeightSamples& samples, const Vec3& scale, iVec4 rectangle, FormerHeight getFormerHeight)
+        : samples(samples), scale(scale), rectangle(rectangle), getFormerHeight(std::move(getFormerHeight)) {}
 
     Aabb GetArea() const {
-        const Vec3 low = Vec3(edit.x - samples.width / 2, 0, edit.y - samples.height / 2),
-                   high = low + Vec3(edit.columns - 1, 0, edit.rows - 1);
+        const Vec3 low = Vec3(rectangle.x - samples.width / 2, 0, rectangle.y - samples.height / 2),
+                   high = low + Vec3(rectangle.z - 1, 0, rectangle.w - 1);
         Aabb area(low * scale, low * scale);
         area.Expand(high * scale);
-        return {area.min, area.max + Vec3(0, MAX_PILE, 0)};
+        return {area.min - Vec3(0, MAX_PILE, 0), area.max + Vec3(0, MAX_PILE, 0)};
     }
 
     /// How far a body with these bounds has to rise to be as much above the ground as before, or just out of it.
     float GetLift(const Aabb& bounds) const {
         const Vec3 a = bounds.min / scale, b = bounds.max / scale;
+        if (Max(a.x, b.x) < -samples.width / 2 || Min(a.x, b.x) > samples.width / 2 ||
+            Max(a.z, b.z) < -samples.height / 2 || Min(a.z, b.z) > samples.height / 2)
+            return 0; // beside the ground
         const int left = ToColumn(Floor(Min(a.x, b.x))), right = ToColumn(Ceil(Max(a.x, b.x)));
         const int near = ToRow(Floor(Min(a.z, b.z))), far = ToRow(Ceil(Max(a.z, b.z)));
         float rise = 0, top = 0, former = INFINITY;
         for (int row = near; row <= far; ++row) {
             for (int column = left; column <= right; ++column) {
-                const float now = samples.elevations[samples.IndexOf(edit.x + column, edit.y + row)];
-                const float before = edit.elevations[column + size_t(row) * edit.columns];
+                const float now = samples.elevations[samples.IndexOf(column, row)] * scale.y;
+                const float before = getFormerHeight(column, row);
                 rise = Max(rise, now - before);
                 top = Max(top, now);
                 former = Min(former, before);
             }
         }
-        const bool wasBelow = bounds.max.y < former * scale.y;
-        return wasBelow ? 0 : Clamp(top * scale.y - bounds.min.y, 0.0f, rise * scale.y);
+        const bool wasBelow = bounds.max.y < former;
+        return wasBelow ? 0 : Clamp(top - bounds.min.y, 0.0f, rise);
     }
 
 private:
-    int ToColumn(int x) const { return Clamp(x + samples.width / 2 - edit.x, 0, edit.columns - 1); }
-    int ToRow(int z) const { return Clamp(z + samples.height / 2 - edit.y, 0, edit.rows - 1); }
+    int ToColumn(int x) const { return Clamp(x + samples.width / 2, rectangle.x, rectangle.x + rectangle.z - 1); }
+    int ToRow(int z) const { return Clamp(z + samples.height / 2, rectangle.y, rectangle.y + rectangle.w - 1); }
 
     const HeightSamples& samples;
-    const HeightEdit& edit;
     const Vec3 scale;
+    const iVec4 rectangle;
+    const FormerHeight getFormerHeight;
 };
+
+/// The nearest sample to a place that is counted from the middle of the field.
+int FindSample(float place, int cells) {
+    const int middle = cells / 2;
+    return middle + Clamp(Round(place), -middle, cells - middle);
+}
 
 void Shift(PhysicsNode& node, const Vec3& offset) {
     Mat4 place = node.GetMatrix() * Mat4::MakeScale(node.GetScale());
@@ -80,56 +94,9 @@ bool LiesOn(const Aabb& upper, const Aabb& lower) {
            upper.max.z >= lower.min.z;
 }
 
-} // namespace
-
-Vec3 GetFieldScale(const CollisionShape& shape) {
-    const auto isField = [](const auto& part) { return part.shape->getShapeType() == TERRAIN_SHAPE_PROXYTYPE; };
-    return FromBullet(std::ranges::find_if(shape.GetParts(), isField)->shape->getLocalScaling());
-}
-
-void WatchEdits(const Body3D& ground) {
-    HeightSamples& samples = *ground.GetCollision().GetSamples();
-    std::scoped_lock lock(samples.mutex);
-    samples.unseenEdits[&ground];
-}
-
-void IgnoreEdits(const Body3D& ground) {
-    HeightSamples& samples = *ground.GetCollision().GetSamples();
-    std::scoped_lock lock(samples.mutex);
-    samples.unseenEdits.erase(&ground);
-}
-
-void NoteRescaling(const Body3D& ground, const Vec3& formerScale) {
-    HeightSamples& samples = *ground.GetCollision().GetSamples();
-    const Vec3 growth = GetFieldScale(ground.GetCollision()) / formerScale;
-    const auto formerPlace = [](int place, int cells, float growth) {
-        const int middle = cells / 2;
-        return middle + Clamp(Round((place - middle) * growth), -middle, cells - middle);
-    };
-    auto edit = std::make_shared<HeightEdit>(HeightEdit{0, 0, samples.width + 1, samples.height + 1, {}});
-    edit->elevations.reserve(samples.elevations.size());
-    std::scoped_lock lock(samples.mutex);
-    for (int row = 0; row < edit->rows; ++row) {
-        const int formerRow = formerPlace(row, samples.height, growth.z);
-        for (int column = 0; column < edit->columns; ++column) {
-            const size_t former = samples.IndexOf(formerPlace(column, samples.width, growth.x), formerRow);
-            edit->elevations.push_back(samples.elevations[former] / growth.y);
-        }
-    }
-    samples.unseenEdits[&ground].push_back(std::move(edit));
-}
-
-std::vector<std::shared_ptr<const HeightEdit>> TakeEdits(const Body3D& ground) {
-    HeightSamples& samples = *ground.GetCollision().GetSamples();
-    std::scoped_lock lock(samples.mutex);
-    return std::exchange(samples.unseenEdits[&ground], {});
-}
-
-void LiftBodies(Simulation3D& simulation, const Body3D& ground, const HeightEdit& edit) {
-    if (edit.elevations.empty()) return;
+void LiftBodies(Simulation3D& simulation, const Body3D& ground, const Rise& rise) {
     HeightSamples& samples = *ground.GetCollision().GetSamples();
     const Mat4 pose = FromBullet(ground.GetPose()), toGround = pose.Inverse();
-    const Rise rise(samples, edit, GetFieldScale(ground.GetCollision()));
     const auto bodies = simulation.FindBodies(TransformAABB(rise.GetArea(), pose));
 
     std::vector<Load> loads;
@@ -152,6 +119,57 @@ void LiftBodies(Simulation3D& simulation, const Body3D& ground, const HeightEdit
         if (load.lift > 0) lifted.push_back(&load);
     }
     for (const Load* load : lifted) Shift(*load->node, pose.TransformVector({0, load->lift, 0}));
+}
+
+} // namespace
+
+GroundPlace GetGroundPlace(const Body3D& ground) {
+    const auto isField = [](const auto& part) { return part.shape->getShapeType() == TERRAIN_SHAPE_PROXYTYPE; };
+    const auto& parts = ground.GetCollision().GetParts();
+    return {FromBullet(ground.GetPose()), FromBullet(std::ranges::find_if(parts, isField)->shape->getLocalScaling())};
+}
+
+void WatchEdits(const Body3D& ground) {
+    HeightSamples& samples = *ground.GetCollision().GetSamples();
+    std::scoped_lock lock(samples.mutex);
+    samples.unseenEdits[&ground];
+}
+
+void IgnoreEdits(const Body3D& ground) {
+    HeightSamples& samples = *ground.GetCollision().GetSamples();
+    std::scoped_lock lock(samples.mutex);
+    samples.unseenEdits.erase(&ground);
+}
+
+std::vector<std::shared_ptr<const HeightEdit>> TakeEdits(const Body3D& ground) {
+    HeightSamples& samples = *ground.GetCollision().GetSamples();
+    std::scoped_lock lock(samples.mutex);
+    return std::exchange(samples.unseenEdits[&ground], {});
+}
+
+void LiftBodies(Simulation3D& simulation, const Body3D& ground, const HeightEdit& edit) {
+    if (edit.elevations.empty()) return;
+    const Vec3 scale = GetGroundPlace(ground).scale;
+    const auto getFormerHeight = [&](int column, int row) {
+        return edit.elevations[column - edit.x + size_t(row - edit.y) * edit.columns] * scale.y;
+    };
+    LiftBodies(
+        simulation, ground,
+        Rise(*ground.GetCollision().GetSamples(), scale, {edit.x, edit.y, edit.columns, edit.rows}, getFormerHeight));
+}
+
+void LiftBodies(Simulation3D& simulation, const Body3D& ground, const GroundPlace& former) {
+    const HeightSamples& samples = *ground.GetCollision().GetSamples();
+    const GroundPlace now = GetGroundPlace(ground);
+    const Mat4 toFormer = former.pose.Inverse() * now.pose;
+    const auto getFormerHeight = [&](int column, int row) {
+        const Vec3 place = toFormer * (Vec3(column - samples.width / 2, 0, row - samples.height / 2) * now.scale);
+        const int formerColumn = FindSample(place.x / former.scale.x, samples.width);
+        const int formerRow = FindSample(place.z / former.scale.z, samples.height);
+        return samples.elevations[samples.IndexOf(formerColumn, formerRow)] * former.scale.y - place.y;
+    };
+    LiftBodies(simulation, ground,
+               Rise(samples, now.scale, {0, 0, samples.width + 1, samples.height + 1}, getFormerHeight));
 }
 
 } // namespace BrelkEngine::Physics

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Classes/Math/Vector.h"
+#include "Classes/Math/Mat4.h"
 
 #include <memory>
 #include <vector>
@@ -8,7 +8,6 @@
 namespace BrelkEngine::Physics {
 
 class Body3D;
-class CollisionShape;
 class Simulation3D;
 struct HeightEdit;
 
@@ -18,16 +17,18 @@ struct HeightEdit;
 void WatchEdits(const Body3D& ground);
 void IgnoreEdits(const Body3D& ground);
 
-/// Counts a new scale as an edit of the whole ground. Only the solver's shape of it has changed.
-void NoteRescaling(const Body3D& ground, const Vec3& formerScale);
-
 /// Those since the last call.
 std::vector<std::shared_ptr<const HeightEdit>> TakeEdits(const Body3D& ground);
 
-/// The size of a cell, and the height of the elevation 1.
-Vec3 GetFieldScale(const CollisionShape& shape);
+struct GroundPlace {
+    Mat4 pose;
+    Vec3 scale; ///< The size of a cell, and the height of the elevation 1.
+};
+GroundPlace GetGroundPlace(const Body3D& ground);
 
-/// Raises what stood on the ground, and what lay on that, as far as the ground has risen into it.
+/// Raises what stood on the ground, and what lay on that, as far as the ground has risen into it: by an edit, or
+/// because it was moved or scaled.
 void LiftBodies(Simulation3D& simulation, const Body3D& ground, const HeightEdit& edit);
+void LiftBodies(Simulation3D& simulation, const Body3D& ground, const GroundPlace& former);
 
 } // namespace BrelkEngine::Physics

@@ -312,6 +312,7 @@ void Simulation3D::Add(Body3D& body) {
 
 void Simulation3D::Remove(Body3D& body) {
     waiting.erase(&body);
+    movedGround.erase(&body);
     if (heightfields.erase(&body)) IgnoreEdits(body);
     if (!body.GetRigidBody().isInWorld()) return;
     WakeAround(body);
@@ -384,19 +385,21 @@ void Simulation3D::Step(const StepSettings& step) {
     ++stepCount;
 }
 
-void Simulation3D::GroundRescaled(Body3D& ground, const Vec3& formerScale) {
-    heightfields.insert(&ground);
-    NoteRescaling(ground, formerScale);
+void Simulation3D::GroundMoved(Body3D& ground, const GroundPlace& former) {
+    movedGround.try_emplace(&ground, former);
 }
 
 void Simulation3D::FollowChangedHeightfields() {
     for (Body3D* body : heightfields) {
         const auto edits = TakeEdits(*body);
+        if (const auto moved = movedGround.find(body); moved != movedGround.end())
+            LiftBodies(*this, *body, moved->second);
         if (edits.empty()) continue;
         dynamics->getPairCache()->cleanProxyFromPairs(body->GetRigidBody().getBroadphaseHandle(), dispatcher.get());
         for (const auto& edit : edits) LiftBodies(*this, *body, *edit);
         WakeAround(*body);
     }
+    movedGround.clear();
 }
 
 /// Bullet takes all scenery to stand still. This has a contact drag along and throw back the other body as scenery in

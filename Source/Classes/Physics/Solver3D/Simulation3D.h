@@ -3,6 +3,7 @@
 #include "Classes/Math/Aabb.h"
 #include "Classes/Physics/Simulation.h"
 #include "Classes/Physics/Solver3D/FlatContacts.h"
+#include "Classes/Physics/Solver3D/GroundEdits.h"
 #include "Classes/Physics/Solver3D/WorkerGroup.h"
 
 #include <btBulletDynamicsCommon.h>
@@ -35,8 +36,8 @@ public:
     void Remove(Body3D& body);
     void UpdateBounds(Body3D& body);
 
-    /// Lifts what stands on a height field before the next step, if it has become higher.
-    void GroundRescaled(Body3D& ground, const Vec3& formerScale);
+    /// Lifts what stands on a height field before the next step, if it lies higher than at the last.
+    void GroundMoved(Body3D& ground, const GroundPlace& former);
 
     /// Wakes what may rest on the body or be in its way, and what is joined to it.
     void WakeAround(Body3D& body);
@@ -106,6 +107,7 @@ private:
     std::unordered_map<Body3D*, uint64_t> waiting; ///< With their place in the queue, so that runs repeat exactly.
     uint64_t nextPlace = 0;
     std::set<Body3D*> heightfields;
+    std::map<Body3D*, GroundPlace> movedGround; ///< Where they were at the last step.
 };
 
 } // namespace BrelkEngine::Physics

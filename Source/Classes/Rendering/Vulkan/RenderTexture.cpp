@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Images/Pixmap.h"
+#include "Classes/Rendering/TextureUser.h"
 #include "Classes/Rendering/Vulkan/GPUCommandBuffer.h"
 #include "Classes/Rendering/Vulkan/GPUDevice.h"
 #include "Classes/Rendering/Vulkan/RenderTextureCore.h"
@@ -248,6 +249,14 @@ void RenderTexture::QueueUpload() {
     // Without frames nothing drains the list.
     if (pending.size() == pending.capacity()) std::erase_if(pending, [](const auto& entry) { return entry.expired(); });
     pending.push_back(Self<RenderTexture>());
+    ReportNewPixels();
+}
+
+void RenderTexture::ReportNewPixels() {
+    std::erase_if(users, [this](const auto& entry) {
+        const auto user = entry.lock();
+        return !user || !user->OnNewPixels(*this);
+    });
 }
 
 void RenderTexture::Wrap(std::shared_ptr<RenderTextureCore> image) {

@@ -20,6 +20,7 @@ namespace BrelkEngine::Render {
 
 class GPUCommandBuffer;
 class RenderTextureCore;
+class TextureUser;
 
 /// The rendering thread's side of a texture. It takes its bindless slot at once; the image is made and filled at the
 /// start of the next frame. A new image is cleared (colour to zero, depth to the far plane), so render targets need
@@ -53,6 +54,12 @@ public:
 
     /// Has the GPU derive the layer's lower levels from level 0, after the pixels queued so far.
     void RequestMipmaps(int layer);
+
+    /// From now on the user hears of new pixels.
+    void AddUser(const std::weak_ptr<TextureUser>& user) { users.insert(user); }
+
+    /// For whoever draws into the texture.
+    void ReportNewPixels();
 
     void FlagDescriptorsDirty();
 
@@ -136,6 +143,7 @@ private:
     std::vector<PendingPixels> pendingPixels;
     std::set<int> mipmapLayers;
     std::vector<bool> loaded; ///< by layer, then level
+    std::set<std::weak_ptr<TextureUser>, std::owner_less<>> users;
 };
 
 /// A 2-D texture to render into, with clamped, linear sampling. `mipCount` is limited to what the size allows.
