@@ -143,11 +143,6 @@ WString Companions::ChoosePart(const WString& extension) const {
     }
 }
 
-WString Companions::FindPart(const WString& extension) const {
-    const WString name = ChoosePart(extension);
-    return FindOccupant(name) ? GetPath(name) : WString();
-}
-
 bool Companions::Holds(const Occupant& occupant, const Buffer& bytes) const {
     if (occupant.shadowed) return false;
     const WString path = GetPath(occupant.name);

@@ -19,9 +19,6 @@ public:
     /// The name for a part that only the document uses, such as its buffer: NAME.EXTENSION if that is free or the
     /// document's own, else the first such name with a number.
     WString ChoosePart(const WString& extension) const;
-
-    /// The path of the part that the document had so far, for a save that does without one to delete; or empty.
-    WString FindPart(const WString& extension) const;
     WString GetPath(const WString& name) const;
 
     /// Adds a picture to a save unless a file beside the document holds the same bytes, and gives its name: `name`, or

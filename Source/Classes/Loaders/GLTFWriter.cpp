@@ -100,12 +100,8 @@ bool GLTFWriter::Write(const Entity& root) {
     if (binaryContainer) return WriteContainer(std::move(json));
 
     const std::span bytes(buffer.Data(), buffer.GetSize());
-    const WString leftover = bytes.empty() ? companions.FindPart("bin") : WString();
-    if (!picturesComplete || !files.Add(path, json) ||
-        (!bytes.empty() && !files.Add(companions.GetPath(bufferName), bytes, SAVE_IN_FOLDER)) || !files.Commit())
-        return false;
-    if (!leftover.empty()) DeleteFile(leftover);
-    return true;
+    return picturesComplete && files.Add(path, json) &&
+           (bytes.empty() || files.Add(companions.GetPath(bufferName), bytes, SAVE_IN_FOLDER)) && files.Commit();
 }
 
 bool GLTFWriter::WriteContainer(std::string json) {

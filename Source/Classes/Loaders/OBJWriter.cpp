@@ -88,12 +88,8 @@ public:
             WriteMesh(*mesh);
         }
 
-        const WString leftover = library.empty() ? companions.FindPart("mtl") : WString();
-        if (!picturesComplete || (!library.empty() && !files.Add(companions.GetPath(library), mtl, SAVE_IN_FOLDER)) ||
-            !files.Add(path, obj) || !files.Commit())
-            return false;
-        if (!leftover.empty()) DeleteFile(leftover);
-        return true;
+        return picturesComplete && (library.empty() || files.Add(companions.GetPath(library), mtl, SAVE_IN_FOLDER)) &&
+               files.Add(path, obj) && files.Commit();
     }
 
 private:

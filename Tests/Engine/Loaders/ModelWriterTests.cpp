@@ -245,17 +245,6 @@ TEST_F(ModelWriter, OBJMirrorsAndKeepsMaterialsApart) {
     EXPECT_EQ(FileType(folder / "bare.mtl"), FILE_NONE);
 }
 
-TEST_F(ModelWriter, APartThatIsNotNeededAnyMoreGoes) {
-    AddSurface("red");
-    for (const char* name : {"car.obj", "car.gltf", "shared.obj"}) ASSERT_TRUE(model->Save(folder / name));
-    folder.Write("other.obj", "mtllib shared.mtl\n");
-    for (const char* name : {"car.obj", "car.gltf", "shared.obj"})
-        ASSERT_TRUE(CreateModel(nullptr)->Save(folder / name));
-    EXPECT_EQ(FileType(folder / "car.mtl"), FILE_NONE);
-    EXPECT_EQ(FileType(folder / "car.bin"), FILE_NONE);
-    EXPECT_EQ(FileType(folder / "shared.mtl"), FILE_FILE);
-}
-
 TEST_F(ModelWriter, OBJKeepsObjectsAndNamesTheRestAsLost) {
     folder.Write("car.mtl", "newmtl red#1\nKd 1 0 0\nnewmtl blue\nKd 0 0 1");
     const std::string faces = "f 1 2 3\nf 1 2 3 4\n";
