@@ -1,7 +1,6 @@
 #include "Hub/Keyring.h"
 
 #include <atomic>
-#include <chrono>
 #include <filesystem>
 #include <libsecret/secret.h>
 #include <memory>
@@ -16,8 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr const char* NAME_ATTRIBUTE = "name";
 
-/// For a program to answer, and for a user.
-constexpr std::chrono::seconds PROGRAM_PATIENCE = 5s, USER_PATIENCE = 120s;
+constexpr std::chrono::milliseconds USER_ANSWER_TIME = 120s;
 
 std::atomic<int> hushCount;
 
@@ -27,7 +25,7 @@ std::mutex turn;
 /// Breaks off the calls that it is given to, once they take too long.
 class Patience {
 public:
-    explicit Patience(std::chrono::seconds limit)
+    explicit Patience(std::chrono::milliseconds limit)
         : cancellable(g_cancellable_new(), g_object_unref),
           watch(
               [cancellable = cancellable.get(), end = std::chrono::steady_clock::now() + limit](std::stop_token done) {
@@ -63,12 +61,14 @@ bool HasSessionBus() {
 bool IsAnswering() {
     if (!HasSessionBus()) return false;
     secret_service_disconnect(); // or an answer of long ago would count
-    SecretService* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, Patience(PROGRAM_PATIENCE), nullptr);
+    SecretService* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, Patience(answerTime), nullptr);
     if (service) g_object_unref(service);
     return service != nullptr;
 }
 
 } // namespace
+
+std::chrono::milliseconds answerTime = 5s;
 
 Hush::Hush() {
     ++hushCount;
@@ -82,14 +82,15 @@ bool Store(const String& name, const String& label, const String& secret) {
     const std::scoped_lock lock(turn);
     return IsAnswering() &&
            secret_password_store_sync(Schema(), SECRET_COLLECTION_DEFAULT, label.c_str(), secret.c_str(),
-                                      Patience(USER_PATIENCE), nullptr, NAME_ATTRIBUTE, name.c_str(), nullptr);
+                                      Patience(USER_ANSWER_TIME), nullptr, NAME_ATTRIBUTE, name.c_str(), nullptr);
 }
 
 std::optional<String> Find(const String& name) {
     const std::scoped_lock lock(turn);
     if (!IsAnswering()) return {};
     const std::unique_ptr<char, decltype(&secret_password_free)> secret(
-        secret_password_lookup_sync(Schema(), Patience(USER_PATIENCE), nullptr, NAME_ATTRIBUTE, name.c_str(), nullptr),
+        secret_password_lookup_sync(Schema(), Patience(USER_ANSWER_TIME), nullptr, NAME_ATTRIBUTE, name.c_str(),
+                                    nullptr),
         secret_password_free);
     return secret ? std::optional<String>(secret.get()) : std::nullopt;
 }
@@ -97,8 +98,7 @@ std::optional<String> Find(const String& name) {
 void Remove(const String& name) {
     const std::scoped_lock lock(turn);
     if (IsAnswering())
-        secret_password_clear_sync(Schema(), Patience(PROGRAM_PATIENCE), nullptr, NAME_ATTRIBUTE, name.c_str(),
-                                   nullptr);
+        secret_password_clear_sync(Schema(), Patience(answerTime), nullptr, NAME_ATTRIBUTE, name.c_str(), nullptr);
 }
 
 } // namespace BrelkEngine::Hub::Keyring

@@ -2,12 +2,16 @@
 
 #include "Classes/Core/String.h"
 
+#include <chrono>
 #include <optional>
 
 // The desktop's store for secrets. Everything fails where none runs or where it does not answer. Each call may take a
 // while, and a locked keyring asks the user first, so keep them off the main thread.
 
 namespace BrelkEngine::Hub::Keyring {
+
+/// How long the keyring may take to answer while no user is asked.
+extern std::chrono::milliseconds answerTime;
 
 /// While one lives, the user is asked nothing, and questions that are open are withdrawn.
 class Hush {

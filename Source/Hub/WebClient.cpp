@@ -1,7 +1,9 @@
 #include "Hub/WebClient.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Plugin.h"
 #include "Classes/Files/Web.h"
 #include "Classes/Images/Pixmap.h"
 #include "Platform/System/Http.h"
@@ -21,13 +23,15 @@ String ServiceAddress;
 String WebApiBaseUrl;
 String WebApiClientId;
 
+int QuerySeconds;
+
 String ReadServiceSetting(const Json& settings, const char* key, const char* variable) {
     const char* value = std::getenv(variable);
     return value && *value ? String(value) : String(JsonToWString(Member(settings, key)));
 }
 
-constexpr int QUERY_SECONDS = 30, QUERY_STALL_SECONDS = 10;
 constexpr uint64_t MAX_REPLY_BYTES = 16 << 20;
+constexpr uint64_t MAX_PICTURE_PIXELS = 1 << 25;
 constexpr size_t MAX_SHOWN_CHARACTERS = 1000;
 
 Platform::HttpResponse SendToAccount(Platform::HttpRequest request) {
@@ -59,6 +63,7 @@ bool InitWebClient(const WebService& service) {
     if (ServiceAddress.EndsWith("/")) ServiceAddress.pop_back();
     WebApiBaseUrl = ServiceUrl("/community/");
     WebApiClientId = service.clientId;
+    QuerySeconds = service.querySeconds;
     return Platform::InitHttp();
 }
 
@@ -79,8 +84,8 @@ bool IsServiceSecure() {
 Platform::HttpRequest MakeQuery(const String& url) {
     Platform::HttpRequest request;
     request.url = url;
-    request.timeoutSeconds = QUERY_SECONDS;
-    request.stallSeconds = QUERY_STALL_SECONDS;
+    request.timeoutSeconds = QuerySeconds;
+    request.stallSeconds = QuerySeconds / 3;
     request.maxBytes = MAX_REPLY_BYTES;
     return request;
 }
@@ -129,7 +134,11 @@ WString ShownText(const Json& value) {
 
 std::shared_ptr<Pixmap> FetchPicture(const WString& url) {
     const WString file = CacheUrl(url, false, MAX_REPLY_BYTES);
-    return file.empty() ? nullptr : LoadPixmap(file, LOAD_QUIET);
+    const auto bytes = file.empty() ? nullptr : LoadBuffer(file);
+    if (!bytes) return nullptr;
+    auto picture = CountPixels(*bytes, file) <= MAX_PICTURE_PIXELS ? LoadPixmap(file, LOAD_QUIET) : nullptr;
+    if (!picture) DeleteFile(file); // it may be the page of a gateway on the way
+    return picture;
 }
 
 } // namespace BrelkEngine::Hub

@@ -19,6 +19,9 @@ struct WebService {
     /// Scheme, host and port, such as "http://127.0.0.1:47310".
     String address;
     String clientId;
+
+    /// How long it may take for a short reply. It may keep silent for a third of that.
+    int querySeconds = 30;
 };
 
 /// Reads "address" and "clientId" from the program's "service.json". The environment variables BRELK_SERVICE_URL and

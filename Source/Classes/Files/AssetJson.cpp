@@ -15,7 +15,7 @@ namespace {
 /// As "line 3: syntax error while parsing value".
 String DescribeError(std::string_view text) {
     try {
-        static_cast<void>(Json::parse(text));
+        [[maybe_unused]] const Json document = Json::parse(text);
         return "nested too deeply";
     } catch (const Json::parse_error& error) {
         const std::string_view parsed = text.substr(0, error.byte);

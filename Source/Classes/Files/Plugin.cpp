@@ -221,4 +221,10 @@ std::vector<std::shared_ptr<Plugin>> GetPlugins() {
     return LiveList<Plugin>::Snapshot();
 }
 
+uint64_t CountPixels(const Buffer& file, const WString& path) {
+    for (const auto& plugin : GetPlugins())
+        if (const uint64_t count = plugin->CountTexturePixels(file, path)) return count;
+    return 0;
+}
+
 } // namespace BrelkEngine

@@ -128,4 +128,7 @@ std::shared_ptr<Plugin> LoadPlugin(const WString& path, int flags = LOAD_DEFAULT
 /// In the order of loading.
 std::vector<std::shared_ptr<Plugin>> GetPlugins();
 
+/// The number of pixels in an image file, from the first plug-in that can tell; 0 when none can. Decodes nothing.
+uint64_t CountPixels(const Buffer& file, const WString& path);
+
 } // namespace BrelkEngine

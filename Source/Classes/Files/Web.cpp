@@ -7,6 +7,7 @@
 #include "Classes/Files/Stream.h"
 #include "Platform/System/Http.h"
 
+#include <atomic>
 #include <chrono>
 #include <map>
 #include <mutex>
@@ -17,7 +18,8 @@ namespace {
 
 /// A read holds up its caller, often a whole window, so it gives up on a server that does not answer. One that does may
 /// take its time, but not for ever.
-constexpr int STALL_SECONDS = 5, SHORT_STALL_SECONDS = 1, LONGEST_SECONDS = 3600;
+std::atomic<int> silenceLimit = 5;
+constexpr int SHORT_SILENCE_LIMIT = 1, LONGEST_SECONDS = 3600;
 
 constexpr uint64_t MAX_DOWNLOAD_BYTES = uint64_t(1) << 40;
 
@@ -128,7 +130,7 @@ WString CacheUrl(const WString& url, bool refresh, uint64_t maxBytes) {
     const bool ignored = silentServers.Includes(server);
     Platform::HttpRequest request;
     request.timeoutSeconds = LONGEST_SECONDS;
-    request.stallSeconds = silentServers.AreSeveral() ? SHORT_STALL_SECONDS : STALL_SECONDS;
+    request.stallSeconds = silentServers.AreSeveral() ? SHORT_SILENCE_LIMIT : silenceLimit.load();
     request.maxBytes = maxBytes;
     Platform::HttpResponse response;
     response.error = ignored ? "The server has just kept another request waiting" : "The web cache cannot be written";
@@ -136,6 +138,10 @@ WString CacheUrl(const WString& url, bool refresh, uint64_t maxBytes) {
     if (response.silent) silentServers.Add(server);
     if (!response.complete) Print("Error: Failed to read \"" + url + "\": " + response.error);
     return {};
+}
+
+void SetSilenceLimit(int seconds) {
+    silenceLimit = seconds;
 }
 
 bool ClearWebCache() {

@@ -25,8 +25,11 @@ bool DownloadFile(const WString& url, const WString& destination, const Download
 WString WebCachePath(const WString& url);
 
 /// The cached file of a URL, downloaded first when it is missing or `refresh` is set. Empty on failure: also when the
-/// server stays silent for 5 seconds, and for a file that takes an hour or is longer than `maxBytes`.
+/// server stays silent, and for a file that takes an hour or is longer than `maxBytes`.
 WString CacheUrl(const WString& url, bool refresh = false, uint64_t maxBytes = uint64_t(4) << 30);
+
+/// How long CacheUrl(), and with it every read of a URL, waits for a silent server: 5 seconds unless this is called.
+void SetSilenceLimit(int seconds);
 
 bool ClearWebCache();
 

@@ -18,12 +18,6 @@ constexpr uint64_t MOST_PIXELS = 1 << 26, FEWEST_PIXELS = 1 << 16;
 
 thread_local ImageDecoder* current = nullptr;
 
-uint64_t CountPixels(const ImageDecoder::File& file) {
-    for (const auto& plugin : GetPlugins())
-        if (const uint64_t count = plugin->CountTexturePixels(*file.bytes, file.path)) return count;
-    return 0;
-}
-
 /// Whether it is one picture from which the mipmaps are still to be made.
 bool IsPlain(const PluginTexture& record) {
     const PluginTextureHeader& header = record.header;
@@ -117,7 +111,7 @@ struct ImageDecoder::Job {
 ImageDecoder::ImageDecoder(std::vector<File> files) : outer(current) {
     uint64_t pixels = 0;
     std::erase_if(files, [&](const File& file) {
-        const uint64_t count = file.bytes ? CountPixels(file) : 0;
+        const uint64_t count = file.bytes ? CountPixels(*file.bytes, file.path) : 0;
         if (count < FEWEST_PIXELS || count > MOST_PIXELS - pixels) return true;
         pixels += count;
         return false;

@@ -30,6 +30,14 @@ constexpr float MIN_SPACING = 0.75f;
 /// Those that meet head on also step to the side, by this share of the way that they are pushed back.
 constexpr float SIDESTEP = 0.3f;
 
+/// Agents that were made in one place part without a leap: nobody moves faster than this many times its own speed,
+/// which counts as some radii in a second for those that stand.
+constexpr float MAX_PACE = 3, STANDING_SPEED = 2.5f;
+
+Vec3 GetPlace(const dtCrowdAgent& agent) {
+    return {agent.npos[0], agent.npos[1], agent.npos[2]};
+}
+
 struct Walker {
     dtCrowdAgent* agent;
     Vec3 start, place;
@@ -86,19 +94,17 @@ Detour::Detour(const BuildSettings& settings, const Vec3& origin, int tileCount)
 }
 
 void Detour::UpdateCrowd(float seconds) {
-    crowd.update(seconds, nullptr);
-    PartAgents();
-}
-
-void Detour::PartAgents() {
     constexpr int PASSES = 4;
+    std::vector<Vec3> starts;
+    for (int i = 0; i < crowd.getAgentCount(); ++i) starts.push_back(GetPlace(*crowd.getAgent(i)));
+    crowd.update(seconds, nullptr);
+
     std::vector<Walker> walkers;
     float widest = 0;
     for (int i = 0; i < crowd.getAgentCount(); ++i) {
         dtCrowdAgent* const agent = crowd.getEditableAgent(i);
         if (!agent->active || agent->state != DT_CROWDAGENT_STATE_WALKING) continue;
-        const Vec3 place(agent->npos[0], agent->npos[1], agent->npos[2]);
-        walkers.push_back({agent, place, place});
+        walkers.push_back({agent, starts[i], GetPlace(*agent)});
         widest = std::max(widest, 2 * agent->params.radius);
     }
     std::ranges::sort(walkers, {}, [](const Walker& walker) { return walker.start.x; });
@@ -107,8 +113,12 @@ void Detour::PartAgents() {
             for (auto b = a + 1; b != walkers.end() && b->start.x - a->start.x < widest; ++b) Part(*a, *b);
 
     for (const auto& [agent, start, place] : walkers) {
-        if (place == start) continue;
-        agent->corridor.movePosition(&place.x, &query, &filter);
+        const Vec3 step = place - start;
+        const float speed = Max(agent->params.maxSpeed, STANDING_SPEED * agent->params.radius);
+        const float reach = MAX_PACE * speed * seconds;
+        const Vec3 end = step.Length() > reach ? start + step.Normalize() * reach : place;
+        if (end == GetPlace(*agent)) continue;
+        agent->corridor.movePosition(&end.x, &query, &filter);
         dtVcopy(agent->npos, agent->corridor.getPos());
     }
 }

@@ -28,9 +28,6 @@ struct Detour {
     dtNavMesh mesh;
     dtNavMeshQuery query;
     dtCrowd crowd;
-
-private:
-    void PartAgents();
 };
 
 } // namespace BrelkEngine::Navigation

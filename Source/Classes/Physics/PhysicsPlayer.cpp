@@ -163,6 +163,11 @@ void PhysicsPlayer::SetVelocity(const Vec3& value) {
     if (value != Vec3()) Wake();
 }
 
+Vec3 PhysicsPlayer::GetVelocity() const {
+    const float sinking = Min(platformVelocity.y, 0.0f); // what rises lifts the player without giving it a velocity
+    return velocity + shove - Vec3(platformVelocity.x, sinking, platformVelocity.z);
+}
+
 PhysicsBodyDescription PhysicsPlayer::Describe() const {
     return {GetEntity(), matrix, GetVelocity(), Vec3(), airborne, crouched};
 }
@@ -242,6 +247,7 @@ void PhysicsPlayer::Accelerate(float seconds) {
     velocity = walk + Vec3(0, velocity.y, 0);
     if (settings.gravityMode) velocity += world->GetGravity() * seconds;
     if (input.jump > 0) velocity.y = input.jump + platformVelocity.y;
+    stepsDown = !airborne && velocity.y < 0;
 
     if (!airborne) {
         const Vec3 level = Level(velocity);
@@ -259,7 +265,7 @@ void PhysicsPlayer::Move(float seconds) {
         position += shove * seconds / SUBSTEPS;
         const Vec3 before = position;
         position += step;
-        GroundTest(before.y, seconds);
+        GroundTest(before, seconds);
         Collide(step, seconds);
         Redirect(step, position - before, velocity);
     }
@@ -284,16 +290,16 @@ void PhysicsPlayer::UpdateVelocity(const Vec3& start, float seconds) {
     }
 }
 
-/// The highest place to stand that the foot meets on its way down to the player's position.
-std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY) const {
-    const Vec3 drop(0, position.y - fromY, 0);
-    const PlacedShape foot{GetShapes().foot, Translation(position - drop), drop};
+/// The highest place to stand that the foot meets on its way down.
+std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY, float toY) const {
+    const Vec3 start(position.x, fromY, position.z), drop(0, toY - fromY, 0);
+    const PlacedShape foot{GetShapes().foot, Translation(start), drop};
 
     const auto isGround = [](const Touch& touch) { return touch.fraction > 0 && SlopeOf(touch.normal) <= MAX_SLOPE; };
 
     std::optional<Ground> best;
     for (const Neighbour& other : nearby) {
-        if (other.response != RESPONSE_COLLIDE || !other.IsNear(foot.shape, position - drop, drop)) continue;
+        if (other.response != RESPONSE_COLLIDE || !other.IsNear(foot.shape, start, drop)) continue;
         const auto touch = FindFirstTouch(foot, other.placed, best ? best->touch.fraction : 1, isGround);
         if (touch && (!best || touch->fraction < best->touch.fraction)) best = {&other.body.GetNode(), *touch};
     }
@@ -301,14 +307,17 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY) cons
     return best;
 }
 
-void PhysicsPlayer::GroundTest(float previousY, float seconds) {
-    const auto ground = PickGround(Max(position.y, previousY) + STEP_HEIGHT);
+void PhysicsPlayer::GroundTest(const Vec3& before, float seconds) {
+    const float reach = stepsDown ? STEP_HEIGHT : 0;
+    const auto ground = PickGround(Max(position.y, before.y) + STEP_HEIGHT, position.y - reach);
     if (!ground) return;
     const auto& [node, touch] = *ground;
 
+    // Whoever walks off a step does not fall, but goes down as on a slope of 45 degrees.
+    const float walkedDown = before.y - Level(position - before).Length();
+    position.y = Max(Min(position.y, walkedDown), touch.point.y);
     airborne = false;
     groundNormal = touch.normal;
-    position.y = touch.point.y;
     platformVelocity = node->GetPointVelocity(center + position);
 
     // Standing, the player falls onto the ground by what gravity adds in each step.

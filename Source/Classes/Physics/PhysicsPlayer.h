@@ -46,7 +46,7 @@ public:
     void SetOmega(const Vec3&) override {}
 
     /// Relative to the ground.
-    Vec3 GetVelocity() const override { return velocity + shove - platformVelocity; }
+    Vec3 GetVelocity() const override;
 
     void Wake() override { resting = false; }
     void Update(float seconds) override;
@@ -76,8 +76,8 @@ private:
     void Move(float seconds);
     void UpdateVelocity(const Vec3& start, float seconds);
     std::vector<Touch> Overlaps(const CollisionShape& part, const Neighbour& other) const;
-    std::optional<Ground> PickGround(float fromY) const;
-    void GroundTest(float previousY, float seconds);
+    std::optional<Ground> PickGround(float fromY, float toY) const;
+    void GroundTest(const Vec3& before, float seconds);
     void Collide(const Vec3& step, float seconds);
     void TellTrigger(const Neighbour& trigger);
     void Report(const PhysicsNode& other, const Touch& touch, const Vec3& ownVelocity);
@@ -104,6 +104,7 @@ private:
     std::vector<const Body3D*> triggers; ///< Those that the last update has told of the player.
     bool airborne = true;
     bool wasStanding = false; ///< Before this step.
+    bool stepsDown = false;   ///< Keeps its feet on the ground, as it neither jumps nor is thrown.
     bool crouched = false;
     bool resting = false;
 };

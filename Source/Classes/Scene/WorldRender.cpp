@@ -113,19 +113,24 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     InitEnvironment();
     StartActors();
     Texture::UpdateRequested();
-    for (const auto& interface : interfaces.Lock()) interface->UpdateSprites();
-    UpdateCameraLights(*this, framebuffer);
-    for (const auto& linked : linkedWorlds) UpdateCameraLights(*linked, framebuffer);
+    const auto forEachDrawn = [&](const auto& step) {
+        step(*this);
+        for (const auto& linked : linkedWorlds) step(*linked);
+    };
+    forEachDrawn([&](World& drawn) {
+        for (const auto& interface : drawn.interfaces.Lock()) interface->UpdateSprites();
+        UpdateCameraLights(drawn, framebuffer);
+    });
     if (frameCounter++ == 0) {
         if (const auto table = LoadBrdfTable()) SetEnvironmentMap(table, ENVIRONMENTMAP_BRDF_LUT);
     }
-    FlushTerrainEdits();
-    for (const auto& linked : linkedWorlds) linked->FlushTerrainEdits();
-    FlushOctreeUpdates();
+    forEachDrawn([](World& drawn) {
+        drawn.FlushTerrainEdits();
+        drawn.FlushOctreeUpdates();
 
-    // A world that is paused, or only ever shown, would otherwise hoard its physics commands and all that they hold.
-    physicsThread->Publish();
-    for (const auto& linked : linkedWorlds) linked->physicsThread->Publish();
+        // One that is paused, or only ever shown, would otherwise hoard its physics commands and all that they hold.
+        drawn.physicsThread->Publish();
+    });
 
     Core::Global<ResultListener>();
     const auto& renderer = GetRenderingThreadManager();
@@ -138,11 +143,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     }
 
     Mesh::UploadPending();
-    SyncRenderTransforms();
-    for (const auto& linked : linkedWorlds) {
-        linked->FlushOctreeUpdates();
-        linked->SyncRenderTransforms();
-    }
+    forEachDrawn([](World& drawn) { drawn.SyncRenderTransforms(); });
     Core::Global<BuiltInPasses>();
 
     Post(&RenderingThreadManager::SetFrame, renderer,

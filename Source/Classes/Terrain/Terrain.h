@@ -68,6 +68,14 @@ public:
     /// `point` holds X and Z.
     float GetSlope(const Vec2& point) const { return GetSlope(point.x, matrix.GetPosition().y, point.y); }
 
+    // Two fractions are no sample, but X and Z of a point that wants a vector.
+    template <std::floating_point Number>
+    float GetElevation(Number x, Number z) const = delete;
+    template <std::floating_point Number>
+    Vec3 GetNormal(Number x, Number z) const = delete;
+    template <std::floating_point Number>
+    float GetSlope(Number x, Number z) const = delete;
+
     /// A hole is not drawn, and bodies and picks pass through it.
     void SetHole(int x, int y, bool hole);
     bool GetHole(int x, int y) const;

@@ -23,9 +23,7 @@ uint64_t CountPixels(Stream& stream) {
     const uint64_t start = stream.GetPosition();
     const auto file = stream.ReadRemaining();
     stream.Seek(start);
-    for (const auto& plugin : GetPlugins())
-        if (const uint64_t count = plugin->CountTexturePixels(*file, stream.GetPath())) return count;
-    return 0;
+    return CountPixels(*file, stream.GetPath());
 }
 
 /// Asked first, since trying to decode a film would read all of it.

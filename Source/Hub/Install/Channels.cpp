@@ -8,6 +8,13 @@
 
 namespace BrelkEngine::Hub {
 
+namespace {
+
+/// More would keep the window busy.
+constexpr size_t MAX_CHANNELS = 1000;
+
+} // namespace
+
 std::optional<std::vector<ChannelRecord>> GetChannels(const String& token) {
     const String url = ReleaseUrl("getversions", {{"authtoken", token}, {"clientversion", ClientVersion}});
     const Json reply = ParseJson(SendSecret(MakeQuery(url)).body);
@@ -15,8 +22,11 @@ std::optional<std::vector<ChannelRecord>> GetChannels(const String& token) {
     if (!results.is_array()) return std::nullopt;
 
     std::vector<ChannelRecord> channels;
-    for (const Json& channel : results)
-        channels.push_back({ShownText(Member(channel, "name")), JsonToUnsigned(Member(channel, "time"))});
+    for (const Json& channel : results) {
+        const WString name = ShownText(Member(channel, "name"));
+        if (!name.empty() && channels.size() < MAX_CHANNELS)
+            channels.push_back({name, JsonToUnsigned(Member(channel, "time"))});
+    }
     return channels;
 }
 

@@ -14,7 +14,8 @@ struct ChannelRecord {
     uint64_t time = 0;
 };
 
-/// Asks the service for its release channels; no value when it does not answer with a list. Blocks; any thread.
+/// Asks the service for its release channels; no value when it does not answer with a list. Leaves out what has no
+/// name. Blocks; any thread.
 std::optional<std::vector<ChannelRecord>> GetChannels(const String& token);
 
 /// The address of an action of the release service. The values are percent-encoded here.

@@ -1,5 +1,6 @@
 #include "Hub/Install/InstallScript.h"
 
+#include "Classes/Core/Event.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Process.h"
@@ -27,7 +28,8 @@ InstallScript::InstallScript(const WString& installFolder) {
     AddSection("Wait for any other script that works there, and clear away what it left unfinished");
     AddLine("if [ -d \"$INSTALLPATH\" ]; then exec 9<\"$INSTALLPATH\"; flock 9 || true; fi");
     AddLine("rm -rf \"$STAGEPATH\"");
-    AddLine("trap 'rm -rf \"$STAGEPATH\"' EXIT");
+    // A failure never ends with one of the codes by which pkexec says that the script has not run at all.
+    AddLine("trap 'code=$?; rm -rf \"$STAGEPATH\"; exit $((code > 0))' EXIT");
 }
 
 void InstallScript::AddSection(const String& comment) {
@@ -77,7 +79,12 @@ InstallScript::Outcome InstallScript::Run(const WString& path, const WString& in
     if (!child) return elevate ? Outcome::NoRights : Outcome::Failed;
 
     child->input->Close();
-    const int code = child->Wait();
+    const std::shared_ptr<Platform::Pipe> outputs[] = {child->output, child->error};
+    while (!child->GetExitCode()) {
+        Platform::Pipe::Drain(outputs);
+        PeekEvent();
+    }
+    const int code = *child->GetExitCode();
     if (code == 0) return Outcome::Succeeded;
     const String said = String(child->error->Take()).Trim();
     if (complaint) *complaint = said.substr(said.rfind('\n') + 1);

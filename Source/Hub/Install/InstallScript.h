@@ -38,8 +38,9 @@ public:
     /// Writes the script, with a "README.txt" beside it. With `pause` it waits for the user before it ends.
     bool Save(const WString& path, const String& readme, bool pause) const;
 
-    /// Runs a saved script to its end, asking for administrator rights only when `installFolder` needs them.
-    /// `complaint` receives the last line of its error output.
+    /// Runs a saved script to its end, asking for administrator rights only when `installFolder` needs them. Windows
+    /// stay alive meanwhile, as the user may take long over the password. `complaint` receives the last line of the
+    /// script's error output.
     static Outcome Run(const WString& path, const WString& installFolder, String* complaint = nullptr);
 
 private:

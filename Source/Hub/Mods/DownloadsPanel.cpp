@@ -19,6 +19,7 @@ namespace BrelkEngine::Hub {
 namespace {
 
 constexpr int TILE_WIDTH = 132, TILE_HEIGHT = 211, TILE_GAP = 10, CAPTION_HEIGHT = 40;
+constexpr int MAX_COLUMNS = 100; // far beyond the page's edge
 constexpr int FIRST_ROW_Y = 80, ROW_HEIGHT = 280, HEADING_HEIGHT = 40;
 
 constexpr struct {
@@ -93,7 +94,7 @@ void DownloadsPanel::AddTiles(const Json& reply, int y) {
     if (!results.is_array()) return;
     int column = 0;
     for (const Json& info : results)
-        if (Member(info, "id").is_number() && Member(info, "title").is_string())
+        if (column < MAX_COLUMNS && Member(info, "id").is_number() && Member(info, "title").is_string())
             AddTile(info, column++ * (TILE_WIDTH + TILE_GAP), y);
 }
 

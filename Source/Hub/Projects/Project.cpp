@@ -2,12 +2,12 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Files/DiskPath.h"
+#include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
 #include "Hub/ClientSettings.h"
 
 #include <algorithm>
-#include <array>
 #include <nlohmann/json.hpp>
 #include <set>
 
@@ -82,6 +82,14 @@ bool SaveProjectFile(const Project& project, const WString& templateName) {
     return false;
 }
 
+bool FillProject(const Project& project, const WString& templateName) {
+    std::set<WString> written;
+    const auto copy = [&](const WString& name) {
+        return CopyTemplateFiles(GetTemplateFolder(name), project.path, project, written);
+    };
+    return copy(COMMON_TEMPLATE) && copy(templateName) && SaveProjectFile(project, templateName);
+}
+
 } // namespace
 
 bool IsProjectTitle(const WString& title) {
@@ -91,10 +99,14 @@ bool IsProjectTitle(const WString& title) {
 WString MakeBuildable(const WString& folder) {
     // CMake's makefiles quote a path either for "#" or for the likes of "&" and "'", and any folder above may hold
     // those.
-    constexpr std::u16string_view UNBUILDABLE = u"\"#$:;?|";
+    std::u16string unbuildable = u"\"#$:;?|\\\t\n";
+
+    // In a path with unpaired brackets CMake crashes.
+    if (std::ranges::count(folder, u'[') != std::ranges::count(folder, u']')) unbuildable += u"[]";
+
     WString name = folder;
     std::ranges::replace_if(
-        name, [&](char16_t character) { return UNBUILDABLE.find(character) != UNBUILDABLE.npos; }, u'_');
+        name, [&](char16_t character) { return unbuildable.find(character) != unbuildable.npos; }, u'_');
     return name;
 }
 
@@ -126,19 +138,19 @@ bool CreateProject(const Project& project, const WString& templateName) {
         Print("Error: \"" + project.title + "\" cannot be the name of a project.");
         return false;
     }
-    const std::array templates = {GetTemplateFolder(COMMON_TEMPLATE), GetTemplateFolder(templateName)};
-    for (const WString& folder : templates) {
+    for (const WString& folder : {GetTemplateFolder(COMMON_TEMPLATE), GetTemplateFolder(templateName)}) {
         if (FileType(folder, false) == FILE_FOLDER) continue;
         Print("Error: The template \"" + folder + "\" is missing.");
         return false;
     }
 
-    const bool isNew = FileType(project.path, false) == FILE_NONE;
-    std::set<WString> written;
-    const bool filled = std::ranges::all_of(
-        templates, [&](const WString& folder) { return CopyTemplateFiles(folder, project.path, project, written); });
-    if (filled && SaveProjectFile(project, templateName)) return true;
-    if (isNew) DeleteDir(project.path, true);
+    if (FileType(project.path, false) != FILE_NONE) return FillProject(project, templateName);
+
+    // A launcher that is killed leaves no half of a project under that name, which would then be refused.
+    const Project unnamed{project.title, GetPathAside(JoinPath(ExtractDir(project.path), "project"))};
+    DeleteDir(unnamed.path, true);
+    if (FillProject(unnamed, templateName) && RenameFile(unnamed.path, project.path)) return true;
+    DeleteDir(unnamed.path, true);
     return false;
 }
 

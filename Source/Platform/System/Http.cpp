@@ -74,6 +74,7 @@ void Configure(CURL* curl, Transfer& transfer) {
     curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, static_cast<long>(request.redirects != Redirects::Never));
     curl_easy_setopt(curl, CURLOPT_MAXREDIRS, MAX_REDIRECTS);
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(curl, CURLOPT_QUICK_EXIT, 1L); // or the end of a request would wait for a silent name server
     curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT, static_cast<long>(std::min(CONNECT_SECONDS, request.stallSeconds)));
     curl_easy_setopt(curl, CURLOPT_TIMEOUT, static_cast<long>(request.timeoutSeconds));
     curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, SILENT_BYTES_PER_SECOND);

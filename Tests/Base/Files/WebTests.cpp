@@ -12,6 +12,8 @@ using namespace testing;
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 class Web : public InTempFolder {
 protected:
     Web() {
@@ -141,6 +143,27 @@ TEST_F(Web, OnlySilenceCountsAgainstAServer) {
     EXPECT_EQ(CacheUrl(base + "/endless", false, 1000), "");
     EXPECT_EQ(LoadString(base + "/echo"), "/echo");
     done = true;
+}
+
+TEST_F(Web, AReadTakesAsLongAsItsServerKeepsSending) {
+    constexpr int LIMIT = 1;
+    constexpr auto LENGTH = std::chrono::milliseconds(2500);
+    SetSilenceLimit(LIMIT);
+    const std::string piece(100, 'x');
+    server.Get("/slow", [&](const httplib::Request&, httplib::Response& reply) {
+        reply.set_chunked_content_provider("text/plain", [&, start = Clock::now()](size_t, httplib::DataSink& sink) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            if (Clock::now() - start < LENGTH) return sink.write(piece.data(), piece.size());
+            sink.done();
+            return true;
+        });
+    });
+    EXPECT_GT(LoadString(base + "/slow").size(), piece.size());
+
+    const PrintCapture printed;
+    EXPECT_EQ(ReadFile(base + "/silent"), nullptr);
+    EXPECT_EQ(ReadFile(base + "/count"), nullptr);
+    EXPECT_TRUE(printed.Contains("/count\": The server has just kept another request waiting"));
 }
 
 TEST_F(Web, NoAddressStandsInTheWayOfAnother) {

@@ -227,7 +227,9 @@ TEST_F(Sounds, SourcesGoToWhatCanBeHeard) {
         world->Update();
         for (int i = 0; i < 400; ++i) {
             EXPECT_EQ(speakers[i]->GetState(), SPEAKER_PLAYING) << i;
-            if (abs(i - place) < 2) EXPECT_NE(speakers[i]->GetSource(), 0u) << i << " from " << place;
+            if (abs(i - place) < 2) {
+                EXPECT_NE(speakers[i]->GetSource(), 0u) << i << " from " << place;
+            }
         }
     }
 

@@ -16,9 +16,10 @@ TEST_F(CodeSamples, EveryPageWithCodeHasATest) {
     std::set<std::string> tests;
     const testing::TestSuite& suite = *testing::UnitTest::GetInstance()->current_test_suite();
     for (int i = 0; i < suite.total_test_count(); ++i) tests.insert(suite.GetTestInfo(i)->name());
-    for (const String file : LoadDir(RepositoryFolder() + "/Docs"))
-        if (ExtractExt(file) == "md" && !ReadSamples("Docs/" + file, "cpp").empty())
-            EXPECT_TRUE(tests.contains(String(StripExt(file)))) << file;
+    for (const String file : LoadDir(RepositoryFolder() + "/Docs")) {
+        if (ExtractExt(file) != "md" || ReadSamples("Docs/" + file, "cpp").empty()) continue;
+        EXPECT_TRUE(tests.contains(String(StripExt(file)))) << file;
+    }
 }
 
 TEST_F(CodeSamples, Architecture) {
@@ -145,8 +146,10 @@ TEST_F(CodeSamples, SceneFiles) {
 
 TEST_F(CodeSamples, Terrain) {
     const auto grass = CreateMaterial(), rock = CreateMaterial();
+    const auto tree = CreatePivot(world);
 #include "Samples/Terrain.inc"
     EXPECT_NEAR(terrain->GetHeight(10, 10), 0x6868 / 65535.0, 1e-4);
+    EXPECT_NEAR(tree->GetPosition().y, 200 * 0x6868 / 65535.0, 0.1f);
 }
 
 } // namespace

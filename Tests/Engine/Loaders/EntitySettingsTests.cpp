@@ -59,7 +59,9 @@ TEST_F(EntitySettingsTest, SurviveScenesReloadsAndPrefabs) {
         ASSERT_TRUE(entities[i]->SaveBinary(folder / "piece.json", SAVE_ASCII));
         const auto piece = LoadPrefab(world, folder / "piece.json", LOAD_UNMANAGED);
         ExpectEqual(*piece, *entities[i], "a prefab");
-        if (i == 1) EXPECT_EQ(GetMesh(piece).GetPrimitiveFlags(1), PRIMITIVE_FLAT);
+        if (i == 1) {
+            EXPECT_EQ(GetMesh(piece).GetPrimitiveFlags(1), PRIMITIVE_FLAT);
+        }
     }
 
     const auto reset = [&](const Entity& entity) {

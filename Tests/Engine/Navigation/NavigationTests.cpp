@@ -256,6 +256,22 @@ TEST_F(Patrolling, ManyShareANarrowDoor) {
     EXPECT_GE(CountFewestWays(), 5);
 }
 
+TEST_F(Patrolling, ThoseMadeInOnePlacePartAtWalkingPace) {
+    for (int i = 0; i < 30; ++i) Add({-10, 0, 0}, {20, 0, i - 15.0f});
+    std::vector<Vec3> places(guards.size(), Vec3(-10, 0, 0));
+    float farthest = 0;
+    Walk(4, [&](int) {
+        for (size_t i = 0; i < guards.size(); ++i) {
+            const Vec3 before = std::exchange(places[i], guards[i].agent->GetPosition());
+            farthest = Max(farthest, before.DistanceToPoint(places[i]));
+        }
+    });
+    EXPECT_LT(farthest, 0.2f) << "in one update";
+    closest = INFINITY;
+    Walk(2);
+    EXPECT_GT(closest, 0.5f);
+}
+
 TEST_F(Patrolling, ThoseWithOneGoalGatherAroundItAndStand) {
     for (const int count : {1, 2, 5, 30}) {
         std::vector<std::shared_ptr<NavAgent>> agents;

@@ -122,7 +122,8 @@ TEST(Collider, MeetsABoxItsHullAndItsMeshAtTheSameMoment) {
     const Mat4 placement({4, 5, 6}, Quat(Vec3(20, 30, 40)));
     std::mt19937 random(1);
     std::uniform_real_distribution<float> between(-1, 1);
-    const auto pickPoint = [&] { return Vec3(between(random), between(random), between(random)); };
+    // Braces, so that each compiler draws the numbers in the same order.
+    const auto pickPoint = [&] { return Vec3{between(random), between(random), between(random)}; };
     for (const auto& prop : MakeProps(1)) {
         for (int i = 0; i < 300; ++i) {
             const Vec3 start = pickPoint().Normalize() * 4, way = pickPoint() * size * 0.45f - start;

@@ -369,7 +369,9 @@ TEST(Joints, AChainKeepsItsLengthUnderAnyLoad) {
                     stretches[iterations > 1] = longest / length - 1;
                     EXPECT_LT(longest, length * 1.1f) << links << " links, " << ballMass << " kg from " << angle;
                 }
-                if (angle == 45) EXPECT_LT(stretches[1], stretches[0]) << "stiffer with more iterations";
+                if (angle == 45) {
+                    EXPECT_LT(stretches[1], stretches[0]) << "stiffer with more iterations";
+                }
             }
         }
     }

@@ -66,6 +66,69 @@ TEST(Player, ClimbsGentleSlopesOnly) {
     }
 }
 
+TEST(Player, KeepsItsFeetOnTheGroundOnTheWayDown) {
+    constexpr float TOP = 3;
+    struct Way {
+        const char* name;
+        float speed, rise, tread; ///< Of the steps; a slope has small ones.
+    };
+    for (const auto& [name, speed, rise, tread] :
+         {Way{"stairs", 3, 0.18f, 0.28f}, {"high steps", 5, 0.4f, 0.6f}, {"a slope", 6, 0.01f, 0.016f}}) {
+        Walker walker;
+        walker.Add(CreateBoxCollider(4, TOP, 4), 0, {0, TOP / 2, 0});
+        const int count = static_cast<int>(TOP / rise);
+        std::vector<std::shared_ptr<Collider>> steps;
+        for (int i = 1; i < count; ++i) {
+            const float height = TOP - i * rise;
+            steps.push_back(CreateBoxCollider(4, height, tread, 0, height / 2, 2 + (i - 0.5f) * tread));
+        }
+        walker.Add(CreateCompoundCollider(steps), 0, {});
+        walker.player->SetMatrix(Mat4({0, TOP, 0}, Quat()));
+        walker.Run(0.2f);
+
+        const float halfway = 2 + count * tread / 2;
+        walker.Walk(0, speed, 0);
+        for (int step = 0; step < 600 && walker.Position().z < halfway; ++step) {
+            walker.Step();
+            ASSERT_FALSE(walker.player->Describe().airborne) << name << " at " << walker.Position();
+        }
+        const Vec3 stop = walker.Position();
+        walker.Walk(0, 0, 0.5f);
+        EXPECT_LT(walker.Position().z - stop.z, 0.4f) << name;
+        const float height = walker.Position().y;
+        EXPECT_NEAR(height, TOP / 2, 0.5f) << name;
+
+        walker.player->SetInput({.jump = 4});
+        walker.Run(0.2f);
+        EXPECT_GT(walker.Position().y, height + 0.3f) << name;
+    }
+}
+
+TEST(Player, RunsOverTheTopOfARampWithoutAHop) {
+    Walker walker;
+    walker.Add(CreateBoxCollider(4, 1, 8, 0, -0.5f, -4), 0, {0, 2, 8}, {-20, 0, 0}); // its upper edge is 2 m up
+    walker.Add(CreateBoxCollider(4, 2, 20), 0, {0, 1, 18});
+    walker.Walk(0, 6, 0);
+    for (int step = 0; step < 150; ++step) {
+        walker.Step();
+        ASSERT_FALSE(walker.player->Describe().airborne) << walker.Position();
+    }
+    EXPECT_NEAR(walker.Position().y, 2, 0.01f);
+}
+
+TEST(Player, LeavesTheGroundWhenItIsThrownOrComesToALedge) {
+    Walker walker;
+    walker.player->ApplyImpulse({0, 70 * 4, 0});
+    walker.Run(0.3f);
+    EXPECT_GT(walker.Position().y, 0.5f);
+
+    walker.Add(CreateBoxCollider(2, 0.6f, 2), 0, {0, 0.3f, -20});
+    walker.player->SetMatrix(Mat4({0, 0.6f, -20}, Quat()));
+    walker.Run(0.2f);
+    walker.Walk(90, 3, 0.55f);
+    EXPECT_TRUE(walker.player->Describe().airborne) << walker.Position();
+}
+
 TEST(Player, SlidesAlongAWall) {
     Walker walker;
     walker.Add(CreateBoxCollider(40, 4, 1), 0, {0, 2, 1.5f});
@@ -278,6 +341,7 @@ TEST(Player, StaysInItsPlaceOnWhatTheGameMovesAndSoDoesACrate) {
                 if (step < 60) continue;
                 EXPECT_THAT(now[0], IsWithin(0.01f, places[0])) << velocity << " crate, step " << step;
                 EXPECT_THAT(now[1], IsWithin(0.01f, places[1])) << velocity << " player, step " << step;
+                EXPECT_THAT(walker.player->Describe().velocity, IsWithin(0.05f, Vec3())) << velocity;
             }
             EXPECT_THAT(places[0], IsWithin(0.5f, Vec3(0.8f, 0.5f, 0.8f)));
             EXPECT_THAT(places[1], IsWithin(0.1f, Vec3(-0.5f, 0, 0)));

@@ -155,6 +155,25 @@ TEST_F(Sprites, AnInterfaceOfAnySizeIsClippedWhereverTheCameraShowsIt) {
     }
 }
 
+TEST_F(Sprites, WidgetsInALinkedWorldFollowTheirChanges) {
+    const auto hud = CreateWorld();
+    world->AddLinkedWorld(hud);
+    const auto overlay = CreateCamera(hud, PROJECTION_ORTHOGRAPHIC);
+    overlay->SetPosition(SIZE.x / 2, SIZE.y / 2, 0);
+    overlay->SetClearMode(CLEAR_DEPTH);
+    overlay->SetOrder(1);
+    const auto interface = CreateInterface(hud, font, SIZE);
+    interface->GetRoot()->SetColor(0, 0, 0, 0);
+    const auto panel = CreatePanel(20, 30, 100, 60, interface->GetRoot());
+    panel->SetColor(1, 0, 0, 1);
+    EXPECT_EQ(CoveredArea(Draw()), iVec4(20, 30, 100, 60));
+    panel->SetShape(40, 50, 60, 20);
+    panel->SetColor(0, 1, 0, 1);
+    const Screenshot picture = Draw();
+    EXPECT_EQ(CoveredArea(picture), iVec4(40, 50, 60, 20));
+    EXPECT_THAT(picture.At(60, 60), IsColor(GREEN));
+}
+
 TEST_F(Sprites, LabelsInTheWorldWrapAndCanBeBold) {
     const auto interface = CreateInterface(world, font, SIZE);
     interface->GetRoot()->SetColor(0, 0, 0, 1);

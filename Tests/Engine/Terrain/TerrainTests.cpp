@@ -47,6 +47,13 @@ Vec2 HeightRange(Entity& entity) {
     return {box.min.y, box.max.y};
 }
 
+// X and Z of a point in the world would pass for the numbers of a sample.
+template <class T, class Number>
+concept TellsTheElevationAt = requires(const T& terrain, Number number) {
+    terrain.GetElevation(number, number);
+};
+static_assert(TellsTheElevationAt<Terrain, int> && !TellsTheElevationAt<Terrain, float>);
+
 } // namespace
 
 TEST(PatchMeshes, EveryLevelCoversTheSquareOnceAndKeepsTheWholeBorder) {

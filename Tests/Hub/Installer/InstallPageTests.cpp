@@ -8,6 +8,7 @@
 #include "Hub/Pages/SettingsPanel.h"
 #include "Hub/Pages/SidePanel.h"
 #include "Platform/System/Descriptor.h"
+#include "Platform/System/Disk.h"
 #include "Tests/Hub/Support/LauncherTest.h"
 #include "Tests/Hub/Support/RunningService.h"
 
@@ -240,6 +241,33 @@ TEST(InstallScript, AsksForRightsOnlyWhereTheFolderNeedsThem) {
     EXPECT_EQ(InstallScript::Run(script, folder.Path()), InstallScript::Outcome::Succeeded);
     EXPECT_EQ(InstallScript::Run(script, "/proc"), InstallScript::Outcome::Refused);
     EXPECT_EQ(ReadTree(folder.Path()), before);
+}
+
+TEST(InstallScript, AProgramThatIsMissingIsNoRefusalOfTheUser) {
+    const TempFolder folder;
+    SetFileMode(folder.Write("pkexec", "#!/bin/sh\nexec \"$@\"\n"), 0755);
+    InstallScript script(folder.Path());
+    script.AddLine("no-such-program");
+    ASSERT_TRUE(script.Save(folder / "patch.sh", "", false));
+
+    const ScopedVariable path("PATH", folder.Path() + ":" + getenv("PATH"));
+    String complaint;
+    EXPECT_EQ(InstallScript::Run(folder / "patch.sh", "/proc", &complaint), InstallScript::Outcome::Failed);
+    EXPECT_THAT(complaint, testing::HasSubstr("no-such-program"));
+}
+
+TEST_F(InstallPageTest, TheWindowLivesWhileAScriptRuns) {
+    // The script goes on once a timer of the window has ticked.
+    const String word = dataFolder / "go on";
+    SetFileMode(dataFolder.Write("bin/sync", "#!/bin/sh\nuntil [ -e '" + word + "' ]; do sleep 0.01; done\n"), 0755);
+    const ScopedVariable path("PATH", dataFolder / "bin:" + getenv("PATH"));
+    const auto timer = CreateTimer(10);
+    ListenEvent(EVENT_TIMERTICK, timer, [&](const Event&) {
+        if (Platform::IsLocked(installFolder.Path())) dataFolder.Write("go on", "");
+        return false;
+    });
+    Run(InstallPage->installButton);
+    EXPECT_TRUE(InstallPage->IsInstalled());
 }
 
 } // namespace

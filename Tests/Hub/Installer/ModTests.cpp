@@ -1,17 +1,20 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Plugin.h"
+#include "Classes/GUI/Shell.h"
 #include "Classes/Images/Pixmap.h"
 #include "Fixtures.h"
 #include "Hub/Mods/DownloadsPanel.h"
 #include "Hub/Mods/KeyValues.h"
 #include "Hub/Mods/ModFiles.h"
 #include "Hub/WebClient.h"
+#include "Platform/System/Descriptor.h"
 #include "Tests/Hub/Support/LauncherTest.h"
 #include "Tests/Hub/Support/RunningService.h"
 #include "Tests/Support/WaitUntil.h"
 
 #include <csignal>
 #include <nlohmann/json.hpp>
+#include <pty.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -176,6 +179,22 @@ TEST_F(ModInstallerTest, AKilledInstallCanBeRepeatedOrTakenBack) {
     EXPECT_EQ(ReadTree(home.Path()), untouched);
 }
 
+TEST_F(ModInstallerTest, AnArchiveWithAPasswordIsRefusedWithoutAskingOnTheTerminal) {
+    data.Write("maps/a.bsp", "a");
+    const String zip = "cd " + QuoteArgument(data.Path()) + " && mkdir -p Quillet/Downloads && ";
+    ASSERT_EQ(Command(zip + "zip -qP secret Quillet/Downloads/1.zip maps/a.bsp"), 0);
+
+    int terminal = -1;
+    const pid_t launcher = forkpty(&terminal, nullptr, nullptr, nullptr);
+    if (launcher == 0) _exit(manager.InstallMod(1));
+    const Platform::Descriptor closer(terminal);
+    int status = -1;
+    EXPECT_TRUE(WaitUntil([&] { return waitpid(launcher, &status, WNOHANG) == launcher; }));
+    EXPECT_EQ(status, 0);
+    if (status == -1) kill(launcher, SIGKILL);
+    EXPECT_EQ(ReadTree(home.Path()), untouched);
+}
+
 TEST_F(ModInstallerTest, AnInstallThatCannotBeRecordedIsTakenBack) {
     data.Write("Quillet/Mods/1.json/in the way", "");
     EXPECT_FALSE(Install(MakeZip({{"maps/a.bsp", "a"}})));
@@ -283,6 +302,23 @@ TEST_F(ModBrowserTest, AFailedDownloadOrInstallCanBeTriedAgain) {
     RenameFile(served / "away", served / "Mods/1/mod.zip");
     for (const char* action : {"Download", "Install", "Install"}) Act(action);
     EXPECT_THAT(TakeMessages(), ElementsAre("Mod failed to install.", "Mod failed to install."));
+}
+
+TEST_F(ModBrowserTest, APictureThatCannotBeShownIsFetchedAgain) {
+    Publish(1, {{"title", "Base"}}, {{"base.txt", "base"}});
+    const String picture = served / "Mods/1/picture.jpg";
+    const auto isShown = [&] {
+        page->ListMods();
+        EXPECT_TRUE(RunUntil([&] { return !page->IsListing(); }));
+        return page->tiles.back().picture->GetPixmap() != nullptr;
+    };
+    served.Write("Mods/1/picture.jpg", "<html>Please log in</html>");
+    OpenPage();
+    EXPECT_FALSE(isShown());
+    ASSERT_TRUE(CreatePixmap(8000, 6000)->Save(picture));
+    EXPECT_FALSE(isShown()) << "a small file that takes hundreds of megabytes";
+    ASSERT_TRUE(CreatePixmap(64, 48)->Save(picture));
+    EXPECT_TRUE(isShown());
 }
 
 TEST_F(ModBrowserTest, AHostileListOpensNoLocalFile) {

@@ -285,9 +285,10 @@ TEST_F(UpdateJobTest, WhatIsInstalledBelongsToWhoeverRanTheScriptAndEverybodyCan
     Offer("linux/packed.zip", MakeZip({{"Private/tool", "tool", 0100700}}));
     ASSERT_EQ(Download(), "");
     constexpr uid_t SOMEBODY = 12345;
-    for (const char* name : {"Data/text", "tool", "packed.zip"})
-        if (geteuid() == 0)
-            ASSERT_EQ(chown((GetUpdateCacheFolder() + "/" + name).ToUtf8().c_str(), SOMEBODY, SOMEBODY), 0);
+    for (const char* name : {"Data/text", "tool", "packed.zip"}) {
+        if (geteuid() != 0) break;
+        ASSERT_EQ(chown((GetUpdateCacheFolder() + "/" + name).ToUtf8().c_str(), SOMEBODY, SOMEBODY), 0);
+    }
 
     const mode_t previousMask = umask(077);
     EXPECT_EQ(InstallScript::Run(patch, install), InstallScript::Outcome::Succeeded);

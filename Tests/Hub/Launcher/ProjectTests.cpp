@@ -6,8 +6,12 @@
 #include "Hub/Projects/ProjectsPanel.h"
 #include "Hub/Projects/SyncPanel.h"
 #include "Tests/Hub/Support/LauncherTest.h"
+#include "Tests/Support/WaitUntil.h"
 
+#include <csignal>
 #include <filesystem>
+#include <sys/wait.h>
+#include <unistd.h>
 
 using namespace BrelkEngine;
 using namespace BrelkEngine::Hub;
@@ -104,6 +108,26 @@ TEST_F(ProjectTest, AFailedCreationLeavesItsNameFree) {
     EXPECT_THAT(LoadDir(location.Path()), IsEmpty());
 }
 
+TEST_F(ProjectTest, ALauncherThatIsKilledLeavesNoHalfOfAProject) {
+    constexpr int FILES = 300;
+    for (int number = 0; number < FILES; ++number) WriteTemplate("Common/" + String(number), "x");
+    const pid_t launcher = fork();
+    if (launcher == 0) _exit(!CreateProject(project, "C++"));
+    const auto findFirst = [&] {
+        for (const WString& name : LoadDir(location.Path()))
+            if (!LoadDir(location / name).empty()) return true;
+        return false;
+    };
+    EXPECT_TRUE(WaitUntil(findFirst));
+    kill(launcher, SIGKILL);
+    waitpid(launcher, nullptr, 0);
+    EXPECT_EQ(FileType(project.path), FILE_NONE);
+
+    ASSERT_TRUE(CreateProject({"Another", location / "Another"}, "C++"));
+    EXPECT_THAT(LoadDir(location.Path()), ElementsAre("Another"));
+    EXPECT_EQ(LoadDir(location / "Another").size(), FILES + 1u);
+}
+
 TEST_F(ProjectTest, TemplateNamesCannotLeaveTheTemplateFolder) {
     location.Write("Brelk.json", R"({"project": {"templates": ["..", "a/b", "a\\b", "/etc", "", 3, "Common"]}})");
     EXPECT_THAT(*ReadProjectTemplates(location.Path()), ElementsAre("Common"));
@@ -172,7 +196,7 @@ TEST_F(ProjectTest, TheWizardCreatesListsAndOpensAProject) {
     Click(ProjectsPage->createButton);
     Type("\b");
     EXPECT_TRUE(wizard->nextButton->GetDisabled());
-    const String name = "é? +option #'x";
+    const String name = "é? +option #'x[";
     Type(name);
     const String record = dataFolder / "Brelk Engine/uninstall.json";
     RenameFile(record, location / "record");
@@ -181,13 +205,32 @@ TEST_F(ProjectTest, TheWizardCreatesListsAndOpensAProject) {
     RenameFile(location / "record", record);
     Click(wizard->nextButton);
     EXPECT_TRUE(wizard->wizardPanel->GetHidden());
-    EXPECT_TRUE(
-        RunUntil([&] { return ReadBytes(location / "opened") == "+openfolder|" + location / "é_ +option _'x" + "|"; }));
+    EXPECT_TRUE(RunUntil(
+        [&] { return ReadBytes(location / "opened") == "+openfolder|" + location / "é_ +option _'x_" + "|"; }));
 
     Quit();
     Start();
     EXPECT_THAT(Titles(), ElementsAre(name));
     EXPECT_EQ(ProjectsPage->wizard->locationField->GetText(), location.Path());
+}
+
+TEST_F(ProjectTest, TheWizardAsksAboutALocationThatCMakeMayRefuse) {
+    const auto wizard = ProjectsPage->wizard;
+    const String parent = ExtractDir(location.Write("C# & more/notes", ""));
+    chosenPath = parent;
+    Click(ProjectsPage->createButton);
+    Click(wizard->browseButton);
+    answer = Core::MessageAnswer::Cancel;
+    Click(wizard->nextButton);
+    EXPECT_THAT(TakeMessages(), ElementsAre(testing::HasSubstr("CMake may fail to build in \"" + parent + "\"")));
+    EXPECT_FALSE(wizard->wizardPanel->GetHidden());
+    EXPECT_THAT(LoadDir(parent), ElementsAre("notes"));
+
+    answer = Core::MessageAnswer::Yes;
+    Click(wizard->nextButton);
+    EXPECT_EQ(TakeMessages().size(), 1u);
+    EXPECT_EQ(FileType(parent + "/New Project/Brelk.json"), FILE_FILE);
+    EXPECT_THAT(Titles(), ElementsAre("New Project"));
 }
 
 TEST_F(ProjectTest, ImportingAndRemovingChangeOnlyTheList) {

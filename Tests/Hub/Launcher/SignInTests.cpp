@@ -1,6 +1,7 @@
 #include "Classes/Files/FileSystem.h"
 #include "Hub/Client.h"
 #include "Hub/Install/Channels.h"
+#include "Hub/Keyring.h"
 #include "Hub/Pages/LoginPanel.h"
 #include "Hub/Pages/SettingsPanel.h"
 #include "Hub/Pages/SidePanel.h"
@@ -8,6 +9,7 @@
 #include "Hub/WebClient.h"
 #include "Platform/System/Descriptor.h"
 #include "Tests/Hub/Support/LauncherTest.h"
+#include "Tests/Hub/Support/RunningKeyring.h"
 #include "Tests/Support/PrintCapture.h"
 #include "Tests/Support/WaitUntil.h"
 
@@ -28,15 +30,34 @@ constexpr const char* TOKEN = "secret-token";
 /// As a profile: a reply that never stops.
 constexpr const char* ENDLESS = "endless";
 
+/// For tests in which the keyring does not answer anyway.
+class ShortAnswerTime {
+public:
+    ShortAnswerTime() { Keyring::answerTime = std::chrono::milliseconds(200); }
+    ~ShortAnswerTime() { Keyring::answerTime = usual; }
+
+private:
+    const std::chrono::milliseconds usual = Keyring::answerTime;
+};
+
+enum class Manner { Healthy, Silent, Trickling };
+
 /// A service whose replies the test chooses, between requests.
 class SignInTest : public LauncherTest {
 protected:
     SignInTest() {
-        server.set_pre_routing_handler([this](const httplib::Request& request, auto&) {
+        server.set_pre_routing_handler([this](const httplib::Request& request, httplib::Response& reply) {
             sawToken =
                 sawToken || request.target.find(TOKEN) != std::string::npos || request.has_header("Authorization");
-            stalled.wait(true);
-            return httplib::Server::HandlerResponse::Unhandled;
+            if (manner == Manner::Healthy || request.target.find(slowRequest) == std::string::npos)
+                return httplib::Server::HandlerResponse::Unhandled;
+            ++slowRequests;
+            if (manner == Manner::Silent) KeepWaiting([] { return true; });
+            reply.set_chunked_content_provider("text/plain", [this](size_t, httplib::DataSink& sink) {
+                KeepWaiting([&] { return sink.write("    ", 4); });
+                return false;
+            });
+            return httplib::Server::HandlerResponse::Handled;
         });
         server.Get("/appdata/brelkengine/appinfo.json", [this](auto&, auto& reply) { reply.body = appInfo; });
         server.Post("/community/oauth/token/", [](const httplib::Request& request, auto& reply) {
@@ -61,7 +82,17 @@ protected:
         thread = std::jthread([this] { server.listen_after_bind(); });
         EXPECT_TRUE(WaitUntil([&] { return server.is_running(); }));
     }
-    ~SignInTest() override { server.stop(); }
+    ~SignInTest() override {
+        manner = Manner::Healthy;
+        server.stop();
+    }
+
+    /// Until the test has seen enough, unless it is itself waiting for the end of the reply.
+    void KeepWaiting(const std::function<bool()>& goOn) {
+        const Manner current = manner;
+        const bool enough = WaitUntil([&] { return manner != current || !goOn(); });
+        if (!enough) wasWaitedFor = true;
+    }
 
     static bool ShowsPages() { return !ContentPanel->GetHidden() && LoginPage->formPanel->GetHidden(); }
     static bool ShowsForm() { return ContentPanel->GetHidden() && !LoginPage->formPanel->GetHidden(); }
@@ -76,24 +107,30 @@ protected:
     std::string appInfo;
     std::string profile = R"({"id": 12, "name": " Zoë ", "primaryGroup": {"id": 23.9}})";
     int profileStatus = 200;
-    std::atomic<bool> stalled = false, sawToken = false;
+    std::atomic<Manner> manner = Manner::Healthy;
+    std::string slowRequest = "/"; ///< What the address of a request holds that is not answered in a healthy manner.
+    std::atomic<int> slowRequests = 0;
+    std::atomic<bool> wasWaitedFor = false, sawToken = false;
     httplib::Server server;
     std::jthread thread;
 };
 
-TEST_F(SignInTest, NeitherOpeningNorClosingWaitsForAStalledService) {
+TEST_F(SignInTest, TheWindowNeverWaitsForASlowService) {
     Start(address);
     SignIn("Zoë", PASSWORD);
     Quit();
-    stalled = true;
-    const uint32_t start = Millisecs();
-    Start(address);
-    ASSERT_TRUE(LoginPage->IsSigningIn());
-    Quit();
-    EXPECT_LT(Millisecs() - start, 30000u); // of the minute after which a request gives up by itself
-
-    stalled = false;
-    stalled.notify_all();
+    for (const Manner slow : {Manner::Silent, Manner::Trickling}) {
+        for (const char* request : {"/", "getversions"}) {
+            SCOPED_TRACE(request);
+            manner = slow, slowRequest = request, slowRequests = 0;
+            Start(address);
+            EXPECT_FALSE(MainWindow->GetHidden());
+            EXPECT_TRUE(RunUntil([&] { return slowRequests > 0 && (slowRequest == "/" || ShowsPages()); }));
+            Quit();
+            ASSERT_FALSE(wasWaitedFor);
+            manner = Manner::Healthy;
+        }
+    }
     Start(address);
     EXPECT_TRUE(RunUntil(ShowsPages));
 }
@@ -156,12 +193,46 @@ TEST_F(SignInTest, AKeyringThatIsAwayOrFrozenKeepsItsToken) {
     ASSERT_EQ(bind(frozen.Get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
     ASSERT_EQ(listen(frozen.Get(), SOMAXCONN), 0);
     setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + dataFolder / "bus").c_str(), true);
+    const ShortAnswerTime impatient;
     Start(address);
     EXPECT_TRUE(LoginPage->IsSigningIn());
     EXPECT_TRUE(RunUntil(ShowsForm));
     Quit();
     unsetenv("DBUS_SESSION_BUS_ADDRESS");
     EXPECT_EQ(Json::parse(ReadBytes(file)), record);
+}
+
+TEST_F(SignInTest, TheKeyringKeepsTheTokenUntilSignOut) {
+    RunningKeyring keyring;
+    const String record = dataFolder / "Brelk Engine/userdata.json";
+    Start(address);
+    SignIn("Zoë", PASSWORD);
+    ASSERT_TRUE(RunUntil(IsTokenInKeyring));
+    Restart();
+    EXPECT_TRUE(ShowsPages());
+    EXPECT_THAT(ReadBytes(record), testing::Not(testing::HasSubstr(TOKEN)));
+
+    const auto expectForm = [&] {
+        const ShortAnswerTime impatient;
+        Restart();
+        EXPECT_TRUE(ShowsForm());
+        EXPECT_THAT(TakeMessages(), ElementsAre("The keyring does not give the saved sign-in."));
+    };
+    keyring.Freeze();
+    expectForm();
+    keyring.Thaw();
+    Restart();
+    EXPECT_TRUE(ShowsPages());
+
+    keyring.Stop();
+    expectForm();
+    keyring.Restart();
+    Restart();
+    EXPECT_TRUE(ShowsPages());
+
+    SignOut();
+    Quit();
+    EXPECT_FALSE(Keyring::Find(record));
 }
 
 TEST_F(SignInTest, ANameOfMillionsOfCharactersIsCut) {
@@ -261,6 +332,17 @@ TEST_F(SignInTest, EachFailureGivesItsMessageAndReturnsToTheForm) {
     thread.join();
     SignIn("Zoë", PASSWORD);
     expectFailure("Authentication failed.");
+}
+
+TEST_F(SignInTest, ChannelsNeedANameAndHaveALimit) {
+    Json results = {nullptr, {{"time", 1}}, {{"name", ""}}, {{"name", "Beta"}, {"time", 1e300}}};
+    for (int number = 0; number < 5000; ++number) results.push_back({{"name", std::to_string(number)}});
+    server.Get("/appdata/brelkengine/", [&](auto&, auto& reply) { reply.body = Json{{"results", results}}.dump(); });
+    InitWebClient({address, ""});
+    const auto channels = GetChannels(TOKEN);
+    ASSERT_TRUE(channels);
+    EXPECT_EQ(channels->size(), 1000u);
+    EXPECT_EQ(channels->front().name, "Beta");
 }
 
 TEST(WebClient, OnlyThisMachineIsLoopback) {

@@ -14,7 +14,8 @@ namespace {
 namespace fs = std::filesystem;
 using Platform::ChildProcess;
 
-constexpr const char* TITLE = "[v2] game";
+/// A project's name, and that of its folder, in which CMake can build.
+constexpr const char *TITLE = "R&D [v2] #1", *FOLDER = "R&D [v2] _1";
 
 // The middle of the launcher's controls, in its window.
 constexpr iVec2 LOGIN_BUTTON(150, 316), PROJECTS_ENTRY(150, 118), UPDATES_ENTRY(150, 154), INSTALL_BUTTON(599, 216),
@@ -114,7 +115,7 @@ TEST(NewGame, ComesFromTheLauncherAndShowsATexturedModelWithAScript) {
     ASSERT_TRUE(ActiveWindowIs("Brelk Engine"));
     const String editor = "/proc/" + Xdotool("getactivewindow getwindowpid").Trim();
     EXPECT_EQ(fs::read_symlink((editor + "/exe").c_str()), ClientFile("Program/Editor").c_str());
-    const String project = GetPath(PATH_DOCUMENTS) + "/Brelk Engine/Projects/" + TITLE;
+    const String project = GetPath(PATH_DOCUMENTS) + "/Brelk Engine/Projects/" + FOLDER;
     EXPECT_THAT(ReadBytes(editor + "/cmdline"), testing::HasSubstr(project));
     ASSERT_NO_FATAL_FAILURE(CloseActive());
     ASSERT_TRUE(ActiveWindowIs("Brelk Engine Client"));

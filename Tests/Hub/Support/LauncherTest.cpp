@@ -33,7 +33,7 @@ LauncherTest::~LauncherTest() {
 }
 
 void LauncherTest::Start(const String& serviceAddress) {
-    InitWebClient({serviceAddress, LoadWebService().clientId});
+    InitWebClient({serviceAddress, LoadWebService().clientId, ONE_HOUR});
     LoadClientSettings();
     LoadUserData();
     ASSERT_TRUE(OpenLauncher(GetDisplays().front()));

@@ -11,6 +11,9 @@ namespace BrelkEngine::Testing {
 /// In milliseconds. As a double click's time it leaves no doubt that two presses are one.
 inline constexpr uint32_t ONE_MINUTE = 60000;
 
+/// In seconds. So long a query may take, which leaves no doubt about whether something waits for it.
+inline constexpr int ONE_HOUR = 3600;
+
 /// The whole launcher on a FakeDesktop, with an empty install folder as its current folder and fresh settings.
 /// Input goes to its window. Message boxes are recorded, and dialogs answered from the fields below.
 class LauncherTest : public WidgetTest, private Desktop::SystemDialogs {

@@ -41,7 +41,7 @@ private:
 
     /// Four boxes side by side, so that one test serves them all. The last of a level may lack some.
     struct Quad {
-        std::array<__m128, 3> low, high; ///< By axis.
+        __m128 low[3], high[3]; ///< By axis.
     };
 
     void Sort();
