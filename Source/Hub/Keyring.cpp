@@ -62,8 +62,11 @@ bool IsAnswering() {
     if (!HasSessionBus()) return false;
     secret_service_disconnect(); // or an answer of long ago would count
     SecretService* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, Patience(answerTime), nullptr);
-    if (service) g_object_unref(service);
-    return service != nullptr;
+    if (!service) return false;
+    // GLib would end the program along with the bus, even in the midst of an installation.
+    g_dbus_connection_set_exit_on_close(g_dbus_proxy_get_connection(G_DBUS_PROXY(service)), false);
+    g_object_unref(service);
+    return true;
 }
 
 } // namespace

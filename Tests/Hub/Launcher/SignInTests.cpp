@@ -203,7 +203,7 @@ TEST_F(SignInTest, AKeyringThatIsAwayOrFrozenKeepsItsToken) {
 }
 
 TEST_F(SignInTest, TheKeyringKeepsTheTokenUntilSignOut) {
-    RunningKeyring keyring;
+    auto keyring = std::make_unique<RunningKeyring>();
     const String record = dataFolder / "Brelk Engine/userdata.json";
     Start(address);
     SignIn("Zoë", PASSWORD);
@@ -218,21 +218,25 @@ TEST_F(SignInTest, TheKeyringKeepsTheTokenUntilSignOut) {
         EXPECT_TRUE(ShowsForm());
         EXPECT_THAT(TakeMessages(), ElementsAre("The keyring does not give the saved sign-in."));
     };
-    keyring.Freeze();
+    keyring->Freeze();
     expectForm();
-    keyring.Thaw();
+    keyring->Thaw();
     Restart();
     EXPECT_TRUE(ShowsPages());
 
-    keyring.Stop();
+    keyring->Stop();
     expectForm();
-    keyring.Restart();
+    keyring->Restart();
     Restart();
     EXPECT_TRUE(ShowsPages());
 
     SignOut();
     Quit();
     EXPECT_FALSE(Keyring::Find(record));
+
+    keyring.reset(); // with the session's bus, whose end is not the launcher's
+    Start(address);
+    EXPECT_TRUE(RunUntil(ShowsForm));
 }
 
 TEST_F(SignInTest, ANameOfMillionsOfCharactersIsCut) {
