@@ -17,6 +17,7 @@
 #include "Editor/Thumbnails/ThumbnailManager.h"
 #include "Editor/Windows/Console.h"
 #include "Editor/Windows/OptionsWindow.h"
+#include "Editor/Windows/Placement.h"
 #include "Editor/Windows/SplashScreen.h"
 #include "Editor/Windows/Statusbar.h"
 
@@ -32,10 +33,10 @@ constexpr std::pair<const char*, const char*> PANEL_COMMANDS[] = {
     {"statusbar", "Status Bar"}, {"objectbar", "Object Bar"},
 };
 
-/// A new colour scheme passes by widgets with colours of their own, so this has them follow it.
+/// Hears of a new colour scheme.
 class MainPanel : public Panel {
 protected:
-    void ColorKids() override { program->ApplyColors(); }
+    void ColorKids() override { program->ShareColorScheme(); }
 };
 
 Json LoadConfiguration() {
@@ -108,7 +109,6 @@ bool Program::CreateMainWindow() {
     }
     while (PeekEvent()) WaitEvent();
 
-    window->SetMinSize(minWindowSize.x, minWindowSize.y);
     window->SetDarkTitleBar(true);
     ui = CreateInterface(window);
     menu = LoadMenu(AppDir() + MENU_FILE, ui->GetRoot());
@@ -120,6 +120,7 @@ bool Program::CreateMainWindow() {
 }
 
 void Program::CreatePanels() {
+    menu->AdaptColors(ClearBackground);
     const auto& root = ui->GetRoot();
     const int top = menu->GetSize().y, bottom = root->GetSize().y - statusbarHeight;
     mainPanel = CreateWidget<MainPanel>("", MAIN_PANEL_MARGIN, top, root->GetSize().x - 2 * MAIN_PANEL_MARGIN,
@@ -146,16 +147,15 @@ void Program::CreatePanels() {
     status->SetShape(at, statusbar->panel->ClientSize() - at);
     status->SetLayout(1, 1, 1, 1);
     UpdateStatus();
-    ApplyColors();
 }
 
 void Program::ApplyDisplayScale() {
-    const float scale = display->GetScale();
-    if (scale == 1) return;
-    const iVec2 size(int(defaultWindowSize.x * scale), int(defaultWindowSize.y * scale));
+    ui->SetScale(display->GetScale());
+    const iVec2 smallest = FitToDisplay(*window, minWindowSize);
+    window->SetMinSize(smallest.x, smallest.y);
     const bool centered = window->GetStyle() & WINDOW_CENTER;
-    ui->SetScale(scale);
-    window->SetShape(centered ? display->GetPosition() + (display->GetSize() - size) / 2 : window->GetPosition(), size);
+    PlaceWindow(*window, FitToDisplay(*window, defaultWindowSize),
+                centered ? std::nullopt : std::optional(window->GetPosition()));
     assetbrowser->ResetPaneSizes();
 }
 

@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Event.h"
 #include "Classes/Core/Json.h"
+#include "Classes/GUI/ColorScheme.h"
 #include "Classes/Math/Vector.h"
 #include "Editor/EditorEvents.h"
 
@@ -137,8 +138,8 @@ public:
     void SetToolbarHidden(bool hide);
     void SetObjectBarHidden(bool hide);
 
-    /// Gives the main window's widgets with colours of their own those that suit its present colour scheme.
-    void ApplyColors();
+    /// Gives the other windows the colour scheme of the main one.
+    void ShareColorScheme();
 
     /// Ticks or unticks the main menu's entry of that text, if there is one.
     void SetMenuChecked(const WString& text, bool checked);
@@ -275,11 +276,12 @@ WString GetSettingsFolder();
 /// Replaces $DOCUMENTS, $DESKTOP, $APP_DATA, $APP_DIR, $CURRENT_DIR, $APP_TITLE and $PROJECT_DIR, in this order.
 WString ExpandPathVariables(const WString& path);
 
-/// Gives a widget, and what is in it, the colours of its interface's scheme in place of its own.
-void FollowColorScheme(Widget& widget);
-
-/// The same, with text between the colours of text and background.
+/// Gives text a colour between those of text and background: to one widget's scheme, or to a widget and what is in it.
+void MuteText(ColorScheme& colors);
 void MuteText(Widget& widget);
+
+/// An interface with the colour scheme of the window that this one belongs to.
+std::shared_ptr<Interface> CreateMatchingInterface(const std::shared_ptr<Window>& window);
 
 /// How the recent-entries menus show the path at `index` of their list.
 WString RecentEntryText(size_t index, const WString& path);

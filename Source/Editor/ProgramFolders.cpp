@@ -24,7 +24,11 @@ void DropThumbnails(ThumbnailManager& thumbnails) {
 } // namespace
 
 WString RecentEntryText(size_t index, const WString& path) {
-    return WString(index + 1) + " " + path;
+    // The last folders tell long paths apart, and a menu may not be wider than the screen.
+    constexpr int LONGEST = 80;
+    int start = 0;
+    while (path.GetSize() - start > LONGEST && path.Find("/", start + 1) > 0) start = path.Find("/", start + 1);
+    return WString(index + 1) + (start > 0 ? " ..." : " ") + path.Mid(start);
 }
 
 bool Program::OpenFolder(const WString& folder) {

@@ -12,6 +12,7 @@
 #include "Editor/Panels/Toolbar.h"
 #include "Editor/Panels/ViewPanel.h"
 #include "Editor/Windows/Console.h"
+#include "Editor/Windows/Placement.h"
 #include "Editor/Windows/Statusbar.h"
 
 namespace BrelkEngine::Editor {
@@ -65,25 +66,25 @@ void SpanVertically(Widget& widget, int top, int bottom) {
 
 } // namespace
 
-void FollowColorScheme(Widget& widget) {
-    widget.RestoreColors();
-    widget.ResetColor();
+void MuteText(ColorScheme& colors) {
+    constexpr float BACKGROUND_SHARE = 0.3125f;
+    colors[COLOR_FOREGROUND] = Mix(colors[COLOR_FOREGROUND], colors[COLOR_BACKGROUND], BACKGROUND_SHARE);
 }
 
 void MuteText(Widget& widget) {
-    constexpr float BACKGROUND_SHARE = 0.3125f;
-    FollowColorScheme(widget);
-    const ColorScheme& scheme = widget.GetInterface()->GetColorScheme();
-    widget.SetColor(Mix(scheme[COLOR_FOREGROUND], scheme[COLOR_BACKGROUND], BACKGROUND_SHARE), COLOR_FOREGROUND);
+    widget.AdaptColors([](ColorScheme& colors) { MuteText(colors); });
+    for (const auto& kid : widget.GetKids()) MuteText(*kid);
 }
 
-void Program::ApplyColors() {
-    if (!statusbar) return; // the last to be made
-    FollowColorScheme(*menu);
-    menu->SetColor(0, 0, 0, 0);
-    assetbrowser->ApplyColors();
-    console->ApplyColors();
-    statusbar->ApplyColors();
+std::shared_ptr<Interface> CreateMatchingInterface(const std::shared_ptr<Window>& window) {
+    const auto ui = CreateInterface(window);
+    for (const auto& model : window->GetParent()->GetInterfaces()) ui->SetColorScheme(model->GetColorScheme());
+    return ui;
+}
+
+void Program::ShareColorScheme() {
+    for (const auto& kid : window->GetKids())
+        for (const auto& kidInterface : kid->GetInterfaces()) kidInterface->SetColorScheme(ui->GetColorScheme());
 }
 
 void Program::SetMenuChecked(const WString& text, bool checked) {
@@ -166,9 +167,8 @@ void Program::SetStatusbarHidden(bool hide) {
 void Program::ResetLayout() {
     const HeldRedraw held(*ui);
     const float scale = ui->GetScale();
-    const iVec2 size(int(defaultWindowSize.x * scale), int(defaultWindowSize.y * scale));
     if (window->Maximized()) window->Restore();
-    window->SetShape(display->GetPosition() + (display->GetSize() - size) / 2, size);
+    PlaceWindow(*window, FitToDisplay(*window, defaultWindowSize));
 
     SetSidePanelHidden(false);
     SetConsoleHidden(false);

@@ -1,11 +1,11 @@
 #include "Hub/Keyring.h"
 
+#include "Platform/Desktop/SessionBus.h"
+
 #include <atomic>
-#include <filesystem>
 #include <libsecret/secret.h>
 #include <memory>
 #include <mutex>
-#include <thread>
 
 namespace BrelkEngine::Hub::Keyring {
 
@@ -22,24 +22,9 @@ std::atomic<int> hushCount;
 /// Calls take turns, so that a removal never takes a secret that was stored after it.
 std::mutex turn;
 
-/// Breaks off the calls that it is given to, once they take too long.
-class Patience {
-public:
-    explicit Patience(std::chrono::milliseconds limit)
-        : cancellable(g_cancellable_new(), g_object_unref),
-          watch(
-              [cancellable = cancellable.get(), end = std::chrono::steady_clock::now() + limit](std::stop_token done) {
-                  constexpr auto INTERVAL = 20ms;
-                  while (!done.stop_requested() && hushCount == 0 && std::chrono::steady_clock::now() < end)
-                      std::this_thread::sleep_for(INTERVAL);
-                  if (!done.stop_requested()) g_cancellable_cancel(cancellable);
-              }) {}
-
-    operator GCancellable*() const { return cancellable.get(); }
-
-private:
-    std::unique_ptr<GCancellable, decltype(&g_object_unref)> cancellable;
-    std::jthread watch;
+/// Also ends with the first Hush.
+struct Patience : Desktop::Patience {
+    explicit Patience(std::chrono::milliseconds limit) : Desktop::Patience(limit, [] { return hushCount > 0; }) {}
 };
 
 const SecretSchema* Schema() {
@@ -50,23 +35,16 @@ const SecretSchema* Schema() {
     return schema.get();
 }
 
-/// Without this test, a session that has no bus would get one started for it.
-bool HasSessionBus() {
-    std::error_code ignored;
-    return g_getenv("DBUS_SESSION_BUS_ADDRESS") ||
-           std::filesystem::is_socket(std::filesystem::path(g_get_user_runtime_dir()) / "bus", ignored);
-}
-
 /// A frozen keyring would use up the patience that is meant for the user.
 bool IsAnswering() {
-    if (!HasSessionBus()) return false;
+    const Patience patience(answerTime);
+    const auto bus = Desktop::ConnectToSessionBus(patience);
+    if (!bus) return false;
+
     secret_service_disconnect(); // or an answer of long ago would count
-    SecretService* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, Patience(answerTime), nullptr);
-    if (!service) return false;
-    // GLib would end the program along with the bus, even in the midst of an installation.
-    g_dbus_connection_set_exit_on_close(g_dbus_proxy_get_connection(G_DBUS_PROXY(service)), false);
-    g_object_unref(service);
-    return true;
+    SecretService* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, patience, nullptr);
+    if (service) g_object_unref(service);
+    return service != nullptr;
 }
 
 } // namespace

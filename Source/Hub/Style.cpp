@@ -1,9 +1,11 @@
 #include "Hub/Style.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Core/Time.h"
 #include "Classes/Files/Path.h"
 #include "Classes/GUI/Shell.h"
 #include "Classes/Images/Icon.h"
+#include "Platform/Desktop/WindowSystem.h"
 
 namespace BrelkEngine::Hub {
 
@@ -51,6 +53,16 @@ void SetButtonEnabled(Widget& button, bool enabled) {
 
 void ShowError(const WString& text) {
     Notify(text, "Error", true);
+}
+
+void OpenWebPage(const WString& url) {
+    static WString lastUrl;
+    static uint32_t lastTime = 0;
+    const uint32_t now = Millisecs();
+    const bool again = url == lastUrl && now - lastTime <= Desktop::GetWindowSystem()->GetDoubleClickTime();
+    lastUrl = url;
+    lastTime = now;
+    if (!again) OpenDocument(url);
 }
 
 void OpenInApplication(const WString& path) {

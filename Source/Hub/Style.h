@@ -36,6 +36,9 @@ void SetButtonEnabled(Widget& button, bool enabled);
 /// The critical message box titled "Error".
 void ShowError(const WString& text);
 
+/// Shows a page in the browser, and no second time for the second half of a double click.
+void OpenWebPage(const WString& url);
+
 /// Hands a file to its application, or shows that there is none. Never runs it.
 void OpenInApplication(const WString& path);
 

@@ -30,6 +30,14 @@ const struct {
 
 } // namespace
 
+void ClearBackground(ColorScheme& colors) {
+    colors[COLOR_BACKGROUND] = Vec4(0);
+}
+
+void SinkBackground(ColorScheme& colors) {
+    colors[COLOR_BACKGROUND] = colors[COLOR_SUNKEN];
+}
+
 const ColorScheme& DefaultColorScheme() {
     static const ColorScheme scheme = [] {
         ColorScheme colors;

@@ -3,6 +3,7 @@
 #include "Classes/Math/Vector.h"
 
 #include <array>
+#include <functional>
 
 namespace BrelkEngine {
 
@@ -27,6 +28,15 @@ enum ColorRole {
 
 /// Red, green, blue and alpha from 0 to 1, indexed by ColorRole.
 using ColorScheme = std::array<Vec4, COLOR_ROLE_COUNT>;
+
+/// Changes the colours of a scheme for one widget.
+using ColorAdapter = std::function<void(ColorScheme&)>;
+
+/// For Widget::AdaptColors: lets the parent show through.
+void ClearBackground(ColorScheme& colors);
+
+/// The same, for a panel as deep as a text field.
+void SinkBackground(ColorScheme& colors);
 
 /// The dark scheme that every interface starts with.
 const ColorScheme& DefaultColorScheme();

@@ -70,6 +70,7 @@ void Widget::SetParent(std::shared_ptr<Widget> newParent) {
     if (newParent == oldParent || Contains(newParent)) return;
 
     const auto self = Self<Widget>();
+    if (!newParent || newParent->GetInterface() != GetInterface()) ReleaseFocus();
     Invalidate();
     BeginUpdate();
     if (oldParent) std::erase(oldParent->ownKids, self);
@@ -86,6 +87,7 @@ void Widget::SetParent(std::shared_ptr<Widget> newParent, int index) {
     if (Contains(newParent)) return;
 
     const auto self = Self<Widget>();
+    if (newParent->GetInterface() != GetInterface()) ReleaseFocus();
     const auto oldParent = GetParent();
     if (oldParent) {
         auto& siblings = oldParent->ownKids;
@@ -142,17 +144,23 @@ std::shared_ptr<Widget> Widget::GetWidgetAtPoint(int x, int y) {
     return Self<Widget>();
 }
 
+/// A field reports what was being typed when it loses the focus.
+void Widget::ReleaseFocus() {
+    const auto ui = GetInterface();
+    const auto focus = ui ? ui->GetFocus() : nullptr;
+    if (!Contains(focus)) return;
+    focus->ClosePopup();
+    ui->SetFocus(nullptr);
+}
+
 void Widget::Hide() {
     if (hidden) return;
     const auto self = Self<Widget>();
     const auto ui = GetInterface();
     const iVec2 pointer = ui ? ui->mousePosition : iVec2();
     if (ui) {
-        if (const auto focus = ui->GetFocus(); Contains(focus)) {
-            focus->ClosePopup();
-            ui->SetFocus(nullptr); // so that a field reports what was being typed
-            if (hidden) return;
-        }
+        ReleaseFocus();
+        if (hidden) return;
         const auto pointed = GetWidgetAtPoint(pointer.x, pointer.y);
         (pointed ? pointed : self)->MouseLeave(INT_MAX, INT_MAX);
     }

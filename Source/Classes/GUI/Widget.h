@@ -240,6 +240,9 @@ public:
     /// Gives up the widget's own colours.
     void RestoreColors();
 
+    /// Has the widget show each scheme, from now on, as `adapter` leaves it. Its kids still follow the scheme itself.
+    void AdaptColors(ColorAdapter adapter);
+
     /// Shows an icon at `scale` times the interface's scale, in place of the pixmap. Icons are tinted with the colour
     /// of text, so white ones suit every scheme.
     virtual void SetIcon(std::shared_ptr<Icon> value, PixmapAlignment placement = PIXMAP_CENTER, float scale = 1);
@@ -435,6 +438,7 @@ private:
     };
 
     void Attach(const WString& newText, int x, int y, int width, int height, int newStyle);
+    void ReleaseFocus();
     void AdoptInterface(const std::shared_ptr<Interface>& owner);
     std::shared_ptr<Widget> GetSibling(int step) const;
     iVec2 ContainerSize() const;
@@ -443,6 +447,7 @@ private:
     void Invalidate();
     void RequestPaint(int x, int y, int width, int height);
     void AdvanceFade(int role);
+    void TakeSchemeColors();
     void ApplyFilter();
     bool PassesFilter(const WidgetItem& item) const;
     WidgetItem& ItemAt(int index);
@@ -454,6 +459,7 @@ private:
     Edges layout{1, 0, 1, 0}, edgeDistance;
     iVec4 clipRegion;
     bool interactive = true, draggable = true, customColors = false, shapeForced = false;
+    ColorAdapter colorAdapter;
     std::map<int, Fade> fades;
     std::shared_ptr<Texture> texture;
     std::unique_ptr<WidgetSprites> sprites;

@@ -125,8 +125,8 @@ void Widget::ResetColor(int role) {
     if (role != COLOR_ALL) CheckIndex(role, COLOR_ROLE_COUNT);
     const auto ui = GetInterface();
     if (customColors || !ui) return;
-    if (role == COLOR_ALL)
-        colors = ui->GetColorScheme();
+    if (role == COLOR_ALL || colorAdapter)
+        TakeSchemeColors();
     else
         colors[role] = ui->GetColorScheme()[role];
     QueueSpriteUpdate(false);
@@ -134,11 +134,23 @@ void Widget::ResetColor(int role) {
     ColorKids();
 }
 
+void Widget::TakeSchemeColors() {
+    const auto ui = GetInterface();
+    if (!ui) return;
+    colors = ui->GetColorScheme();
+    if (colorAdapter) colorAdapter(colors);
+}
+
 void Widget::RestoreColors() {
     customColors = false;
     fades.clear();
-    if (const auto ui = GetInterface()) colors = ui->GetColorScheme();
+    TakeSchemeColors();
     Redraw();
+}
+
+void Widget::AdaptColors(ColorAdapter adapter) {
+    colorAdapter = std::move(adapter);
+    RestoreColors();
 }
 
 void Widget::SetIcon(std::shared_ptr<Icon> newIcon, PixmapAlignment placement, float scale) {

@@ -223,6 +223,8 @@ void Window::Show() {
 }
 
 void Window::Hide() {
+    // The desktop tells of the lost focus only later, when the program may have ended.
+    for (const auto& ui : std::vector(interfaces)) ui->SetFocus(nullptr);
     hidden = true;
     native->SetVisible(false);
     ResetKeys();

@@ -12,6 +12,7 @@
 #include "Classes/GUI/Window.h"
 #include "Editor/MenuFile.h"
 #include "Editor/Program.h"
+#include "Editor/Windows/Placement.h"
 #include "Editor/Windows/Statusbar.h"
 
 namespace BrelkEngine::Editor {
@@ -35,17 +36,13 @@ auto Fill(Create create, const std::shared_ptr<Widget>& parent, int top = 0, int
     return widget;
 }
 
-iVec2 Times(const iVec2& extent, float scale) {
-    return iVec2(int(float(extent.x) * scale), int(float(extent.y) * scale));
-}
-
 } // namespace
 
 bool ModelEditor::BuildWindow(const std::shared_ptr<Window>& parent) {
     window = CreateWindow("Asset Editor", 0, 0, WINDOW_SIZE.x, WINDOW_SIZE.y, parent,
                           WINDOW_TITLEBAR | WINDOW_RESIZABLE | WINDOW_HIDDEN | WINDOW_CENTER);
     window->SetDarkTitleBar(true);
-    const auto ui = CreateInterface(window);
+    const auto ui = CreateMatchingInterface(window);
     const auto root = ui->GetRoot();
     root->SetLayout(1, 1, 1, 1);
 
@@ -57,8 +54,9 @@ bool ModelEditor::BuildWindow(const std::shared_ptr<Window>& parent) {
     ListenToWidgets();
 
     const float scale = parent->GetDisplay()->GetScale();
-    if (scale != 1) ui->SetScale(scale);
-    window->SetMinSize(Times(MIN_WINDOW_SIZE, scale).x, Times(MIN_WINDOW_SIZE, scale).y);
+    ui->SetScale(scale);
+    const iVec2 smallest = FitToDisplay(*window, MIN_WINDOW_SIZE);
+    window->SetMinSize(smallest.x, smallest.y);
     CenterWindow();
 
     // In pixels after scaling.
@@ -89,11 +87,14 @@ void ModelEditor::BuildPanes(const std::shared_ptr<Widget>& root) {
     Statusbar().Initialize(0, bottom, area.x, Program::statusbarHeight, root);
 
     viewportPanel = Fill(CreatePanel, mainSplitter->GetPane(0), 0, PANEL_BORDER);
-    viewportPanel->SetColor(viewportPanel->GetColor(COLOR_SUNKEN));
+    viewportPanel->AdaptColors([this](ColorScheme& colors) {
+        SinkBackground(colors);
+        RequestRender(); // with the same background
+    });
     viewportWindow = CreateWindow("Viewport", 0, 0, viewportPanel->ClientSize().x, viewportPanel->ClientSize().y,
                                   window, WINDOW_CHILD | WINDOW_HIDDEN);
-    textureView = CreatePanel(0, 0, TEXTURE_VIEW_SIZE, TEXTURE_VIEW_SIZE, viewportPanel);
-    textureView->SetColor(viewportPanel->GetColor());
+    textureView = CreatePanel(0, 0, 0, 0, viewportPanel);
+    textureView->AdaptColors(SinkBackground);
     textureView->Hide();
     BuildTabs(mainSplitter->GetPane(1));
 }
@@ -135,9 +136,7 @@ void ModelEditor::ListenToWidgets() {
 }
 
 void ModelEditor::CenterWindow() {
-    const iVec2 extent = Times(WINDOW_SIZE, viewportPanel->GetInterface()->GetScale());
-    const iVec4 area = window->GetDisplay()->GetWorkArea();
-    window->SetShape(iVec2(area.x, area.y) + (iVec2(area.z, area.w) - extent) / 2, extent);
+    PlaceWindow(*window, FitToDisplay(*window, WINDOW_SIZE));
 }
 
 void ModelEditor::UpdateLayout() {
@@ -147,7 +146,9 @@ void ModelEditor::UpdateLayout() {
 }
 
 void ModelEditor::CenterTextureView() {
-    textureView->SetShape((viewportPanel->ClientSize() - textureView->GetSize()) / 2, textureView->GetSize());
+    const iVec2 room = viewportPanel->ClientSize();
+    const iVec2 extent = Min(iVec2(Round(TEXTURE_VIEW_SIZE * textureView->GetInterface()->GetScale())), room);
+    textureView->SetShape((room - extent) / 2, extent);
 }
 
 void ModelEditor::ShowMenu(const std::shared_ptr<Widget>& menu) {

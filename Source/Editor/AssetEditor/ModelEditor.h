@@ -122,6 +122,7 @@ private:
     // ModelEditorEvents.cpp
     bool ProcessAction(const Event& event);
     bool ProcessViewportEvent(const Event& event);
+    void FinishTyping();
     void PickAt(const iVec2& pixel);
     void CollapseModel();
     void ConvertModelTextures(const WString& extension);

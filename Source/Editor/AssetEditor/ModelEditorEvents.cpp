@@ -87,6 +87,11 @@ bool ModelEditor::ProcessViewportEvent(const Event& event) {
     }
 }
 
+/// A field reports what was typed into it when it loses the focus.
+void ModelEditor::FinishTyping() {
+    viewportPanel->Activate();
+}
+
 void ModelEditor::PickAt(const iVec2& pixel) {
     if (!modelInstance || !framebuffer) return;
     const PickInfo hit = camera->Pick(framebuffer, float(pixel.x), float(pixel.y), 0, true);
@@ -98,6 +103,7 @@ void ModelEditor::PickAt(const iVec2& pixel) {
 bool ModelEditor::ProcessAction(const Event& event) {
     const auto widget = Cast<Widget>(event.extra);
     if (event.source == closeButton) {
+        FinishTyping();
         if (!modified && !window->Maximized()) EmitEvent(EVENT_WINDOWCLOSE, window);
     } else if (!widget || !asset) {
         return true;

@@ -180,6 +180,7 @@ bool ModelEditor::YieldsToFile(const std::shared_ptr<Asset>& changed) {
     if (!isDocument && std::ranges::count(statistics.materials, changed) == 0) return true;
     const int64_t time = ExactFileTime(document.path);
     if (isDocument && std::exchange(knownTime, time) == time) return false;
+    FinishTyping();
     if (modified &&
         !Confirm("\"" + StripDir(changed->GetPath()) +
                      "\" was changed by another program. Do you want to load it again and lose your changes?",
@@ -236,9 +237,7 @@ void ModelEditor::RefreshAsset() {
 
 bool ModelEditor::CloseFile() {
     if (window->GetHidden()) return true;
-
-    // A field reports what was typed into it when it loses the focus.
-    viewportPanel->Activate();
+    FinishTyping();
     if (modified) {
         const int answer =
             ConfirmOrCancel("Save changes to \"" + StripDir(document.path) + "\" before closing?", "Close File");

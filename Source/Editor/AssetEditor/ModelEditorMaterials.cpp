@@ -15,6 +15,7 @@
 #include "Editor/Browser/AssetBrowser.h"
 #include "Editor/FileTypes.h"
 #include "Editor/Program.h"
+#include "Editor/Windows/Placement.h"
 
 #include <nlohmann/json.hpp>
 
@@ -166,7 +167,7 @@ void ModelEditor::EditTexture(const std::shared_ptr<Texture>& texture) {
     const auto other = program->assetbrowser->OpenAssetEditor(texture->GetPath(), nullptr);
     if (!other || window->Maximized()) return;
     const int step = Round(CASCADE_STEP * tabber->GetInterface()->GetScale());
-    other->window->SetShape(window->GetPosition() + iVec2(step), other->window->GetSize());
+    PlaceWindow(*other->window, other->window->GetSize(), window->GetPosition() + iVec2(step));
 }
 
 } // namespace BrelkEngine::Editor

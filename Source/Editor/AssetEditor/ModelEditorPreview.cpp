@@ -76,7 +76,6 @@ void ModelEditor::BuildPreview() {
     camera = CreateCamera(previewWorld);
     camera->SetTessellation(TESSELLATION);
     camera->SetRefraction(true);
-    camera->SetClearColor(viewportPanel->GetColor());
 
     outlineCamera = CreateCamera(previewWorld);
     outlineCamera->SetBackfaceCulling(false);
@@ -134,6 +133,7 @@ void ModelEditor::RenderPreview(bool vsync) {
         return previewWorld->Render(nullptr, false);
 
     PlaceCamera();
+    camera->SetClearColor(viewportPanel->GetColor());
     PrepareOutline(extent);
     light->SetRotation(TransformRotation(Quat(LIGHT_ROTATION), camera, nullptr));
     for (const auto& entity : previewWorld->GetEntities()) entity->Sync();

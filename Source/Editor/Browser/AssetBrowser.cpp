@@ -76,16 +76,6 @@ void AssetBrowser::ResetLayout() {
     EmitEvent(EVENT_WIDGETACTION, thumbnailSlider, NATURAL_SIZE_STEP);
 }
 
-void AssetBrowser::ApplyColors() {
-    for (const auto& widget : {std::shared_ptr<Widget>(searchField), std::shared_ptr<Widget>(pinButton)})
-        MuteText(*widget);
-    const auto& content = fileView->GetContent();
-    FollowColorScheme(*content);
-    content->SetColor(treeView->GetColor(COLOR_SUNKEN));
-    for (const Tile& tile : tiles) FollowColorScheme(*tile.panel);
-    ArrangeTiles();
-}
-
 void AssetBrowser::CreateFolderPane() {
     const auto& pane = splitter->GetPane(0);
     const iVec2 area = pane->ClientSize();
@@ -95,9 +85,11 @@ void AssetBrowser::CreateFolderPane() {
     searchField->SetCornerRadius(16);
     searchField->SetIcon(program.GetIcon("icons8-search"), PIXMAP_CENTER, 0.9f);
     searchField->SetFontScale(Program::captionFontScale);
+    MuteText(*searchField);
 
     pinButton = CreateButton("", 0, GAP, ROW_HEIGHT, ROW_HEIGHT, pane);
     pinButton->SetCornerRadius(3);
+    MuteText(*pinButton);
     pinButton->SetIcon(program.GetIcon("icons8-plus-math"), PIXMAP_CENTER, 0.75f);
 
     thumbnailSlider = CreateSlider(area.x - SLIDER_WIDTH, GAP, SLIDER_WIDTH, ROW_HEIGHT, pane);
@@ -116,6 +108,7 @@ void AssetBrowser::CreateFilePane() {
     const auto& pane = splitter->GetPane(1);
     fileView = CreateScrollPanel(0, 0, pane->ClientSize().x, pane->ClientSize().y, pane);
     fileView->SetLayout(1, 1, 1, 1);
+    fileView->GetContent()->AdaptColors(SinkBackground);
 
     const auto createHistoryButton = [&](int x, const char* iconName) {
         const auto button = CreateButton("", x, GAP, HISTORY_BUTTON_SIZE, HISTORY_BUTTON_SIZE, pane);

@@ -49,8 +49,6 @@ public:
     /// Gives the thumbnails their default size too.
     void ResetLayout();
 
-    void ApplyColors();
-
     /// Fills the parent, and gives tiles and thumbnail requests to the files that are in view.
     void UpdateLayout() override;
     bool ProcessEvent(const Event& event) override;

@@ -21,7 +21,6 @@ namespace {
 constexpr int THUMBNAIL_SIZE = 128, TILE_SPACING = 12, LABEL_HEIGHT = 20, TILE_PADDING = 2, SELECTION_MARGIN = 4;
 
 constexpr int REFRESH_MILLISECONDS = 100;
-constexpr Vec4 CLEAR(0, 0, 0, 0);
 
 } // namespace
 
@@ -193,7 +192,7 @@ AssetBrowser::Tile AssetBrowser::CreateTile() {
     Tile tile;
     tile.panel = CreatePanel(0, 0, 0, 0, fileView->GetContent());
     tile.image = CreatePanel(0, 0, 0, 0, tile.panel);
-    tile.image->SetColor(CLEAR);
+    tile.image->AdaptColors(ClearBackground);
     tile.image->SetInteractive(false);
     tile.label = CreateLabel("", 0, 0, 0, 0, tile.panel, LABEL_CENTER | LABEL_MIDDLE | LABEL_ELLIPSIS);
     tile.label->SetInteractive(false);
@@ -212,7 +211,12 @@ void AssetBrowser::ShowItem(int index, const Tile& tile, const Grid& grid) {
     const int pad = Pixels(TILE_PADDING);
     tile.panel->SetAttachedObject(std::make_shared<FilePath>(item.file));
     tile.panel->SetShape(grid.Corner(index) - pad, iVec2(grid.tileSize, grid.tileSize + grid.labelHeight) + 2 * pad);
-    tile.panel->SetColor(selectedFile && *selectedFile == item.file ? fileView->GetColor(COLOR_SELECTION) : CLEAR);
+    const bool selected = selectedFile && *selectedFile == item.file;
+    tile.panel->AdaptColors(
+        [selected](ColorScheme& colors) { colors[COLOR_BACKGROUND] = selected ? colors[COLOR_SELECTION] : Vec4(0); });
+    tile.label->AdaptColors([selected](ColorScheme& colors) {
+        if (selected) colors[COLOR_FOREGROUND] = colors[COLOR_SELECTED_TEXT];
+    });
     tile.image->SetShape(pad, pad, grid.tileSize, grid.tileSize);
     tile.image->SetPixmap(item.pixmap, PIXMAP_CONTAIN, TEXTUREFILTER_NEAREST);
     tile.label->SetShape(pad, pad + grid.tileSize, grid.tileSize, grid.labelHeight);

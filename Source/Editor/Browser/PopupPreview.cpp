@@ -7,7 +7,9 @@
 #include "Classes/GUI/Widgets/Label.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Images/Pixmap.h"
+#include "Editor/Program.h"
 #include "Editor/Thumbnails/ThumbnailManager.h"
+#include "Editor/Windows/Placement.h"
 
 #include <nlohmann/json.hpp>
 
@@ -31,15 +33,17 @@ void MakeHeading(Label& label) {
 bool PopupPreview::Build(std::shared_ptr<Window> parent) {
     window = CreateWindow("", 0, 0, WINDOW_SIZE.x, WINDOW_SIZE.y, std::move(parent), WINDOW_HIDDEN);
     if (!window) return false;
-    ui = CreateInterface(window);
+    ui = CreateMatchingInterface(window);
     const auto& root = ui->GetRoot();
 
     const auto background = CreatePanel(0, 0, root->GetSize().x, root->GetSize().y, root, PANEL_BORDER);
-    background->SetColor(background->GetColor(COLOR_POPUP));
-    background->SetColor(background->GetColor(COLOR_HIGHLIGHT), COLOR_BORDER);
+    background->AdaptColors([](ColorScheme& colors) {
+        colors[COLOR_BACKGROUND] = colors[COLOR_POPUP];
+        colors[COLOR_BORDER] = colors[COLOR_HIGHLIGHT];
+    });
     background->SetLayout(1, 1, 1, 1);
     image = CreatePanel(MARGIN, TITLE_HEIGHT, IMAGE_SIZE, IMAGE_SIZE, background);
-    image->SetColor(0, 0, 0, 0);
+    image->AdaptColors(ClearBackground);
     title =
         CreateLabel("", MARGIN, 0, WINDOW_SIZE.x - 2 * MARGIN, TITLE_HEIGHT, background, LABEL_MIDDLE | LABEL_ELLIPSIS);
     MakeHeading(*title);
@@ -55,10 +59,8 @@ bool PopupPreview::Build(std::shared_ptr<Window> parent) {
     MakeHeading(*header);
     while (lines.size() < INFO_LINES) lines.push_back(addLine(""));
 
-    if (const float scale = window->GetDisplay()->GetScale(); scale != 1) {
-        ui->SetScale(scale);
-        window->SetShape(0, 0, Round(WINDOW_SIZE.x * scale), Round(WINDOW_SIZE.y * scale));
-    }
+    ui->SetScale(window->GetDisplay()->GetScale());
+    PlaceWindow(*window, FitToDisplay(*window, WINDOW_SIZE));
     return true;
 }
 

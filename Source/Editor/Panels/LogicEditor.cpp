@@ -16,7 +16,7 @@ bool LogicEditor::Initialize(const std::shared_ptr<Window>& parentWindow) {
 
     const iVec2 area = root->GetSize();
     panel = CreatePanel(MARGIN, MARGIN, area.x - 2 * MARGIN, area.y - 2 * MARGIN, root, PANEL_BORDER);
-    panel->SetColor(panel->GetColor(COLOR_SUNKEN));
+    panel->AdaptColors(SinkBackground);
     panel->SetLayout(1, 1, 1, 1);
     EndBuild();
     return true;

@@ -6,7 +6,6 @@
 #include "Classes/GUI/Widgets/Label.h"
 #include "Editor/Panels/EditMode.h"
 #include "Editor/Panels/ObjectTemplate.h"
-#include "Editor/Panels/PanelStyle.h"
 #include "Editor/Program.h"
 
 #include <ranges>
@@ -36,7 +35,7 @@ void CreatePickerList(const char* caption, int top, std::initializer_list<const 
 bool ObjectBar::Initialize(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent) {
     panel = CreatePanel(x, y, width, height, parent);
     if (!panel) return false;
-    panel->SetColor(NO_COLOR);
+    panel->AdaptColors(ClearBackground);
     panel->SetLayout(1, 0, 1, 1);
 
     const int modeGroup = AddGroup("Edit Mode");
@@ -67,7 +66,7 @@ std::shared_ptr<Widget> ObjectBar::AddButton(int group, std::shared_ptr<Icon> pi
     auto& buttons = groups.at(group).buttons;
     const auto button = CreateButton("", 0, 0, 0, 0, panel, BUTTON_TOOLBAR);
     button->SetIcon(std::move(picture), PIXMAP_CENTER, BUTTON_ICON_SCALE);
-    button->SetColor(NO_COLOR, COLOR_BORDER);
+    button->AdaptColors([](ColorScheme& colors) { colors[COLOR_BORDER] = Vec4(0); });
     Listen(EVENT_WIDGETACTION, button);
     return buttons.emplace_back(button);
 }

@@ -47,22 +47,23 @@ int RightEdge(const Widget& widget) {
 bool Toolbar::Initialize(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent) {
     panel = CreatePanel(x, y, width, height, parent);
     if (!panel) return false;
-    panel->SetColor(NO_COLOR);
+    panel->AdaptColors(ClearBackground);
     panel->SetLayout(1, 1, 1, 0);
-
-    const int togglesLeft = width - PANEL_TOGGLE_COUNT * STRIP_BUTTON_WIDTH;
-    propertyArea = CreatePanel(0, 0, togglesLeft - GROUP_GAP, height, panel);
-    propertyArea->SetColor(NO_COLOR);
-    propertyArea->SetLayout(1, 1, 1, 1);
 
     fileStrip = CreateStrip(0, {{"", "icons8-new-file"}, {"Open Scene...", "opened-folder"}, {"", "icons8-save"}});
     undoStrip = CreateStrip(RightEdge(*fileStrip) + GROUP_GAP, {{"Undo", "icons8-undo"}, {"Redo", "icons8-redo"}});
+    const int togglesLeft = width - PANEL_TOGGLE_COUNT * STRIP_BUTTON_WIDTH;
     panelsStrip = CreateStrip(togglesLeft, {{"Left Panel", "icons8-show-left-side-panel"},
                                             {"Bottom Panel", "icons8-show-bottom-panel"},
                                             {"Side Panel", "icons8-show-right-side-panel"}});
     panelsStrip->SetLayout(0, 1, 1, 1);
     panelsStrip->SetItemState(TOGGLE_OBJECT_BAR, true);
     panelsStrip->SetItemState(TOGGLE_CONSOLE, true);
+
+    const int propertiesLeft = RightEdge(*undoStrip) + GROUP_GAP;
+    propertyArea = CreatePanel(propertiesLeft, 0, togglesLeft - GROUP_GAP - propertiesLeft, height, panel);
+    propertyArea->AdaptColors(ClearBackground);
+    propertyArea->SetLayout(1, 1, 1, 1);
 
     Listen(EVENT_WIDGETACTION, fileStrip);
     Listen(EVENT_WIDGETACTION, panelsStrip);

@@ -3,7 +3,6 @@
 #include "Classes/Core/Time.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Window.h"
-#include "Editor/Panels/PanelStyle.h"
 #include "Editor/Panels/Viewport.h"
 
 namespace BrelkEngine::Editor {
@@ -41,7 +40,7 @@ bool ViewPanel::Initialize(int x, int y, int width, int height, const std::share
 std::shared_ptr<Panel> ViewPanel::CreateDivider(int pointerShape) {
     const auto divider = CreatePanel(0, 0, 0, 0, Self<Widget>());
     divider->SetCursor(pointerShape);
-    divider->SetColor(NO_COLOR);
+    divider->AdaptColors(ClearBackground);
     for (const int id : {EVENT_MOUSEDOWN, EVENT_MOUSEUP, EVENT_MOUSEMOVE, EVENT_DOUBLECLICK}) Listen(id, divider);
     return divider;
 }
@@ -87,10 +86,11 @@ void ViewPanel::SetActiveIndex(int index) {
 }
 
 void ViewPanel::HighlightActiveView() {
-    const Vec4 highlight = GetInterface()->GetRoot()->GetColor(COLOR_SELECTION);
     for (int i = 0; i < std::ssize(viewports); ++i) {
         const bool lit = layout == Layout::Four && i == activeIndex;
-        viewports[i]->frame->SetColor(lit ? highlight : GetColor(COLOR_BORDER), COLOR_BORDER);
+        viewports[i]->frame->AdaptColors([lit](ColorScheme& colors) {
+            if (lit) colors[COLOR_BORDER] = colors[COLOR_SELECTION];
+        });
     }
 }
 

@@ -12,11 +12,12 @@ std::shared_ptr<Widget> CreateArtwork(const WString& picturePath, const std::sha
     const iVec2 area = parent->GetSize();
     const auto background = CreatePanel(0, 0, area.x, area.y, parent, PANEL_BORDER);
     background->SetLayout(1, 1, 1, 1);
-    background->SetColor(background->GetColor(COLOR_SUNKEN));
+    background->AdaptColors(SinkBackground);
     if (const auto picture = LoadPixmap(picturePath, LOAD_QUIET)) background->SetPixmap(picture, PIXMAP_COVER);
 
     const auto logo = CreatePanel(0, area.y / 2 - LOGO_RISE, area.x / 2, LOGO_HEIGHT, background);
     logo->SetColor(1, 1, 1, 0);
+    logo->SetColor(Vec4(1), COLOR_FOREGROUND);
     if (const auto icon = LoadIcon(AppDir() + "/Icons/BrelkEngine.svg", LOAD_QUIET)) logo->SetIcon(icon);
     return background;
 }

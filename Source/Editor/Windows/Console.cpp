@@ -46,6 +46,16 @@ std::optional<WString> AfterPrefix(const WString& line, const WString& prefix) {
     return line.StartsWith(prefix) ? std::optional(line.Mid(prefix.GetSize())) : std::nullopt;
 }
 
+/// Without a colour for its icon, a button is muted unless its page is shown.
+void ColorPageButton(Widget& button, std::optional<Vec4> ink = std::nullopt) {
+    const bool muted = button.GetState() != STATE_ON;
+    button.AdaptColors([=](ColorScheme& colors) {
+        if (muted) MuteText(colors);
+        if (ink) colors[COLOR_FOREGROUND] = *ink;
+        colors[COLOR_SELECTION] = colors[COLOR_BORDER];
+    });
+}
+
 void AddEntry(Widget& list, const WString& text, const char* iconName) {
     const int index = list.AddItem(text);
     list.SelectItem(index);
@@ -57,12 +67,16 @@ void AddEntry(Widget& list, const WString& text, const char* iconName) {
 bool Console::Initialize(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent) {
     Widget::Initialize("", x, y, width, height, parent, 0);
     const auto self = Self<Widget>();
+    AdaptColors(ClearBackground);
 
     const int pageHeight = size.y - ROW_HEIGHT - GAP;
     log = CreateTextArea(0, 0, size.x, pageHeight, self);
     errorlog = CreateListBox(0, 0, size.x, pageHeight, self);
     warninglog = CreateListBox(0, 0, size.x, pageHeight, self);
-    for (const auto& page : {log, errorlog, warninglog}) page->SetLayout(1, 1, 1, 1);
+    for (const auto& page : {log, errorlog, warninglog}) {
+        page->SetLayout(1, 1, 1, 1);
+        MuteText(*page);
+    }
 
     const int buttonsX = size.x - ROW_HEIGHT - 2 * BUTTON_STEP;
     inputfield =
@@ -87,17 +101,6 @@ std::shared_ptr<Widget> Console::CreatePageButton(int x, const WString& iconName
     button->SetCornerRadius(0);
     Listen(EVENT_WIDGETACTION, button);
     return button;
-}
-
-void Console::ApplyColors() {
-    FollowColorScheme(*this);
-    SetColor(0, 0, 0, 0);
-    for (const auto& page : {log, errorlog, warninglog}) MuteText(*page);
-    for (const auto& button : {logButton, warningsButton, errorsButton}) {
-        button->GetState() == STATE_ON ? FollowColorScheme(*button) : MuteText(*button);
-        button->SetColor(GetColor(COLOR_BORDER), COLOR_SELECTION);
-    }
-    if (unseenWarnings) warningsButton->SetColor(WARNING_COLOR, COLOR_FOREGROUND);
 }
 
 void Console::Show() {
@@ -148,9 +151,10 @@ void Console::ShowPage(const std::shared_ptr<Widget>& chosen) {
          {std::pair(logButton, log), {warningsButton, warninglog}, {errorsButton, errorlog}}) {
         page->SetHidden(button != chosen);
         button->SetState(button == chosen);
+        ColorPageButton(*button);
     }
     if (chosen == warningsButton) unseenWarnings = false;
-    ApplyColors();
+    if (unseenWarnings) ColorPageButton(*warningsButton, WARNING_COLOR);
 }
 
 void Console::AddLine(const WString& line) {
@@ -159,12 +163,12 @@ void Console::AddLine(const WString& line) {
         for (const WString& piece : message->Split("\n")) entry += piece.Trim();
         AddEntry(*errorlog, entry, ERROR_ICON);
         EmitEvent(EVENT_WIDGETACTION, errorsButton);
-        errorsButton->SetColor(ERROR_COLOR, COLOR_FOREGROUND);
+        ColorPageButton(*errorsButton, ERROR_COLOR);
         Show();
         passErrors.push_back(entry);
     } else if (const auto warning = AfterPrefix(line, "Warning: ")) {
         AddEntry(*warninglog, *warning, WARNING_ICON);
-        warningsButton->SetColor(WARNING_COLOR, COLOR_FOREGROUND);
+        ColorPageButton(*warningsButton, WARNING_COLOR);
         unseenWarnings = true;
     }
     log->AddText(logStarted ? "\n" + line : line);

@@ -27,8 +27,6 @@ public:
     /// The main loop calls it whenever it is idle.
     virtual void Update();
 
-    void ApplyColors();
-
     std::shared_ptr<Widget> log, inputfield, errorlog, warninglog;
 
 private:

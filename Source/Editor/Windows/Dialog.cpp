@@ -5,6 +5,8 @@
 #include "Classes/GUI/Widgets/Button.h"
 #include "Classes/GUI/Widgets/Tabber.h"
 #include "Classes/GUI/Window.h"
+#include "Editor/Program.h"
+#include "Editor/Windows/Placement.h"
 
 namespace BrelkEngine::Editor {
 namespace {
@@ -19,18 +21,14 @@ std::shared_ptr<Widget> Dialog::BeginBuild(const WString& title, const iVec2& ex
     window = CreateWindow(title, 0, 0, extent.x, extent.y, parentWindow,
                           WINDOW_TITLEBAR | WINDOW_HIDDEN | WINDOW_CENTER | extraStyle);
     window->SetDarkTitleBar(true);
-    ui = CreateInterface(window);
+    ui = CreateMatchingInterface(window);
     Listen(EVENT_WINDOWCLOSE, window);
     return ui->GetRoot();
 }
 
 void Dialog::EndBuild() {
-    const auto display = window->GetDisplay();
-    const float scale = display->GetScale();
-    if (scale == 1) return;
-    const iVec2 extent(int(window->GetCreationSize().x * scale), int(window->GetCreationSize().y * scale));
-    ui->SetScale(scale);
-    window->SetShape(display->GetPosition() + (display->GetSize() - extent) / 2, extent);
+    ui->SetScale(window->GetDisplay()->GetScale());
+    PlaceWindow(*window, FitToDisplay(*window, window->GetCreationSize()));
 }
 
 std::shared_ptr<Widget> Dialog::CreatePages(std::initializer_list<const char*> names) {

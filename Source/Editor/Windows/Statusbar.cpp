@@ -9,17 +9,13 @@ namespace BrelkEngine::Editor {
 bool Statusbar::Initialize(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent) {
     panel = CreatePanel(x, y, width, height, parent);
     panel->SetLayout(1, 1, 0, 1);
+    panel->AdaptColors(ClearBackground);
 
     const auto label = CreateLabel("", 4, 0, 200, height, panel, LABEL_MIDDLE);
     label->SetFontScale(Program::captionFontScale);
+    MuteText(*label);
     labels.push_back(label);
-    ApplyColors();
     return true;
-}
-
-void Statusbar::ApplyColors() {
-    panel->SetColor(0, 0, 0, 0);
-    for (const auto& label : labels) MuteText(*label);
 }
 
 } // namespace BrelkEngine::Editor

@@ -16,8 +16,6 @@ public:
     /// Builds the strip and its first label.
     bool Initialize(int x, int y, int width, int height, const std::shared_ptr<Widget>& parent);
 
-    void ApplyColors();
-
     std::shared_ptr<Widget> panel;
     std::vector<std::shared_ptr<Widget>> labels;
 };

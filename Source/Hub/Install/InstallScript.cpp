@@ -73,7 +73,8 @@ bool InstallScript::Save(const WString& path, const String& readme, bool pause) 
 }
 
 InstallScript::Outcome InstallScript::Run(const WString& path, const WString& installFolder, String* complaint) {
-    const bool elevate = !FolderIsWritable(installFolder);
+    // A folder that the user has deleted needs no rights to be cleared.
+    const bool elevate = FileType(installFolder, false) != FILE_NONE && !FolderIsWritable(installFolder);
     const auto child = elevate ? Platform::ChildProcess::Start(String(FindExecutable("pkexec")), {SHELL, String(path)})
                                : Platform::ChildProcess::Start(SHELL, {String(path)});
     if (!child) return elevate ? Outcome::NoRights : Outcome::Failed;

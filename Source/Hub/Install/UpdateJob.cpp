@@ -96,6 +96,7 @@ void UpdateJob::StopIfCancelled(std::chrono::milliseconds patience) {
 bool UpdateJob::DownloadUpdate() try {
     if (!IsServiceSecure())
         throw UpdateError{"Programs are only installed from a service that uses HTTPS or runs on this machine."};
+    if (installPath.empty()) throw UpdateError{"The folder to install into is missing. Please start the program anew."};
     if (!CreatePrivateDir(GetUpdateFolder()) || !CreateDir(GetUpdateCacheFolder()))
         throw UpdateError{"Failed create directory \"" + GetUpdateCacheFolder() + "\"."};
 

@@ -1,6 +1,5 @@
 #include "Hub/Pages/LinkPanel.h"
 
-#include "Classes/GUI/Shell.h"
 #include "Classes/GUI/Window.h"
 #include "Hub/Style.h"
 #include "Hub/WebClient.h"
@@ -77,7 +76,7 @@ bool LinkPanel::ProcessEvent(const Event& event) {
     if (event.id == EVENT_MOUSEENTER && ActiveWindow() != rootPanel->GetWindow()) return true;
 
     tile->Highlight(event.id == EVENT_MOUSEENTER, FADE_MILLISECONDS);
-    if (event.id == EVENT_MOUSEDOWN) RunFile(tile->url);
+    if (event.id == EVENT_MOUSEDOWN) OpenWebPage(tile->url);
     return false;
 }
 

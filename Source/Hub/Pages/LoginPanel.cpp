@@ -2,7 +2,6 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Core/Time.h"
-#include "Classes/GUI/Shell.h"
 #include "Classes/GUI/Timer.h"
 #include "Classes/GUI/Widgets/LinkLabel.h"
 #include "Classes/GUI/Window.h"
@@ -190,9 +189,9 @@ bool LoginPanel::ProcessEvent(const Event& event) {
         SetUserDataAside(); // what was typed counts
         StartSignIn();
     } else if (source == lostPasswordLink)
-        RunFile(ServiceUrl("/community/lostpassword/"));
+        OpenWebPage(ServiceUrl("/community/lostpassword/"));
     else if (source == createAccountLink)
-        RunFile(ServiceUrl("/community/register/"));
+        OpenWebPage(ServiceUrl("/community/register/"));
     return false;
 }
 

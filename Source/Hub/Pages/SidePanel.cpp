@@ -1,7 +1,6 @@
 #include "Hub/Pages/SidePanel.h"
 
 #include "Classes/Files/Path.h"
-#include "Classes/GUI/Shell.h"
 #include "Classes/Images/Pixmap.h"
 #include "Hub/Background.h"
 #include "Hub/Client.h"
@@ -143,7 +142,7 @@ void SidePanel::UpdateIndicators() {
 
 bool SidePanel::ProcessEvent(const Event& event) {
     if (event.source == photoPanel) {
-        if (profileUrl.StartsWith("https://") || profileUrl.StartsWith("http://")) RunFile(profileUrl);
+        if (profileUrl.StartsWith("https://") || profileUrl.StartsWith("http://")) OpenWebPage(profileUrl);
         return false;
     }
 

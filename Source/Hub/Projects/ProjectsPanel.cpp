@@ -84,7 +84,8 @@ void ProjectsPanel::BuildUI(int x, int y, int width, int height, const std::shar
     emptyLabel->SetLayout(1, 1, 1, 0);
     Listen(EVENT_WIDGETACTION, scrollSlider);
     Listen(EVENT_MOUSEWHEEL, tileContainer);
-    Listen(EVENT_WINDOWSIZE, MainWindow);
+    for (const int id : {EVENT_WINDOWSIZE, EVENT_MOUSEDOWN, EVENT_DOUBLECLICK, EVENT_TRIPLECLICK})
+        Listen(id, MainWindow);
 
     wizard = std::make_shared<ProjectWizard>([this](const Project& project) {
         AddProject(project);
@@ -223,7 +224,7 @@ void ProjectsPanel::UpdateTileScroll() {
 void ProjectsPanel::HandleTileEvent(const Event& event) {
     for (size_t index = 0; index < projects.size(); ++index) {
         const ProjectRecord& record = projects[index];
-        if (event.source == record.tileButton) return OpenTile(record);
+        if (event.source == record.tileButton) return secondPress ? void() : OpenTile(record);
         if (event.source == record.removeIcon) return RemoveProject(index);
         if (event.source == record.statusIcon) return syncPage->Open(record);
         if (event.source == record.folderIcon) RevealInFolder(record.path);
@@ -231,6 +232,10 @@ void ProjectsPanel::HandleTileEvent(const Event& event) {
 }
 
 bool ProjectsPanel::ProcessEvent(const Event& event) {
+    if (event.source == MainWindow && event.id != EVENT_WINDOWSIZE) {
+        secondPress = event.id != EVENT_MOUSEDOWN;
+        return true;
+    }
     if (event.source == MainWindow || event.source == scrollSlider) {
         UpdateTileScroll();
         return true;

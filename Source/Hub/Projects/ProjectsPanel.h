@@ -54,6 +54,10 @@ private:
 
     std::shared_ptr<Widget> scrollArea, tileContainer, emptyLabel;
 
+    /// The last press was the second half of a double click. It opens no tile: the first half has done so, or has
+    /// closed the page that lay over the tile.
+    bool secondPress = false;
+
     /// Where the picker for importing opens.
     WString defaultProjectsPath;
 };

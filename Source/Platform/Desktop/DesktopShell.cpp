@@ -1,6 +1,7 @@
 #include "Platform/Desktop/DesktopShell.h"
 
 #include "Platform/Desktop/Handle.h"
+#include "Platform/Desktop/SessionBus.h"
 #include "Platform/System/ChildProcess.h"
 
 #include <cstdio>
@@ -11,6 +12,7 @@
 namespace BrelkEngine::Desktop {
 namespace {
 
+constexpr std::chrono::seconds BUS_TIMEOUT(2);
 constexpr int FILE_MANAGER_TIMEOUT_MILLISECONDS = 5000;
 
 using Text = Handle<char, g_free>;
@@ -50,11 +52,15 @@ bool StartProgram(const std::string& path, const std::vector<std::string>& argum
 }
 
 bool OpenWithDefaultApplication(const std::string& location) {
+    // The library tells the session about the launch, and would wait for a frozen bus for ever.
+    const Patience patience(BUS_TIMEOUT);
+    const auto bus = ConnectToSessionBus(patience);
+    if (!bus && g_cancellable_is_cancelled(patience)) return false;
     return g_app_info_launch_default_for_uri(ToUri(location).c_str(), nullptr, nullptr);
 }
 
 bool SelectInFileManager(const std::string& path) {
-    const Handle<GDBusConnection, g_object_unref> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+    const auto bus = ConnectToSessionBus(Patience(BUS_TIMEOUT));
     if (!bus) return false;
     const std::string uri = ToUri(path);
     const char* uris[] = {uri.c_str(), nullptr};

@@ -18,6 +18,9 @@ constexpr size_t MOST_CACHED_WIDTHS = 20000;
 constexpr int LARGEST_SIDE = 32767;
 constexpr int LARGEST_SPARE_AREA = 1 << 25;
 
+/// In bytes. Longer lines are laid out piece by piece, since Pango's measures overflow at some 100,000 characters.
+constexpr size_t LONGEST_PIECE = 4096;
+
 using Surface = Handle<cairo_surface_t, cairo_surface_destroy>;
 
 std::string& SystemFont() {
@@ -49,6 +52,20 @@ void AddRoundedRect(cairo_t* cairo, const Rect& rect, int radius, double inset) 
     cairo_arc(cairo, left + r, bottom - r, r, QUARTER, 2 * QUARTER);
     cairo_arc(cairo, left + r, top + r, r, 2 * QUARTER, 3 * QUARTER);
     cairo_close_path(cairo);
+}
+
+bool IsLongLine(const std::string& text) {
+    return text.size() > LONGEST_PIECE && text.find('\n') == text.npos;
+}
+
+std::vector<std::string> SplitLine(const std::string& text) {
+    std::vector<std::string> pieces;
+    for (size_t start = 0, end; start < text.size(); start = end) {
+        const auto continuesCharacter = [&] { return end < text.size() && (text[end] & 0xC0) == 0x80; };
+        for (end = std::min(start + LONGEST_PIECE, text.size()); continuesCharacter();) ++end;
+        pieces.push_back(text.substr(start, end - start));
+    }
+    return pieces;
 }
 
 std::vector<uint32_t> Tinted(const ImageView& image, const Color& tint) {
@@ -254,6 +271,9 @@ void Painter::SetFont(float scale, bool bold) {
 
 void Painter::DrawText(const std::string& text, const Rect& rect, const TextLayout& layout) {
     if (rect.Empty() || text.empty()) return;
+    if (!layout.wrap && layout.alignment == TextLayout::Left && IsLongLine(text))
+        return DrawLongLine(text, rect, layout);
+
     constexpr PangoAlignment ALIGNMENTS[] = {PANGO_ALIGN_LEFT, PANGO_ALIGN_CENTER, PANGO_ALIGN_RIGHT};
     const Size extent = state->LayOut(text, layout.wrap ? rect.width : -1, ALIGNMENTS[layout.alignment]);
 
@@ -268,6 +288,15 @@ void Painter::DrawText(const std::string& text, const Rect& rect, const TextLayo
     cairo_new_path(cairo);
 }
 
+void Painter::DrawLongLine(const std::string& text, Rect rect, const TextLayout& layout) {
+    for (const std::string& piece : SplitLine(text)) {
+        const int width = GetTextWidth(piece);
+        if (rect.x >= state->clip.Right()) return;
+        if (rect.x + width > state->clip.x) DrawText(piece, rect, layout);
+        rect.x += width;
+    }
+}
+
 int Painter::GetFontHeight() {
     return state->GetFace().height;
 }
@@ -277,6 +306,11 @@ int Painter::GetLineHeight() {
 }
 
 int Painter::GetTextWidth(const std::string& text) {
+    if (IsLongLine(text)) {
+        int width = 0;
+        for (const std::string& piece : SplitLine(text)) width += GetTextWidth(piece);
+        return width;
+    }
     auto& widths = state->GetFace().widths;
     if (const auto known = widths.find(text); known != widths.end()) return known->second;
     if (widths.size() >= MOST_CACHED_WIDTHS) widths.clear();

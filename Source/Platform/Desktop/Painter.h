@@ -74,6 +74,8 @@ public:
     int GetTextWidth(const std::string& text);
 
 private:
+    void DrawLongLine(const std::string& text, Rect rect, const TextLayout& layout);
+
     struct State;
     std::unique_ptr<State> state;
 };

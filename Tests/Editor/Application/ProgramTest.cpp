@@ -53,6 +53,21 @@ TEST_F(EditorProgram, WindowPlaceAndHiddenPanelsAreRemembered) {
     EXPECT_EQ(program->mainPanel->GetSize().y, height);
 }
 
+TEST_F(EditorProgram, WindowsFitTheScreenAtEveryScale) {
+    CreateDir(GetSettingsFolder(), true);
+    for (const float scale : {1.0f, 1.5f, 2.0f, 3.0f}) {
+        desktop.monitor.scale = scale;
+        SaveFile(SettingsPath(), R"({"mainWindow": {"position": {"x": 1500, "y": 700}}})");
+        Start();
+        Choose("Options");
+        for (const auto& window : {program->window, program->optionsWindow->window}) {
+            const iVec2 corner = window->GetPosition(), end = corner + window->GetSize(), least = window->GetMinSize();
+            EXPECT_TRUE(corner.x >= 0 && corner.y >= 0 && end.x <= 1920 && end.y <= 1040) << scale << corner << end;
+            EXPECT_TRUE(least.x <= 1920 && least.y <= 1040) << scale;
+        }
+    }
+}
+
 TEST_F(EditorProgram, StartsWithAnySettingsFile) {
     const char* files[] = {
         "not JSON",
@@ -175,17 +190,21 @@ TEST_F(EditorProgram, ResettingTheLayoutRestoresThatOfTheFirstStart) {
     EXPECT_EQ(layout(), first);
 }
 
-TEST_F(EditorProgram, TheMainWindowFollowsItsColorScheme) {
+TEST_F(EditorProgram, AllWindowsFollowTheColorSchemeOfTheMainOne) {
     Start();
     const WString scheme = home.Write(
         "light.json", R"({"colorScheme": {"background": "#e0e0e0", "sunken": "#ffffff", "foreground": "#000000"}})");
+    Choose("Options");
     ASSERT_TRUE(program->ui->LoadColorScheme(scheme));
+    Choose("Project Settings");
     const auto& browser = *program->assetbrowser;
     for (const auto& widget : std::initializer_list<std::shared_ptr<Widget>>{
              program->menu->FindChild("File"), program->statusbar->labels[0], program->console->log,
              program->console->inputfield, browser.searchField, browser.treeView})
         EXPECT_LT(widget->GetColor(COLOR_FOREGROUND).x, 0.4f) << widget->GetText();
     EXPECT_EQ(browser.fileView->GetContent()->GetColor(), Vec4(1));
+    for (const auto& window : {program->optionsWindow->window, program->projectDialog->window})
+        EXPECT_EQ(window->GetInterfaces()[0]->GetRoot()->FindChild("Cancel")->GetColor(COLOR_FOREGROUND).x, 0);
 }
 
 TEST_F(EditorProgram, DialogsCloseOnEscapeAndOptionsApplyOnlyWhenConfirmed) {

@@ -178,7 +178,9 @@ TEST_F(ProjectTest, AnotherProcessCanOnlyAskForARealFolder) {
 }
 
 TEST_F(ProjectTest, RecentFoldersReopenAndMoveToTheFront) {
-    const String first = ExtractDir(folder.Write("Één/x", "")), second = ExtractDir(folder.Write("Two/x", ""));
+    const String tail = "/" + String(std::string(60, 'b'));
+    const String first = ExtractDir(folder.Write("Één/x", ""));
+    const String second = ExtractDir(folder.Write(String(std::string(60, 'a')) + tail + "/x", ""));
     Start();
     for (const String& path : {first, second}) {
         chosenPath = path;
@@ -191,6 +193,8 @@ TEST_F(ProjectTest, RecentFoldersReopenAndMoveToTheFront) {
     Choose("2 " + first);
     EXPECT_EQ(program->project->path, first);
     EXPECT_THAT(program->recentFolders, ElementsAre(first, second));
+    Choose("2 ..." + tail);
+    EXPECT_EQ(program->project->path, second);
 
     Choose("Close Folder");
     Start();

@@ -252,6 +252,10 @@ TEST_F(ModelEditorTest, AnOpenFileIsSavedWhereItWasMovedTo) {
 TEST_F(ModelEditorTest, AnImageBecomesACompressedTextureWithMipmaps) {
     const auto heldWithoutImages = LoadTexture(WriteImage("wall.png", Rgba(255, 0, 0)));
     ASSERT_TRUE(Open("wall.png"));
+    EXPECT_EQ(editor->textureView->GetSize(), iVec2(512));
+    editor->window->SetSize(760, 400);
+    Settle();
+    EXPECT_LT(editor->textureView->GetSize().y, 400) << "all of it in view";
     Command("Build Mipmaps");
     EXPECT_EQ(Row("Texture", "Mipmap")->CountItems(), 5);
     Pick(Row("Texture", "Mipmap"), "2");
@@ -394,8 +398,15 @@ TEST_F(ModelEditorTest, AChangeOnDiskAsksBeforeItTakesEdits) {
     EXPECT_EQ(change(PLAIN_MATERIAL), 0.25);
     EXPECT_EQ(boxes.size(), 3u) << "nothing to lose";
 
-    // No event tells of files outside the project.
     answer = MessageAnswer::Cancel;
+    const auto field = Row("Material", "Metalness")->GetKids().back();
+    field->Activate();
+    field->SetSelection(0, -1);
+    field->KeyChar('1');
+    EXPECT_EQ(change(R"({"material": {"metallic": 0.5}})"), 1) << "still being typed";
+    EXPECT_EQ(boxes.size(), 4u);
+
+    // No event tells of files outside the project.
     SetFileTime(folder.Write("wall.json", "theirs"), ++time);
     Command("Save");
     EXPECT_EQ(ReadBytes(folder / "wall.json"), "theirs");

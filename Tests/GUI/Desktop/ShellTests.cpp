@@ -3,6 +3,7 @@
 #include "Classes/GUI/Dialogs.h"
 #include "Classes/GUI/Shell.h"
 #include "Platform/Desktop/SystemDialogs.h"
+#include "Tests/GUI/Support/FrozenBus.h"
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/PrintCapture.h"
 #include "Tests/Support/WaitUntil.h"
@@ -135,9 +136,17 @@ TEST(Shell, ShortcutsServeTheDesktopToOpenFolders) {
 
     // A document goes to its application even if it could run.
     const TempFolder downloads;
+    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/of/an/earlier/session", true);
     ASSERT_TRUE(OpenDocument(WriteRecorder(downloads, "rock.png")));
+    unsetenv("DBUS_SESSION_BUS_ADDRESS");
     EXPECT_THAT(TakeRecord(folder), HasSubstr(downloads / "rock.png"));
     EXPECT_THAT(LoadDir(downloads.Path()), ElementsAre("rock.png"));
+}
+
+TEST(Shell, GivesUpOnAFrozenMessageBus) {
+    const TempFolder folder;
+    const FrozenBus bus;
+    EXPECT_FALSE(RevealInFolder(folder.Path()));
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "Classes/GUI/Widgets/Button.h"
 #include "Classes/GUI/Widgets/Label.h"
 #include "Classes/GUI/Widgets/Panel.h"
+#include "Classes/GUI/Widgets/TextArea.h"
 #include "Classes/Images/Pixmap.h"
 #include "Tests/GUI/Support/TestDesktop.h"
 #include "Tests/GUI/Support/WidgetTest.h"
@@ -193,6 +194,21 @@ TEST_F(Painting, LabelsAlignAndShortenTheirText) {
     EXPECT_THAT(ShownTexts(label), ElementsAre("Abcd..."));
     label->SetShape(0, 0, ui->GetTextWidth(nullptr, 1, "A...") - 1, 20);
     EXPECT_THAT(ShownTexts(label), IsEmpty());
+}
+
+TEST_F(Painting, LinesOfAnyLengthAreLegible) {
+    const auto area = CreateTextArea(0, 0, 300, 100, root);
+    const auto row = [&](int words) {
+        WString text;
+        for (int i = 0; i < words; ++i) text += "öx ";
+        area->SetText(text);
+        std::vector<uint32_t> pixels;
+        for (int x = 5; x < 280; ++x) pixels.push_back(Pixel(x, 10));
+        return pixels;
+    };
+    EXPECT_EQ(row(300000), row(100));
+    EXPECT_NEAR(ui->GetTextWidth(nullptr, 1, WString(size_t(1000000), u'm')),
+                1000 * ui->GetTextWidth(nullptr, 1, WString(size_t(1000), u'm')), 1000);
 }
 
 TEST_F(Painting, AnInterfaceWithoutAWindowBuildsSpritesForWhatChanged) {

@@ -51,6 +51,14 @@ TEST_F(Choices, AFilteredListSpeaksOfItemsNotRows) {
     EXPECT_THAT(log.Data(EVENT_WIDGETMENU), ElementsAre(11));
 }
 
+TEST_F(Choices, AComboBoxShortensWhatWouldCoverItsArrow) {
+    const auto box = CreateComboBox(0, 0, 100, 24, root);
+    box->AddItem("A name that is too long for such a small box", true);
+    const WString shown = ShownTexts(box).at(0);
+    EXPECT_TRUE(shown.StartsWith("A na") && shown.EndsWith("..."));
+    EXPECT_LE(ui->GetTextWidth(nullptr, 1, shown), 100 - 24);
+}
+
 TEST_F(Choices, ALongListDrawsOnlyWhatIsInView) {
     const auto list = Filled(CreateListBox(0, 0, 200, 100, root), 1000);
     Wheel(10, 10, 2);

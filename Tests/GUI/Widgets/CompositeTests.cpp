@@ -171,11 +171,14 @@ TEST_F(Composites, AreReadableOnALightScheme) {
     for (const int role : {COLOR_FOREGROUND, COLOR_BORDER, COLOR_SLIDER_ARROW}) light[role] = Vec4(0, 0, 0, 1);
     light[COLOR_SELECTION] = Vec4(0, 0, 0.5f, 1);
 
+    std::vector<std::shared_ptr<Widget>> boxes;
     const auto build = [&](int y) {
         const auto grid = CreatePropertyGrid(0, y, 400, 150, root);
         const auto group = grid->AddGroup("Group");
         for (const int kind : {PROPERTY_VEC3, PROPERTY_COLOR, PROPERTY_BOOLEAN, PROPERTY_NUMBER})
             group->AddProperty("Row", kind)->SetState(STATE_ON);
+        boxes.push_back(CreateButton("Off", 100, y, 100, 20, root, BUTTON_CHECKBOX));
+        boxes.back()->Disable();
         const auto tree = CreateTreeView(0, y, 100, 100, root, TREEVIEW_CHECKBOXES);
         tree->GetRoot()->AddNode("Node")->SetState(STATE_ON);
     };
@@ -194,6 +197,7 @@ TEST_F(Composites, AreReadableOnALightScheme) {
     build(150);
     Paint();
     EXPECT_GT(countInk(root), 40);
+    for (const auto& box : boxes) EXPECT_EQ(box->GetShownColor(box->GetBlocks()[0]), Vec4(1));
 }
 
 TEST_F(Composites, TheTabKeyGoesThroughAllNumbersOfAForm) {

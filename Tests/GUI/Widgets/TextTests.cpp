@@ -116,8 +116,11 @@ TEST_F(TextFields, ReportWhatWasTypedBeforeAnythingElseHappens) {
     const std::pair<const char*, std::function<void()>> leaving[] = {
         {"another row is selected", [&] { Click(250, 10); }},
         {"the page is hidden", [&] { page->Hide(); }},
-        {"the field is hidden", [&] { field->Hide(); }}};
+        {"the field is hidden", [&] { field->Hide(); }},
+        {"the page is taken away", [&] { page->SetParent(nullptr); }},
+        {"the window is hidden", [&] { window->Hide(); }}};
     for (const auto& [how, leave] : leaving) {
+        page->SetParent(root);
         page->Show();
         field->Show();
         field->Activate();

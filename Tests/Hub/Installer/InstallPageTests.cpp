@@ -256,6 +256,18 @@ TEST(InstallScript, AProgramThatIsMissingIsNoRefusalOfTheUser) {
     EXPECT_THAT(complaint, testing::HasSubstr("no-such-program"));
 }
 
+TEST_F(InstallPageTest, AnEditorWhoseFolderIsGoneCanBeUninstalled) {
+    SaveJson({{"files", {"Editor", "Shaders/a"}}}, GetInstallRecordPath());
+    ClientSettings["editorInstallPath"] = (dataFolder / "deleted").c_str();
+    ASSERT_TRUE(RunUntil([&] {
+        EmitEvent(EVENT_TIMERTICK, InstallPage->checkTimer);
+        return !InstallPage->uninstallButton->GetHidden(true);
+    }));
+    Run(InstallPage->uninstallButton);
+    EXPECT_THAT(TakeMessages(), IsEmpty());
+    EXPECT_FALSE(InstallPage->IsInstalled());
+}
+
 TEST_F(InstallPageTest, TheWindowLivesWhileAScriptRuns) {
     // The script goes on once a timer of the window has ticked.
     const String word = dataFolder / "go on";

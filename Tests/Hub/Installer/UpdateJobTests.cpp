@@ -335,6 +335,12 @@ TEST_F(UpdateJobTest, SaysWhyThereIsNoFileList) {
 
     list = "none";
     EXPECT_EQ(Update(), "Failed to retrieve file info.");
+    {
+        // In place of a current folder that somebody has deleted; never the root of the file system.
+        UpdateJob nowhere("", {"a&b #1"}, "to+ken", 0);
+        EXPECT_FALSE(nowhere.DownloadUpdate());
+        EXPECT_THAT(nowhere.errorText.ToUtf8(), testing::HasSubstr("missing"));
+    }
     InitWebClient({"http://service.invalid", "id"});
     EXPECT_THAT(Update(), testing::HasSubstr("HTTPS"));
 }

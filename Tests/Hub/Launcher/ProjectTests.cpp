@@ -257,6 +257,24 @@ TEST_F(ProjectTest, ImportingAndRemovingChangeOnlyTheList) {
     EXPECT_THAT(TakeMessages(), ElementsAre("Application is not installed."));
 }
 
+TEST_F(ProjectTest, ADoubleClickOpensOneProject) {
+    const String log = location / "opened";
+    SetFileMode(installFolder.Write("Editor", "#!/bin/sh\necho \"$2\" >> '" + log + "'\n"), 0755);
+    for (int number = 0; number < 6; ++number)
+        ProjectsPage->AddProject({"Game", ExtractDir(location.Write(String(number) + "/file", ""))});
+    const auto doubleClick = [this](const std::shared_ptr<Widget>& widget) {
+        const iVec2 centre = widget->GetPosition(true) + widget->GetSize() / 2;
+        Click(centre.x, centre.y, MOUSE_LEFT, 2);
+    };
+    doubleClick(ProjectsPage->projects[0].tileButton);
+    EXPECT_TRUE(RunUntil([&] { return !ReadBytes(log).empty(); }));
+    Click(ProjectsPage->createButton);
+    doubleClick(ProjectsPage->wizard->backButton); // has another project's tile beneath
+    Click(ProjectsPage->projects[1].tileButton);
+    EXPECT_TRUE(RunUntil([&] { return String(ReadBytes(log)).EndsWith("/4\n"); }));
+    EXPECT_EQ(ReadBytes(log), location / "5\n" + location / "4\n");
+}
+
 TEST_F(ProjectTest, AListedFileIsNeverRun) {
     const String path = location / "a picture";
     ASSERT_TRUE(CopyFile("/bin/true", path));

@@ -7,15 +7,13 @@
 #include "Hub/Pages/SidePanel.h"
 #include "Hub/UserData.h"
 #include "Hub/WebClient.h"
-#include "Platform/System/Descriptor.h"
+#include "Tests/GUI/Support/FrozenBus.h"
 #include "Tests/Hub/Support/LauncherTest.h"
 #include "Tests/Hub/Support/RunningKeyring.h"
 #include "Tests/Support/PrintCapture.h"
 #include "Tests/Support/WaitUntil.h"
 
 #include <httplib.h>
-#include <sys/socket.h>
-#include <sys/un.h>
 
 using namespace BrelkEngine;
 using namespace BrelkEngine::Hub;
@@ -186,24 +184,17 @@ TEST_F(SignInTest, AKeyringThatIsAwayOrFrozenKeepsItsToken) {
     Quit();
     EXPECT_EQ(Json::parse(ReadBytes(file)), record);
 
-    // A bus that takes the connection, and never says a word.
-    const Platform::Descriptor frozen(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    sockaddr_un place{AF_UNIX, ""};
-    (dataFolder / "bus").copy(place.sun_path, sizeof place.sun_path - 1);
-    ASSERT_EQ(bind(frozen.Get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
-    ASSERT_EQ(listen(frozen.Get(), SOMAXCONN), 0);
-    setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + dataFolder / "bus").c_str(), true);
+    const FrozenBus frozen;
     const ShortAnswerTime impatient;
     Start(address);
     EXPECT_TRUE(LoginPage->IsSigningIn());
     EXPECT_TRUE(RunUntil(ShowsForm));
     Quit();
-    unsetenv("DBUS_SESSION_BUS_ADDRESS");
     EXPECT_EQ(Json::parse(ReadBytes(file)), record);
 }
 
 TEST_F(SignInTest, TheKeyringKeepsTheTokenUntilSignOut) {
-    auto keyring = std::make_unique<RunningKeyring>();
+    RunningKeyring keyring;
     const String record = dataFolder / "Brelk Engine/userdata.json";
     Start(address);
     SignIn("Zoë", PASSWORD);
@@ -218,15 +209,15 @@ TEST_F(SignInTest, TheKeyringKeepsTheTokenUntilSignOut) {
         EXPECT_TRUE(ShowsForm());
         EXPECT_THAT(TakeMessages(), ElementsAre("The keyring does not give the saved sign-in."));
     };
-    keyring->Freeze();
+    keyring.Freeze();
     expectForm();
-    keyring->Thaw();
+    keyring.Thaw();
     Restart();
     EXPECT_TRUE(ShowsPages());
 
-    keyring->Stop();
+    keyring.Stop();
     expectForm();
-    keyring->Restart();
+    keyring.Restart();
     Restart();
     EXPECT_TRUE(ShowsPages());
 
@@ -234,9 +225,11 @@ TEST_F(SignInTest, TheKeyringKeepsTheTokenUntilSignOut) {
     Quit();
     EXPECT_FALSE(Keyring::Find(record));
 
-    keyring.reset(); // with the session's bus, whose end is not the launcher's
+    // Nor does the launcher end with its message bus.
     Start(address);
-    EXPECT_TRUE(RunUntil(ShowsForm));
+    keyring.EndBus();
+    SignIn("Zoë", PASSWORD);
+    EXPECT_TRUE(ShowsPages());
 }
 
 TEST_F(SignInTest, ANameOfMillionsOfCharactersIsCut) {

@@ -57,6 +57,10 @@ void RunningKeyring::Restart() {
         throw std::runtime_error("The keyring did not start");
 }
 
+void RunningKeyring::EndBus() {
+    bus = nullptr;
+}
+
 void RunningKeyring::Freeze() {
     kill(keyring->GetId(), SIGSTOP);
 }

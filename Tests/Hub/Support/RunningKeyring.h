@@ -20,6 +20,9 @@ public:
     void Stop();
     void Restart();
 
+    /// Ends the message bus, as when it crashes.
+    void EndBus();
+
     void Freeze();
     void Thaw();
 

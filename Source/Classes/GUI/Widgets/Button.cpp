@@ -20,7 +20,6 @@ constexpr float CAPTION_GAP = 8;
 constexpr float TICK_SCALE = 0.8f;
 constexpr float DOT_SCALE = 0.4f;
 constexpr float MIXED_ALPHA = 0.5f;
-constexpr Vec4 BOX_BACKGROUND(0.15f, 0.15f, 0.15f, 1);
 
 constexpr int BOX_STYLES = BUTTON_RADIO | BUTTON_CHECKBOX;
 
@@ -49,11 +48,6 @@ void Button::UncheckRadioNeighbors(std::shared_ptr<Widget> (Widget::*next)() con
         neighbor->SetState(STATE_OFF);
         neighbor = Cast<Button>((*neighbor.*next)());
     }
-}
-
-void Button::RefreshIcons() {
-    if (style & BOX_STYLES) colors[COLOR_BACKGROUND] = BOX_BACKGROUND;
-    Widget::RefreshIcons();
 }
 
 void Button::MouseMove(int x, int y) {

@@ -21,7 +21,6 @@ public:
 
     using Widget::SetState;
     void SetState(WidgetState newState) override;
-    void RefreshIcons() override;
 
     void MouseMove(int x, int y) override;
     void MouseEnter(int x, int y) override;

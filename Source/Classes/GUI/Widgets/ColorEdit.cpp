@@ -31,7 +31,6 @@ void ColorEdit::CreateKids() {
     swatch->SetColor(Vec4(1));
     swatch->SetLayout(1, 0, 1, 1);
     pressOverlay = CreatePanel(0, 0, side, side, swatch);
-    pressOverlay->SetColor(Vec4(colors[COLOR_BACKGROUND].xyz(), OVERLAY_ALPHA));
     pressOverlay->SetInteractive(false);
     pressOverlay->Hide();
 
@@ -44,6 +43,11 @@ void ColorEdit::CreateKids() {
         CommitChannels();
         return false;
     });
+}
+
+void ColorEdit::ColorKids() {
+    swatch->SetColor(colors[COLOR_BORDER], COLOR_BORDER);
+    pressOverlay->SetColor(Vec4(colors[COLOR_BACKGROUND].xyz(), OVERLAY_ALPHA));
 }
 
 void ColorEdit::ArrangeKids() {
@@ -86,7 +90,7 @@ void ColorEdit::PressSwatch() {
 }
 
 void ColorEdit::ReleaseSwatch(const iVec2& point) {
-    swatch->SetColor(componentEditor->GetColor(COLOR_BORDER), COLOR_BORDER);
+    ColorKids();
     pressOverlay->Hide();
     if (point.x < 0 || point.y < 0 || point.x >= swatch->GetSize().x || point.y >= swatch->GetSize().y) return;
 

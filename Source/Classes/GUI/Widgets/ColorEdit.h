@@ -21,6 +21,7 @@ public:
 
 protected:
     void CreateKids() override;
+    void ColorKids() override;
     void ArrangeKids() override;
 
 private:

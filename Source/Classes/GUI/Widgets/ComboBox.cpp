@@ -6,6 +6,7 @@
 #include "Classes/GUI/Widgets/ArrowKeys.h"
 #include "Classes/GUI/Widgets/ListBox.h"
 #include "Classes/GUI/Widgets/ScrollContainer.h"
+#include "Classes/GUI/Widgets/ShortText.h"
 #include "Classes/GUI/Widgets/Slider.h"
 #include "Classes/GUI/Window.h"
 
@@ -138,8 +139,11 @@ void ComboBox::Draw(int, int, int, int) {
                           popupOpen ? 1 : FACE_SHADE);
     blocks[FRAME].ShowOutline({}, size, colors[COLOR_BORDER], cornerRadius);
 
-    const WString caption = selectedItem < 0 ? WString() : items[selectedItem].text;
-    blocks[CAPTION].ShowText(caption, iVec2(Scaled(TEXT_INDENT), 0), size, colors[COLOR_FOREGROUND], TEXT_MIDDLE);
+    const int indent = Scaled(TEXT_INDENT);
+    const WString caption =
+        ShortenText(selectedItem < 0 ? WString() : items[selectedItem].text, size.x - size.y - indent,
+                    [this](const WString& sample) { return MeasureText(sample); });
+    blocks[CAPTION].ShowText(caption, iVec2(indent, 0), size, colors[COLOR_FOREGROUND], TEXT_MIDDLE);
     blocks[CAPTION].hidden = caption.empty();
     blocks[ARROW].ShowIcon(GetScale(), GetDefaultIcons().comboArrowIcon, ARROW_SCALE, colors[COLOR_FOREGROUND],
                            iVec2(size.x - size.y, 0), iVec2(size.y));

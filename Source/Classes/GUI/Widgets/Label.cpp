@@ -1,8 +1,6 @@
 #include "Classes/GUI/Widgets/Label.h"
 
-#include "Classes/Core/Surrogates.h"
-
-#include <algorithm>
+#include "Classes/GUI/Widgets/ShortText.h"
 
 namespace BrelkEngine {
 
@@ -16,25 +14,8 @@ void Label::Draw(int, int, int, int) {
     if (style & LABEL_BORDER) blocks[1].ShowOutline({}, size, colors[COLOR_FOREGROUND]);
 }
 
-/// Empty when not even the first character fits.
 WString Label::ShortenedText() const {
-    // Measuring takes time, and a text may be millions of characters long.
-    constexpr int FIRST_ATTEMPT = 256;
-    int tooLong = FIRST_ATTEMPT;
-    while (tooLong < text.GetSize() && MeasureText(text.Left(tooLong)) <= size.x) tooLong *= 2;
-    if (tooLong >= text.GetSize() && MeasureText(text) <= size.x) return text;
-
-    const auto candidate = [&](int length) {
-        if (IsHighSurrogate(text[length - 1])) --length;
-        return text.Left(length) + "...";
-    };
-    int fits = 0;
-    tooLong = std::min(tooLong, text.GetSize());
-    while (tooLong - fits > 1) {
-        const int middle = (fits + tooLong) / 2;
-        (MeasureText(candidate(middle)) <= size.x ? fits : tooLong) = middle;
-    }
-    return fits > 0 ? candidate(fits) : WString();
+    return ShortenText(text, size.x, [this](const WString& sample) { return MeasureText(sample); });
 }
 
 std::shared_ptr<Label> CreateLabel(const WString& text, int x, int y, int width, int height,

@@ -8,7 +8,7 @@ std::shared_ptr<Label> CreateLinkLabel(const WString& text, int x, int y, int wi
                                        std::shared_ptr<Widget> parent, int style) {
     auto label = CreateLabel(text, x, y, width, height, std::move(parent), style);
     if (!label) return nullptr;
-    label->SetColor(label->GetColor(COLOR_SELECTION), COLOR_FOREGROUND);
+    label->AdaptColors([](ColorScheme& colors) { colors[COLOR_FOREGROUND] = colors[COLOR_SELECTION]; });
     label->SetCursor(CURSOR_HAND);
     ListenEvent(EVENT_MOUSEDOWN, label, [](const Event& event) {
         if (event.data == MOUSE_LEFT) EmitEvent(EVENT_WIDGETACTION, event.source);

@@ -48,10 +48,6 @@ void PropertyGrid::CreateKids() {
     });
 }
 
-void PropertyGrid::ColorKids() {
-    for (const auto& group : groups) group->ApplyColors();
-}
-
 void PropertyGrid::EnsureVisible(int y, int height) {
     const int shift = y < 0 ? y : std::max(y + height - ClientSize().y, 0);
     if (shift == 0) return;

@@ -42,7 +42,6 @@ public:
 protected:
     void CreateKids() override;
     void ArrangeKids() override { ArrangeGroups(); }
-    void ColorKids() override;
 
 private:
     friend class PropertyGroup;

@@ -33,8 +33,13 @@ enum RowKid { LABEL, EDITOR };
 
 std::shared_ptr<Widget> CreateClearPanel(int x, int y, int width, int height, std::shared_ptr<Widget> parent) {
     auto panel = CreatePanel(x, y, width, height, std::move(parent));
-    panel->SetColor(Vec4(0));
+    panel->AdaptColors(ClearBackground);
     return panel;
+}
+
+void RaiseHeader(ColorScheme& colors) {
+    colors[COLOR_BACKGROUND] = colors[COLOR_RAISED];
+    colors[COLOR_SELECTION] = colors[COLOR_BORDER];
 }
 
 } // namespace
@@ -48,6 +53,7 @@ void PropertyGroup::Build(const std::shared_ptr<Widget>& parent, int top, const 
     const int width = parent->GetSize().x, height = Scaled(HEADER_HEIGHT), slot = Scaled(HEADER_ICON_WIDTH);
     header = CreateButton("", 0, top, width, height, parent);
     header->SetCornerRadius(0);
+    header->AdaptColors(RaiseHeader);
     header->SetLayout(1, 1, 1, 0);
     ListenEvent(EVENT_WIDGETACTION, header, Self(), [this](const Event&) {
         Toggle();
@@ -63,21 +69,6 @@ void PropertyGroup::Build(const std::shared_ptr<Widget>& parent, int top, const 
 
     body = CreateClearPanel(0, top + height, width, Scaled(ROW_GAP), parent);
     body->SetLayout(1, 1, 1, 0);
-    ApplyColors();
-}
-
-void PropertyGroup::ApplyColors() {
-    header->RestoreColors();
-    header->SetColor(header->GetColor(COLOR_RAISED), COLOR_BACKGROUND);
-    header->SetColor(header->GetColor(COLOR_BORDER), COLOR_SELECTION);
-
-    // A new scheme stops at the header and at clear panels.
-    for (const auto& part : header->GetKids()) {
-        part->RestoreColors();
-        if (Cast<Panel>(part)) part->SetColor(Vec4(0));
-    }
-    for (const auto& row : body->GetKids())
-        for (const auto& part : row->GetKids()) part->ResetColor();
 }
 
 std::shared_ptr<Widget> PropertyGroup::AddProperty(const WString& label, int kind, int flags) {

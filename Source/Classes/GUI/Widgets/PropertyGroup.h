@@ -53,7 +53,6 @@ private:
     void Build(const std::shared_ptr<Widget>& parent, int top, const std::shared_ptr<Icon>& icon);
     std::shared_ptr<Widget> CreateEditor(const std::shared_ptr<Widget>& row, int kind, int flags) const;
     void SetExpanded(bool expand);
-    void ApplyColors();
     int Scaled(float pixels) const;
 
     WString name;

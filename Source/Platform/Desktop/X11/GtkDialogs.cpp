@@ -1,6 +1,7 @@
 #include "Platform/Desktop/SystemDialogs.h"
 
 #include "Classes/Core/GameEngine.h"
+#include "Classes/Core/Surrogates.h"
 #include "Platform/Desktop/X11/X11System.h"
 
 #include <atomic>
@@ -126,6 +127,24 @@ public:
     }
 };
 
+/// Lets lines end within overlong words, such as data. Without that, the time that Pango takes for a word grows with
+/// the square of its length.
+WString BreakLongWords(const WString& text) {
+    constexpr int LONGEST_WORD = 100;
+    constexpr char16_t ZERO_WIDTH_SPACE = 0x200B;
+    WString broken;
+    int length = 0;
+    for (const char16_t unit : text) {
+        length = unit <= ' ' ? 0 : length + 1;
+        if (length > LONGEST_WORD && !IsLowSurrogate(unit)) {
+            broken += ZERO_WIDTH_SPACE;
+            length = 1;
+        }
+        broken += unit;
+    }
+    return broken;
+}
+
 /// The height that a dialog has on every monitor.
 int SmallestScreenHeight() {
     GdkDisplay* display = gdk_display_get_default();
@@ -138,7 +157,7 @@ int SmallestScreenHeight() {
     return height;
 }
 
-/// Breaks overlong words and lets a long text scroll, so that the buttons stay on the screen.
+/// Wraps overlong words and lets a long text scroll, so that the buttons stay on the screen.
 void FitOnScreen(GtkMessageDialog* dialog) {
     GtkContainer* area = GTK_CONTAINER(gtk_message_dialog_get_message_area(dialog));
     const Handle<GList, g_list_free> parts(gtk_container_get_children(area));
@@ -161,7 +180,7 @@ Core::MessageAnswer ShowOnThisThread(const Core::MessageBox& box) {
 
     const Dialog dialog(gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL,
                                                box.critical ? GTK_MESSAGE_WARNING : GTK_MESSAGE_OTHER, GTK_BUTTONS_NONE,
-                                               "%s", Valid(box.text.ToUtf8()).c_str()));
+                                               "%s", Valid(BreakLongWords(box.text).ToUtf8()).c_str()));
     FitOnScreen(GTK_MESSAGE_DIALOG(dialog.get()));
     GtkDialog* buttons = GTK_DIALOG(dialog.get());
     const bool threeWay = box.buttons == Core::MessageButtons::YesNoCancel;
