@@ -295,7 +295,11 @@ bool RenderingThreadManager::DrawFrame() {
         for (const auto& cameraList : visibilityList->cameraLists)
             if (const auto light = Cast<RenderLight>(cameraList.camera.lock()))
                 light->ReportDrawn(visibilityList->serial);
-    for (const auto& camera : cameras) camera->FinishRender(visibilityList->serial);
+
+    // What the latest update has moved may still glide, and a camera that was asked for one picture shows no other.
+    const uint64_t shown =
+        world.IsInterpolating() ? Min(visibilityList->serial, changedSerial - 1) : visibilityList->serial;
+    for (const auto& camera : cameras) camera->FinishRender(shown);
     return true;
 }
 

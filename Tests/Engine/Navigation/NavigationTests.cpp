@@ -66,8 +66,11 @@ TEST_F(Navigating, ObstaclesThatChangeRebuildTheirTiles) {
     const auto becomes = [&](float length) {
         return UpdateUntil([&] { return std::abs(Crossing() - length) < 1.5f; });
     };
+    wall->SetPosition(5, 1.5f, 0);
     mesh->Build();
-    wall->SetPosition(15, 1.5f, 0);
+    wall->SetPosition(5.5f, 1.5f, 0);
+    world->Update();
+    wall->SetPosition(15, 1.5f, 0); // while its tiles are being built
     EXPECT_TRUE(becomes(STRAIGHT));
     wall->SetPosition(0, 1.5f, 0);
     EXPECT_TRUE(becomes(AROUND));

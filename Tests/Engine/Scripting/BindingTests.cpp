@@ -146,6 +146,7 @@ TEST_F(Binding, ScriptFieldsOutliveTheUserdataButNotTheObject) {
 
     Lua::CollectGarbage();
     std::thread([last = std::move(pet)]() mutable { last.reset(); }).join();
+    EXPECT_TRUE(RunLua("collectgarbage() assert(watch[1])")) << "released on a thread that must not touch Lua";
     const Lua::Table releasesWhatOtherThreadsDropped;
     EXPECT_TRUE(RunLua("collectgarbage() assert(watch[1] == nil)"));
 }

@@ -187,5 +187,6 @@ TEST(Debugger, GetsTheLinesOfOtherThreadsInOrderWhenFlushed) {
     }).join();
     EXPECT_TRUE(RunLua("assert(heard == '')"));
     Lua::FlushDebuggerPrints();
-    EXPECT_TRUE(RunLua("Print('c') debuggee = nil assert(heard == 'abc', heard)"));
+    std::thread([] { Print("c"); }).join();
+    EXPECT_TRUE(RunLua("Print('d') debuggee = nil assert(heard == 'abcd', heard)"));
 }

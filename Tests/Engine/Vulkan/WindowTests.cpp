@@ -154,6 +154,21 @@ TEST(ThreadedRendering, SurvivesAssetsReleasedInUseAndExitMidFrame) {
     });
 }
 
+TEST(ThreadedRendering, ACameraThatIsAskedForOnePictureShowsTheLatestChange) {
+    RunInOwnProcess([] {
+        RenderScene scene(true);
+        const auto box = scene.AddBox(BOX_POSITION, Vec4(1));
+        scene.camera->SetRealtime(false);
+        for (int round = 0; round < 20; ++round) {
+            const bool isThere = round % 2;
+            box->SetPosition(isThere ? 0 : 9, 0, 3.5f);
+            scene.camera->Render();
+            ASSERT_TRUE(scene.DrawUntil(
+                [&](const Screenshot& picture) { return picture.At(128, 96) == (isThere ? WHITE : BLACK); }));
+        }
+    });
+}
+
 TEST(ThreadedRendering, AReleasedWindowGoesWithoutAnotherFrame) {
     RunInOwnProcess([] {
         RenderScene scene(true);

@@ -394,8 +394,10 @@ TEST_F(RealWindow, SystemDialogsAreAnsweredFromTheKeyboard) {
         const auto user = answer("Folder", "alt+s");
         EXPECT_EQ(RequestDir("Folder", folder / "yet/to be made/"), folder.Path());
     }
-    const auto user = answer("Save", "Return");
-    EXPECT_EQ(RequestFile("Save", folder / "scène", "Text:txt;Images:png,jpg", 1, true), folder / "scène.png");
+    {
+        const auto user = answer("Save", "Return");
+        EXPECT_EQ(RequestFile("Save", folder / "scène", "Text:txt;Images:png,jpg", 1, true), folder / "scène.png");
+    }
     setenv("BRELK_UNATTENDED", "1", true);
 }
 

@@ -1,7 +1,11 @@
 #include "Hub/Utilities.h"
 
+#include "Classes/Core/Event.h"
 #include "Classes/Files/FileSystem.h"
+#include "Hub/Background.h"
 #include "Tests/Support/Folders.h"
+#include "Tests/Support/PrintCapture.h"
+#include "Tests/Support/WaitUntil.h"
 
 #include <gtest/gtest.h>
 #include <nlohmann/json.hpp>
@@ -29,6 +33,23 @@ TEST(LauncherUtilities, TextsMatchOnlyAsWholes) {
     EXPECT_TRUE(JsonArrayContains(names, "Zoë"));
     EXPECT_FALSE(JsonArrayContains(names, "c"));
     EXPECT_FALSE(JsonArrayContains("cpp", "cpp"));
+}
+
+TEST(BackgroundWork, FailsAloneAndFinishesOnlyForOwnersThatLive) {
+    const PrintCapture printed;
+    const auto owner = std::make_shared<Object>(), witness = std::make_shared<Object>();
+    auto gone = std::make_shared<Object>();
+    std::string finished;
+    const auto workOn = [&](char name) {
+        return [&finished, name, witness] { return [&finished, name, witness] { finished += name; }; };
+    };
+    RunInBackground(gone, workOn('x'));
+    gone.reset();
+    RunInBackground(owner, [witness]() -> std::function<void()> { throw std::runtime_error("It breaks."); });
+    RunInBackground(owner, workOn('a'));
+    EXPECT_TRUE(WaitUntil([&] { return PeekEvent(), witness.use_count() == 1; }));
+    EXPECT_EQ(finished, "a");
+    EXPECT_TRUE(printed.Contains("Error: It breaks."));
 }
 
 } // namespace
