@@ -23,7 +23,7 @@ constexpr struct {
     {"/learn", "Introduction", "Start with <code>README.md</code>; each area has a page under <code>Docs/</code>."},
     {"/learn/Entity", "Entities", "Worlds and entities are described in <code>Docs/Scene.md</code>."},
     {"/learn/EntityComponentSystem", "Entity Component System",
-     "Entities get their behaviour from scripts. See <code>Docs/Scene.md</code> and <code>Docs/Bindings.md</code>."},
+     "Entities get their behaviour from scripts. See <code>Docs/Scene.md</code> and <code>Docs/Scripting.md</code>."},
     {"/learn/Plugin", "Plugins", "Plug-ins add file formats. See <code>Docs/Plugins.md</code>."},
 };
 

@@ -5,7 +5,9 @@
 #include "Tests/Support/IsNear.h"
 
 #include "Classes/Core/Settings.h"
+#include "Classes/Core/ThreadManager.h"
 #include "Classes/Files/BinaryReader.h"
+#include "Classes/Rendering/RenderCamera.h"
 
 namespace BrelkEngine::Testing {
 namespace {
