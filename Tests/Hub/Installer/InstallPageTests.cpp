@@ -2,6 +2,7 @@
 #include "Classes/GUI/Shell.h"
 #include "Classes/GUI/Timer.h"
 #include "Fixtures.h"
+#include "Hub/Client.h"
 #include "Hub/ClientSettings.h"
 #include "Hub/Install/InstallPanel.h"
 #include "Hub/Install/Installation.h"
@@ -59,6 +60,11 @@ protected:
         Platform::Descriptor folder(open(installFolder.Path().c_str(), O_RDONLY));
         EXPECT_EQ(flock(folder.Get(), LOCK_EX), 0);
         return folder;
+    }
+
+    /// As an installation that the launcher finds in place.
+    static void Record(const Json& files) {
+        ASSERT_TRUE(CreateDir(GetClientFolder(), true) && SaveJson({{"files", files}}, GetInstallRecordPath()));
     }
 
     static Json Recorded() { return Member(LoadJson(GetInstallRecordPath()), "files"); }
@@ -166,7 +172,7 @@ TEST_F(InstallPageTest, TheSecondHalfOfADoubleClickPressesNoOtherButton) {
 }
 
 TEST_F(InstallPageTest, SaysSoWhenAdministratorRightsCannotBeHad) {
-    SaveJson({{"files", {"Editor"}}}, GetInstallRecordPath());
+    Record({"Editor"});
     ClientSettings["editorInstallPath"] = "/proc";
     ASSERT_TRUE(RunUntil([&] {
         EmitEvent(EVENT_TIMERTICK, InstallPage->checkTimer);
@@ -202,7 +208,7 @@ TEST_F(InstallPageTest, FollowsAnInstallationThatComesAndGoesBehindItsBack) {
             return InstallPage->installedPanel->GetHidden() != installed;
         });
     };
-    SaveJson({{"files", {"Editor"}}}, GetInstallRecordPath());
+    Record({"Editor"});
     EXPECT_TRUE(showsInstalledAfterCheck(true));
     DeleteFile(GetInstallRecordPath());
     EXPECT_TRUE(showsInstalledAfterCheck(false));
@@ -212,10 +218,8 @@ TEST_F(InstallPageTest, ATamperedRecordDeletesNothingElse) {
     Run(InstallPage->installButton);
     const String outside = dataFolder.Write("outside", "kept");
     installFolder.Write("Projects/game.cpp", "mine");
-    SaveJson({{"files",
-               {".", "/", "", "Projects", "../" + StripDir(dataFolder.Path()).ToUtf8() + "/outside", outside,
-                "$(rm -r Projects)", "a&b", "a\nb", 5, "Editor", "Shaders/Sky/a.spv"}}},
-             GetInstallRecordPath());
+    Record({".", "/", "", "Projects", "../" + StripDir(dataFolder.Path()).ToUtf8() + "/outside", outside,
+            "$(rm -r Projects)", "a&b", "a\nb", 5, "Editor", "Shaders/Sky/a.spv"});
     Run(InstallPage->uninstallButton);
     EXPECT_THAT(TakeMessages(), ElementsAre("Illegal character \"\n\" detected in uninstall file(a\nb)"));
     EXPECT_EQ(ReadTree(installFolder.Path()), (Tree{{"Projects/", ""}, {"Projects/game.cpp", "mine"}}));
@@ -257,7 +261,7 @@ TEST(InstallScript, AProgramThatIsMissingIsNoRefusalOfTheUser) {
 }
 
 TEST_F(InstallPageTest, AnEditorWhoseFolderIsGoneCanBeUninstalled) {
-    SaveJson({{"files", {"Editor", "Shaders/a"}}}, GetInstallRecordPath());
+    Record({"Editor", "Shaders/a"});
     ClientSettings["editorInstallPath"] = (dataFolder / "deleted").c_str();
     ASSERT_TRUE(RunUntil([&] {
         EmitEvent(EVENT_TIMERTICK, InstallPage->checkTimer);
