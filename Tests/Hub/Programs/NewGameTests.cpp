@@ -117,6 +117,11 @@ TEST(NewGame, ComesFromTheLauncherAndShowsATexturedModelWithAScript) {
     EXPECT_EQ(fs::read_symlink((editor + "/exe").c_str()), ClientFile("Program/Editor").c_str());
     const String project = GetPath(PATH_DOCUMENTS) + "/Brelk Engine/Projects/" + FOLDER;
     EXPECT_THAT(ReadBytes(editor + "/cmdline"), testing::HasSubstr(project));
+
+    // The splash screen comes to the front once more, and would take the keys.
+    const auto countWindows = [] { return RunWhilePumping("xprop -root _NET_CLIENT_LIST").Split(",").size(); };
+    ASSERT_TRUE(PumpUntil([&] { return countWindows() == 2; }));
+    ASSERT_TRUE(ActiveWindowIs("Brelk Engine"));
     ASSERT_NO_FATAL_FAILURE(CloseActive());
     ASSERT_TRUE(ActiveWindowIs("Brelk Engine Client"));
     ASSERT_NO_FATAL_FAILURE(CloseActive());
