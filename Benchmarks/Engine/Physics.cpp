@@ -5,6 +5,7 @@
 
 #include <benchmark/benchmark.h>
 #include <btBulletDynamicsCommon.h>
+#include <functional>
 
 // The first two drop the same 2,000 boxes and run the same steps. `ThroughWorld` should take at most 1.3 times as long.
 
@@ -24,18 +25,23 @@ Vec3 PlaceOf(int box) {
     return Vec3(box % ROW, box / (ROW * ROW), box / ROW % ROW) * Vec3(1.5f, 1.05f, 1.5f) + Vec3(0, 1.1f, 0);
 }
 
+std::vector<std::shared_ptr<Entity>> PlaceBodies(const std::shared_ptr<World>& world, Entity& original, int count,
+                                                 const std::function<Vec3(int)>& placeOf) {
+    std::vector<std::shared_ptr<Entity>> bodies;
+    for (int i = 0; i < count; ++i) {
+        const auto body = bodies.emplace_back(original.InstantiateInto(world));
+        body->SetPosition(placeOf(i));
+        body->SetElasticity(0);
+        body->SetMass(1);
+    }
+    return bodies;
+}
+
 void ThroughWorld(benchmark::State& state) {
     const auto world = CreateWorld();
     world->SetGravity(0, GRAVITY, 0);
     const auto floor = CreateBox(world, FLOOR_SIZE, 1, FLOOR_SIZE);
-    const auto original = CreateBox(nullptr);
-    std::vector<std::shared_ptr<Entity>> boxes;
-    for (int i = 0; i < BOXES; ++i) {
-        const auto box = boxes.emplace_back(original->InstantiateInto(world));
-        box->SetPosition(PlaceOf(i));
-        box->SetElasticity(0);
-        box->SetMass(1);
-    }
+    const auto boxes = PlaceBodies(world, *CreateBox(nullptr), BOXES, PlaceOf);
     for (int i = 0; i < 2; ++i) world->Update(FREQUENCY);
     for (auto _ : state) world->Update(FREQUENCY);
 }
@@ -114,14 +120,7 @@ void RollBalls(benchmark::State& state) {
     ground->AddMesh(mesh);
     ground->UpdateBounds();
     ground->SetCollider(CreateMeshCollider(mesh));
-    const auto original = CreateSphere(nullptr);
-    std::vector<std::shared_ptr<Entity>> balls;
-    for (int i = 0; i < BALLS; ++i) {
-        const auto ball = balls.emplace_back(original->InstantiateInto(world));
-        ball->SetPosition(placeOf(i));
-        ball->SetElasticity(0);
-        ball->SetMass(1);
-    }
+    const auto balls = PlaceBodies(world, *CreateSphere(nullptr), BALLS, placeOf);
 
     const auto roll = [&] {
         for (int i = 0; i < STEPS_AT_ONCE; ++i) world->Update(FREQUENCY);
