@@ -15,6 +15,9 @@ add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)
 add_link_options(-pthread -Wl,--as-needed)
 include_directories(${PROJECT_SOURCE_DIR}/Source ${PROJECT_SOURCE_DIR})
 
+# Failing tests name files relative to the checkout, as their objects may come from another one through ccache.
+add_compile_options(-fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=)
+
 set(BRELK_SANITIZE "" CACHE STRING "Sanitizers to build with, as for -fsanitize=")
 if(BRELK_SANITIZE)
     add_compile_definitions(BRELK_SANITIZED)

@@ -113,8 +113,7 @@ void BuildTiles(benchmark::State& state) {
                     BuildRecastTile(vertices, triangles[tile], tile / TILES, tile % TILES);
             });
     };
-    Testing::CompareSpeeds(
-        state, [&] { navMesh->Build(); }, buildWithRecast);
+    Testing::CompareSpeeds(state, [&] { navMesh->Build(); }, buildWithRecast);
 }
 
 /// `longest` is the most that one update takes of the game thread's time, in milliseconds, while an obstacle moves

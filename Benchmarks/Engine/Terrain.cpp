@@ -42,8 +42,7 @@ private:
 /// `ratio` is the cost on 2048 by 2048 samples over that on 256 by 256, and should stay below 2.
 void EditOneSample(benchmark::State& state) {
     Sculptor large(2048), small(256);
-    Testing::CompareSpeeds(
-        state, [&] { large.Edit(); }, [&] { small.Edit(); });
+    Testing::CompareSpeeds(state, [&] { large.Edit(); }, [&] { small.Edit(); });
 }
 
 BENCHMARK(EditOneSample)->Iterations(2000)->Unit(benchmark::kMicrosecond);

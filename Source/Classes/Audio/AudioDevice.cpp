@@ -31,7 +31,7 @@ void PlaceListener(const Mat4& matrix) {
 }
 
 struct ReverbParameter {
-    float ReverbProperties::*field;
+    float ReverbProperties::* field;
     ALenum extended;
     ALenum standard; ///< 0 where the standard reverb lacks it
 };

@@ -15,9 +15,7 @@ Json ToJson(const T& value) {
 
 /// For all that is a list of numbers.
 template <class List>
-requires requires(List list) {
-    list[0] *= 2;
-}
+    requires requires(List list) { list[0] *= 2; }
 Json ToJson(const List& value) {
     constexpr size_t SIZE = sizeof(List) / sizeof value[0];
     Json::array_t list;
@@ -31,7 +29,8 @@ Json ToJson(const WString& value) {
 }
 
 template <class Texts>
-requires std::same_as<typename Texts::value_type, WString> Json ToJson(const Texts& value) {
+    requires std::same_as<typename Texts::value_type, WString>
+Json ToJson(const Texts& value) {
     Json list = Json::array();
     for (const WString& text : value) list.push_back(WStringToJson(text));
     return list;
@@ -52,9 +51,7 @@ std::optional<SettingValue> FromJson(const Json& json, float) {
 
 /// For all that is a list of numbers.
 template <class List>
-requires requires(List list) {
-    list[0] *= 2;
-}
+    requires requires(List list) { list[0] *= 2; }
 std::optional<SettingValue> FromJson(const Json& json, List list) {
     using Number = std::remove_cvref_t<decltype(list[0])>;
     constexpr size_t SIZE = sizeof(List) / sizeof(Number);
@@ -72,8 +69,8 @@ std::optional<SettingValue> FromJson(const Json& json, const WString&) {
 }
 
 template <class Texts>
-requires std::same_as<typename Texts::value_type, WString> std::optional<SettingValue> FromJson(const Json& json,
-                                                                                                Texts texts) {
+    requires std::same_as<typename Texts::value_type, WString>
+std::optional<SettingValue> FromJson(const Json& json, Texts texts) {
     if (!json.is_array()) return std::nullopt;
     texts.clear();
     for (const Json& text : json) texts.insert(texts.end(), JsonToWString(text));

@@ -81,7 +81,8 @@ struct Setting {
 
     /// A setting of a subclass. Only objects of that class have it.
     template <class Subclass>
-    requires(std::derived_from<Subclass, T> && !std::same_as<Subclass, T>) Setting(const Setting<Subclass>& other)
+        requires(std::derived_from<Subclass, T> && !std::same_as<Subclass, T>)
+    Setting(const Setting<Subclass>& other)
         : key(other.key), label(other.label), standard(other.standard), rules(other.rules),
           get([get = other.get](const T& object) { return get(static_cast<const Subclass&>(object)); }),
           set([set = other.set](T& object, const SettingValue& value) { set(static_cast<Subclass&>(object), value); }),

@@ -126,21 +126,19 @@ public:
 };
 
 template <class T>
-concept NarrowText = std::convertible_to<T, std::string_view> || std::same_as < std::remove_cvref_t<T>,
-char > ;
+concept NarrowText = std::convertible_to<T, std::string_view> || std::same_as<std::remove_cvref_t<T>, char>;
 template <class T>
-concept WideText = std::convertible_to<T, std::u16string_view> || std::same_as < std::remove_cvref_t<T>,
-char16_t > ;
+concept WideText = std::convertible_to<T, std::u16string_view> || std::same_as<std::remove_cvref_t<T>, char16_t>;
 template <class T>
 concept EngineText = std::same_as<std::remove_cvref_t<T>, String> || std::same_as<std::remove_cvref_t<T>, WString>;
 
 template <class A, class B>
-concept JoinableTexts = (EngineText<A> || EngineText<B>)&&(NarrowText<A> || WideText<A>)&&(NarrowText<B> ||
-                                                                                           WideText<B>);
+concept JoinableTexts =
+    (EngineText<A> || EngineText<B>) && (NarrowText<A> || WideText<A>) && (NarrowText<B> || WideText<B>);
 
 /// Joins a String or WString with any text or character. The result is wide when either side is.
 template <class A, class B>
-requires JoinableTexts<A, B>
+    requires JoinableTexts<A, B>
 auto operator+(A&& a, B&& b) {
     std::conditional_t<WideText<A> || WideText<B>, WString, String> result;
     if constexpr (std::is_integral_v<std::remove_cvref_t<A>>)

@@ -238,8 +238,7 @@ bool CopyFile(const WString& source, const WString& destination, int flags) {
         Print("Error: Failed to read file \"" + from + "\".");
         return false;
     }
-    if (!SaveFile(
-            to, [&](const std::shared_ptr<Stream>& output) { return CopyStream(*input, *output); }, flags)) {
+    if (!SaveFile(to, [&](const std::shared_ptr<Stream>& output) { return CopyStream(*input, *output); }, flags)) {
         Print("Error: Failed to write file \"" + to + "\".");
         return false;
     }

@@ -110,25 +110,17 @@ struct Vector : Detail::Components<T, N> {
     std::string ToString() const;
 
 #define BRELK_VECTOR_OPERATOR(op)                                                                                      \
-    constexpr Vector& operator op##=(const Vector& v) {                                                                \
+    constexpr Vector& operator op##=(const Vector & v) {                                                               \
         this->x op## = v.x;                                                                                            \
         this->y op## = v.y;                                                                                            \
         if constexpr (N > 2) this->z op## = v.z;                                                                       \
         if constexpr (N > 3) this->w op## = v.w;                                                                       \
         return *this;                                                                                                  \
     }                                                                                                                  \
-    constexpr Vector& operator op##=(T s) {                                                                            \
-        return *this op## = Vector(s);                                                                                 \
-    }                                                                                                                  \
-    friend constexpr Vector operator op(Vector left, const Vector& right) {                                            \
-        return left op## = right;                                                                                      \
-    }                                                                                                                  \
-    friend constexpr Vector operator op(Vector left, T right) {                                                        \
-        return left op## = Vector(right);                                                                              \
-    }                                                                                                                  \
-    friend constexpr Vector operator op(T left, const Vector& right) {                                                 \
-        return Vector(left) op## = right;                                                                              \
-    }
+    constexpr Vector& operator op##=(T s) { return *this op## = Vector(s); }                                           \
+    friend constexpr Vector operator op(Vector left, const Vector& right) { return left op## = right; }                \
+    friend constexpr Vector operator op(Vector left, T right) { return left op## = Vector(right); }                    \
+    friend constexpr Vector operator op(T left, const Vector& right) { return Vector(left) op## = right; }
 
     BRELK_VECTOR_OPERATOR(+)
     BRELK_VECTOR_OPERATOR(-)
@@ -136,9 +128,7 @@ struct Vector : Detail::Components<T, N> {
     BRELK_VECTOR_OPERATOR(/)
 #undef BRELK_VECTOR_OPERATOR
 
-    friend constexpr Vector operator-(const Vector& v) {
-        return Vector() - v;
-    }
+    friend constexpr Vector operator-(const Vector& v) { return Vector() - v; }
 
     friend constexpr bool operator==(const Vector& left, const Vector& right) {
         bool equal = left.x == right.x && left.y == right.y;
@@ -153,9 +143,7 @@ struct Vector : Detail::Components<T, N> {
             if (left[i] != right[i]) return !(left[i] >= right[i]);
         return false;
     }
-    friend constexpr bool operator>(const Vector& left, const Vector& right) {
-        return right < left;
-    }
+    friend constexpr bool operator>(const Vector& left, const Vector& right) { return right < left; }
 };
 
 template <class T, int N>

@@ -42,7 +42,8 @@ std::vector<Vec3> FindMeshTriangles(const std::vector<float>& floats, const Aabb
     std::vector<Vec3> found;
     const auto misses = [&](const float* corner, int axis) {
         const float a = corner[axis], b = corner[axis + 3], c = corner[axis + 6];
-        return (Min(Min(a, b), c) > area.max[axis]) | (Max(Max(a, b), c) < area.min[axis]);
+        const int above = Min(Min(a, b), c) > area.max[axis], below = Max(Max(a, b), c) < area.min[axis];
+        return above | below;
     };
     for (size_t i = 0; i + TRIANGLE_FLOATS <= floats.size(); i += TRIANGLE_FLOATS) {
         const float* corner = &floats[i];

@@ -698,7 +698,7 @@ private:
     /// Runs `change`, and builds a body that it calls for only afterwards, with all settings at once.
     void ChangePhysics(const std::function<void()>& change);
     template <class T>
-    void ChangeBodySetting(T Physics::BodySettings::*setting, const std::type_identity_t<T>& value);
+    void ChangeBodySetting(T Physics::BodySettings::* setting, const std::type_identity_t<T>& value);
     template <class Method, class... Arguments>
     void PostToBody(Method method, Arguments... arguments);
 

@@ -43,7 +43,7 @@ void Entity::PostToBody(Method method, Arguments... arguments) {
 }
 
 template <class T>
-void Entity::ChangeBodySetting(T BodySettings::*setting, const std::type_identity_t<T>& value) {
+void Entity::ChangeBodySetting(T BodySettings::* setting, const std::type_identity_t<T>& value) {
     if (value == physics.settings.*setting) return;
     physics.settings.*setting = value;
     if (body) PostToBody(&PhysicsNode::SetSettings, GetBodySettings());

@@ -49,13 +49,13 @@ struct OctreeNode::Segment {
     Vec3 lowOrigin, highOrigin, inverse;
 };
 
-void OctreeNode::Link(EntityList& list, Entity& entity, int EntityPlacement::*slot) {
+void OctreeNode::Link(EntityList& list, Entity& entity, int EntityPlacement::* slot) {
     const Aabb box = entity.GetBounds(BOUNDS_RECURSIVE);
     entity.placement.*slot = static_cast<int>(list.size());
     list.push_back({&entity, box.min, box.max});
 }
 
-void OctreeNode::Unlink(EntityList& list, Entity& entity, int EntityPlacement::*slot) {
+void OctreeNode::Unlink(EntityList& list, Entity& entity, int EntityPlacement::* slot) {
     int& place = entity.placement.*slot;
     list[place] = list.back();
     list.back().entity->placement.*slot = place;

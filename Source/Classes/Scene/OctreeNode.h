@@ -92,8 +92,8 @@ private:
     using EntityList = std::vector<Resident>;
 
     /// Each entity remembers its place in a list, in the member `slot`, so that it leaves in constant time.
-    static void Link(EntityList& list, Entity& entity, int EntityPlacement::*slot);
-    static void Unlink(EntityList& list, Entity& entity, int EntityPlacement::*slot);
+    static void Link(EntityList& list, Entity& entity, int EntityPlacement::* slot);
+    static void Unlink(EntityList& list, Entity& entity, int EntityPlacement::* slot);
 
     /// Appends those that are alive and whose box passes the test.
     template <class Test>

@@ -24,7 +24,7 @@ private:
 template <class T>
 class PendingList {
 public:
-    explicit PendingList(PendingMark T::*mark) : mark(mark) {}
+    explicit PendingList(PendingMark T::* mark) : mark(mark) {}
 
     void Add(T& item) {
         PendingMark& own = item.*mark;
@@ -58,7 +58,7 @@ public:
     }
 
 private:
-    PendingMark T::*const mark;
+    PendingMark T::* const mark;
     WeakList<T> items;
 };
 

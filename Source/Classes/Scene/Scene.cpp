@@ -117,7 +117,7 @@ struct PathMemory {
 
     /// Gives `find(path)`, which it remembers in `known`.
     template <class Result, class Find>
-    static Result Recall(std::unordered_map<std::u16string, Result> PathMemory::*known, const WString& path,
+    static Result Recall(std::unordered_map<std::u16string, Result> PathMemory::* known, const WString& path,
                          Find find) {
         if (!current) return find(path);
         auto& results = current->*known;

@@ -140,7 +140,8 @@ Form FormOf(Result (Owner::*method)(Arguments...) const) {
 
 /// A lambda must capture nothing. As a function pointer it needs no thunk of its own.
 template <class Self, class Lambda>
-requires std::is_class_v<Lambda> Form FormOf(Lambda lambda) {
+    requires std::is_class_v<Lambda>
+Form FormOf(Lambda lambda) {
     return FormOf<Self>(+lambda);
 }
 
@@ -274,9 +275,9 @@ public:
 
     /// A data member as a property.
     template <class Value, class Owner>
-    Class& Field(const char* name, Value Owner::*member) {
+    Class& Field(const char* name, Value Owner::* member) {
         using namespace Detail;
-        Value T::*const own = member;
+        Value T::* const own = member;
         AddGetter(bound, name,
                   MakeForm(&GetMember<T, Value, true>, parameterList<T>, DescribeResult<Value>(), &own, sizeof own));
         AddSetter(bound, name, MakeForm(&SetMember<T, Value>, parameterList<T, Value>, nullptr, &own, sizeof own));
@@ -284,9 +285,9 @@ public:
     }
 
     template <class Value, class Owner>
-    Class& ReadOnlyField(const char* name, Value Owner::*member) {
+    Class& ReadOnlyField(const char* name, Value Owner::* member) {
         using namespace Detail;
-        Value T::*const own = member;
+        Value T::* const own = member;
         AddGetter(bound, name,
                   MakeForm(&GetMember<T, Value, false>, parameterList<T>, DescribeResult<Value>(), &own, sizeof own));
         return *this;

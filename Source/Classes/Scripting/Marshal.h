@@ -122,7 +122,7 @@ concept NumberLike = std::is_arithmetic_v<T> || std::is_enum_v<T>;
 
 template <class T>
 concept TextLike = std::same_as<T, std::string> || std::same_as<T, String> || std::same_as<T, WString> ||
-    std::same_as<T, std::string_view>;
+                   std::same_as<T, std::string_view>;
 
 template <class T>
 constexpr Parameter DescribeParameter();

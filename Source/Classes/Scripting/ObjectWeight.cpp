@@ -74,10 +74,7 @@ constexpr Scale SCALES[] = {
     SCALE<Sound, WeighSound>,
     SCALE<Mesh, WeighMesh>,
     SCALE<Model, WeighModel>,
-    SCALE<Texture,
-          [](const Texture& texture) {
-              return WeighPixels({texture.GetSize().x, texture.GetSize().y});
-          }>,
+    SCALE<Texture, [](const Texture& texture) { return WeighPixels({texture.GetSize().x, texture.GetSize().y}); }>,
     SCALE<Terrain,
           [](const Terrain& terrain) {
               return PATCHES_WEIGHT + BYTES_PER_SAMPLE * terrain.resolution.x * terrain.resolution.y;

@@ -20,9 +20,7 @@ std::vector<uint32_t> Triangulate(const GLTFGeometry& geometry) {
 
 void ComputeNormals(MeshInfo& mesh) {
     for (size_t first = 0; first + 3 <= mesh.indices.size(); first += 3) {
-        const auto corner = [&](int i) -> auto& {
-            return mesh.vertices[mesh.indices[first + i]];
-        };
+        const auto corner = [&](int i) -> auto& { return mesh.vertices[mesh.indices[first + i]]; };
         const Vec3 normal = (corner(1).position - corner(0).position).Cross(corner(2).position - corner(0).position);
         for (int i = 0; i < 3; ++i) corner(i).normal += normal;
     }

@@ -15,8 +15,7 @@ namespace BrelkEngine::Desktop {
 /// Breaks off the calls that it is given to once they take too long, or once `isEnough` says so.
 class Patience {
 public:
-    explicit Patience(
-        std::chrono::milliseconds limit, std::function<bool()> isEnough = [] { return false; });
+    explicit Patience(std::chrono::milliseconds limit, std::function<bool()> isEnough = [] { return false; });
 
     operator GCancellable*() const { return cancellable.get(); }
 

@@ -71,7 +71,7 @@ std::optional<pid_t> Spawn(const std::string& path, std::vector<std::string> arg
 
 /// Leaves the file's position alone, which other processes may share.
 std::string ReadContents(const Descriptor& file) {
-    struct stat status {};
+    struct stat status{};
     fstat(file.Get(), &status);
     std::string contents(size_t(status.st_size), '\0');
     contents.resize(size_t(std::max<ssize_t>(pread(file.Get(), contents.data(), contents.size(), 0), 0)));

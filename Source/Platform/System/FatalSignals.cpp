@@ -35,8 +35,7 @@ void RunBeforeFatalSignals(std::function<void()> lastAct) {
     }).detach();
 
     for (const int signal : FATAL_SIGNALS) {
-        struct sigaction current {
-        }, ours{};
+        struct sigaction current{}, ours{};
         ours.sa_handler = HandleSignal;
         ours.sa_flags = int(SA_RESETHAND);
         if (sigaction(signal, nullptr, &current) == 0 && current.sa_handler == SIG_DFL)

@@ -45,8 +45,7 @@ TEST_F(Events, ListenersRunInRegistrationOrderUntilOneConsumes) {
 TEST_F(Events, ListenersEndWithTheirSourceOrOwner) {
     auto owner = std::make_shared<Object>(), extra = std::make_shared<Object>();
     ListenEvent(EVENT_KEYUP, nullptr, owner, Log('a'));
-    ListenEvent(
-        EVENT_KEYUP, source, [](const Event&, std::shared_ptr<Object>) { return true; }, extra);
+    ListenEvent(EVENT_KEYUP, source, [](const Event&, std::shared_ptr<Object>) { return true; }, extra);
     owner = source = nullptr;
     EmitEvent(EVENT_KEYUP);
     EXPECT_EQ(calls, "");

@@ -44,10 +44,7 @@ TEST(Mesh, RefusedEditsChangeNothing) {
         {[&] { mesh->AddPrimitive(0, 1, 0); }, "Wrong number of polygon indices."},
         {[&] { mesh->SetIndice(0, 4); }, "Assert failed."},
         {[&] { mesh->SetPolygonVertex(0, 3, 0); }, "Assert failed."},
-        {[&] {
-             mesh->SetIndices({1, 4});
-         },
-         "Assert failed."},
+        {[&] { mesh->SetIndices({1, 4}); }, "Assert failed."},
         {[&] { mesh->SetIndices(std::vector<uint32_t>(7)); }, "Indice array too big"},
         {[&] { mesh->SetVertices(std::vector<Vertex>(5)); }, "Vertex array too big"},
         {[&] { mesh->SetVertexTexCoords(0, 1, 1, 2); }, "Index out of range"},
@@ -82,9 +79,7 @@ TEST(Mesh, PicksFollowEveryChangeOfShape) {
     const std::function<void(Mesh&)> waysToVacateTheCorner[] = {
         [](Mesh& mesh) { mesh.SetVertexPosition(0, 0.4f, 0.4f, 0); },
         [](Mesh& mesh) { mesh.SetVertices({Vertex(Vec3(0.4f, 0.4f, 0), {}, {})}); },
-        [](Mesh& mesh) {
-            mesh.SetIndices({2, 1, 3});
-        },
+        [](Mesh& mesh) { mesh.SetIndices({2, 1, 3}); },
         [](Mesh& mesh) { mesh.SetIndice(0, 3); },
         [](Mesh& mesh) { mesh.FlipNormals(); },
         [](Mesh& mesh) { mesh.Translate(1, 0, 0); },

@@ -65,7 +65,7 @@ inline Vec3 PositionOf(const std::shared_ptr<PhysicsNode>& node) {
 }
 
 template <class T>
-void Set(const std::shared_ptr<PhysicsNode>& node, T BodySettings::*setting, std::type_identity_t<T> value) {
+void Set(const std::shared_ptr<PhysicsNode>& node, T BodySettings::* setting, std::type_identity_t<T> value) {
     BodySettings settings = node->GetSettings();
     settings.*setting = value;
     node->SetSettings(settings);

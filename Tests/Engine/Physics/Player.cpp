@@ -60,7 +60,7 @@ TEST(Player, ClimbsGentleSlopesOnly) {
         walker.Walk(0, 0, 1);
         const Vec3 reached = walker.Position();
         EXPECT_EQ(reached.y > 2.5f, slope < 45) << reached;
-        EXPECT_EQ(reached.y<0.05f, slope> 45) << reached;
+        EXPECT_EQ(reached.y < 0.05f, slope > 45) << reached;
         walker.Run(1);
         EXPECT_THAT(walker.Position(), IsWithin(0.01f, reached));
     }
@@ -169,7 +169,7 @@ TEST(Player, PushesWhatItHasTheStrengthFor) {
         const auto crate = walker.Add(CreateBoxCollider(3, 1, 2), mass, {0, 0.5f, 2});
         walker.Walk(0, 2, 2);
         EXPECT_EQ(PositionOf(crate).z > 4, mass < 100) << PositionOf(crate);
-        EXPECT_EQ(PositionOf(crate).z<2.05f, mass> 100) << PositionOf(crate);
+        EXPECT_EQ(PositionOf(crate).z < 2.05f, mass > 100) << PositionOf(crate);
     }
 }
 

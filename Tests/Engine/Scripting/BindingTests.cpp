@@ -40,10 +40,7 @@ protected:
         Class<Animal>("AnimalClass")
             .Method("Speak", &Animal::Speak)
             .Method("Move", &Animal::Move, false)
-            .Method("Move",
-                    [](Animal& animal, float x, float y) {
-                        animal.Move({x, y, 0}, false);
-                    })
+            .Method("Move", [](Animal& animal, float x, float y) { animal.Move({x, y, 0}, false); })
             .Method("Shared", [](std::shared_ptr<Animal> animal) { return animal->name; })
             .ReadOnlyField("position", &Animal::position)
             .Field("name", &Animal::name)

@@ -49,9 +49,7 @@ Vec2 HeightRange(Entity& entity) {
 
 // X and Z of a point in the world would pass for the numbers of a sample.
 template <class T, class Number>
-concept TellsTheElevationAt = requires(const T& terrain, Number number) {
-    terrain.GetElevation(number, number);
-};
+concept TellsTheElevationAt = requires(const T& terrain, Number number) { terrain.GetElevation(number, number); };
 static_assert(TellsTheElevationAt<Terrain, int> && !TellsTheElevationAt<Terrain, float>);
 
 } // namespace

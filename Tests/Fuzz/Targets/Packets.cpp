@@ -61,11 +61,7 @@ bool ReadPacket(const std::string& bytes) {
 }
 
 const FuzzRegistration registration = {
-    {"packet",
-     {ReadPacket,
-      [] {
-          return Seeds{Pack(1), Pack(2, "text"), Pack(3, u"text"), Pack(MESSAGE_CONNECT)};
-      }}},
+    {"packet", {ReadPacket, [] { return Seeds{Pack(1), Pack(2, "text"), Pack(3, u"text"), Pack(MESSAGE_CONNECT)}; }}},
 };
 
 } // namespace

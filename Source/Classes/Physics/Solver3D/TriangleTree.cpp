@@ -63,7 +63,7 @@ std::vector<TriangleTree::Quad> TriangleTree::Pack(const std::vector<Box>& boxes
         std::array<Box, BRANCHES> four;
         std::copy_n(&boxes[i * BRANCHES], std::min(BRANCHES, boxes.size() - i * BRANCHES), four.begin());
         for (int axis = 0; axis < 3; ++axis) {
-            const auto gather = [&](btVector3 Box::*end) {
+            const auto gather = [&](btVector3 Box::* end) {
                 return _mm_setr_ps((four[0].*end)[axis], (four[1].*end)[axis], (four[2].*end)[axis],
                                    (four[3].*end)[axis]);
             };

@@ -24,8 +24,7 @@ void BindAudio() {
         .Method("SetVolume", &Speaker::SetVolume)
         .Method("SetPosition", &Speaker::SetPosition);
 
-    Function(
-        "LoadSound", [](const WString& path, int flags) { return LoadSound(path, flags); }, 0);
+    Function("LoadSound", [](const WString& path, int flags) { return LoadSound(path, flags); }, 0);
     Function("CreateSpeaker", &CreateSpeaker, nullptr);
     Constants({BRELK_CONSTANT(SPEAKER_STOPPED), BRELK_CONSTANT(SPEAKER_PLAYING), BRELK_CONSTANT(SPEAKER_PAUSED),
                BRELK_CONSTANT(SOUND_MONO8), BRELK_CONSTANT(SOUND_STEREO8), BRELK_CONSTANT(SOUND_MONO16),

@@ -30,8 +30,7 @@ void BindReporting() {
     Function("DebugLog", [](const String&) {});
     Function("DebugBreak", [] { std::raise(SIGTRAP); });
     Function("RuntimeError", [](const WString& text) { RuntimeError(text); });
-    Function(
-        "Assert", [](bool holds, const WString& text) { Assert(holds, text); }, "Assert failed.");
+    Function("Assert", [](bool holds, const WString& text) { Assert(holds, text); }, "Assert failed.");
     Function(
         "Assert", [](const std::shared_ptr<Object>& object, const WString& text) { Assert(object, text); },
         "Assert failed.");

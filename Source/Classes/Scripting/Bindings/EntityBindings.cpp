@@ -174,9 +174,8 @@ void Describe(Entity& entity, const Table& table) {
 template <Vec3 (*Convert)(const Vec3&, EntityPtr, EntityPtr)>
 void BindConversion(const char* name) {
     Function(name, Convert);
-    Function(name, [](float x, float y, float z, EntityPtr from, EntityPtr to) {
-        return Convert({x, y, z}, from, to);
-    });
+    Function(name,
+             [](float x, float y, float z, EntityPtr from, EntityPtr to) { return Convert({x, y, z}, from, to); });
 }
 
 } // namespace

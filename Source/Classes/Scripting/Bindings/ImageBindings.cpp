@@ -63,8 +63,7 @@ void BindImages() {
     BindPixmap();
 
     Class<Font, Asset>("Font").Method("GetHeight", &Font::GetHeight);
-    Function(
-        "LoadFont", [](const WString& path, int flags) { return LoadFont(path, flags); }, LOAD_DEFAULT);
+    Function("LoadFont", [](const WString& path, int flags) { return LoadFont(path, flags); }, LOAD_DEFAULT);
 
     Constants({BRELK_CONSTANT(TEXTURE_2D), BRELK_CONSTANT(TEXTURE_3D), BRELK_CONSTANT(TEXTURE_CUBE)});
     Constants({BRELK_CONSTANT(TEXTURE_RGB), BRELK_CONSTANT(TEXTURE_RGB8), BRELK_CONSTANT(TEXTURE_BGR),

@@ -29,8 +29,7 @@ void BindTexture() {
             table.Set("samples", texture.GetSamples());
         });
 
-    Function(
-        "LoadTexture", [](const WString& path, int flags) { return LoadTexture(path, flags); }, 0);
+    Function("LoadTexture", [](const WString& path, int flags) { return LoadTexture(path, flags); }, 0);
 }
 
 void BindMaterial() {
@@ -64,8 +63,7 @@ void BindMaterial() {
         });
 
     Function("CreateMaterial", &CreateMaterial);
-    Function(
-        "LoadMaterial", [](const WString& path, int flags) { return LoadMaterial(path, flags); }, LOAD_DEFAULT);
+    Function("LoadMaterial", [](const WString& path, int flags) { return LoadMaterial(path, flags); }, LOAD_DEFAULT);
     Constants({{"TEXTURE_DIFFUSE", TEXTURE_BASE + 1},
                {"TEXTURE_NORMAL", TEXTURE_NORMAL + 1},
                {"TEXTURE_METALLIC_ROUGHNESS", TEXTURE_METALLIC_ROUGHNESS + 1},

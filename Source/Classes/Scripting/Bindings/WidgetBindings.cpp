@@ -36,7 +36,7 @@ struct ScriptBlock {
     }
 };
 
-template <class Value, Value WidgetBlock::*MEMBER>
+template <class Value, Value WidgetBlock::* MEMBER>
 void BindBlockField(Class<ScriptBlock>& type, const char* name) {
     type.Property(
         name, [](ScriptBlock& block) { return block.Get().*MEMBER; },

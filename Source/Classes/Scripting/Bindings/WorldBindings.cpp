@@ -13,7 +13,7 @@ enum Visibility { AS_MEMBER = 1, IN_DEBUG = 2, BOTH = AS_MEMBER | IN_DEBUG };
 template <class Record>
 struct Statistic {
     const char* name;
-    int Record::*member;
+    int Record::* member;
     Visibility visibility = BOTH;
 };
 
@@ -64,8 +64,7 @@ void BindPickInfo() {
         .Field("entity", &PickInfo::entity)
         .Field("position", &PickInfo::position)
         .Field("normal", &PickInfo::normal)
-        .Property(
-            "texcoords", [](PickInfo& info) { return info.texcoords; }, setTexCoords);
+        .Property("texcoords", [](PickInfo& info) { return info.texcoords; }, setTexCoords);
     Function("PickInfo", [] { return PickInfo(); });
 }
 

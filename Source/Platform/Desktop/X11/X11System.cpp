@@ -80,7 +80,7 @@ void AdoptProgramIcon() {
 /// Empty for a process of another user.
 std::string ProgramOf(long process) {
     const std::string folder = "/proc/" + std::to_string(process);
-    struct stat status {};
+    struct stat status{};
     if (stat(folder.c_str(), &status) != 0 || status.st_uid != getuid()) return {};
 
     std::error_code error;
