@@ -3,6 +3,7 @@
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Primitives.h"
+#include "Classes/Physics/Joint.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/Binding.h"
@@ -287,6 +288,40 @@ TEST_F(Terrains, RaisedGroundLiftsWhatStandsOnIt) {
         EXPECT_NEAR(upper->GetPosition().y, height + 1.5f, 0.05f);
         EXPECT_NEAR(player->GetPosition().y, height, 0.05f);
         EXPECT_NEAR(barrel->GetPosition().y, 3, 0.05f);
+    }
+}
+
+TEST_F(Terrains, RaisedGroundLiftsAParkedCarAsOne) {
+    const auto car = CreateBox(world, 2, 0.5f, 4), crate = CreateBox(world);
+    car->SetPosition(0, 0.75f, 0);
+    car->SetMass(1000);
+    crate->SetPosition(0, 1.5f, 0);
+    crate->SetMass(30);
+    std::vector<std::shared_ptr<Entity>> bodies{car, crate};
+    std::vector<std::shared_ptr<Joint>> axles;
+    for (const Vec3& place : {Vec3(-1.2f, 0.4f, -1.4f), {1.2f, 0.4f, -1.4f}, {-1.2f, 0.4f, 1.4f}, {1.2f, 0.4f, 1.4f}}) {
+        const auto& wheel = bodies.emplace_back(CreateCylinder(world, 0.4f, 0.3f));
+        wheel->SetRotation(0, 0, 90);
+        wheel->SetPosition(place);
+        wheel->SetMass(20);
+        axles.push_back(CreateHingeJoint(place, {1, 0, 0}, car, wheel));
+    }
+    for (int step = 0; step < 20; ++step) world->Update();
+
+    terrain->SetScale(1, 20, 1);
+    const std::function<void()> raises[] = {
+        [&] { Shape([](int, int y) { return y > 20 ? 0.15f : 0; }); },
+        [&] { terrain->SetPosition(0, 3, 0); },
+    };
+    for (const auto& raise : raises) {
+        std::vector<Vec3> places;
+        for (const auto& body : bodies) places.push_back(body->GetPosition() + Vec3(0, 3, 0));
+        raise();
+        for (int step = 0; step < 40; ++step) {
+            world->Update();
+            EXPECT_LT(car->GetPosition().y, places[0].y + 0.05f) << step;
+        }
+        for (size_t i = 0; i < bodies.size(); ++i) EXPECT_THAT(bodies[i]->GetPosition(), IsNear(places[i], 0.05)) << i;
     }
 }
 
