@@ -408,6 +408,26 @@ TEST(MaterialLayers, ACellKeepsTheFourHeaviestMaterialsOfItsCorners) {
     EXPECT_THAT(texel(layers.packedIndexMap, 1, 0), ElementsAre(4, 3, 0, 0));
 }
 
+TEST_F(Terrains, ASoftBrushLeavesNoSampleWithoutAMaterial) {
+    const auto grass = CreateMaterial(), rock = CreateMaterial();
+    const auto expectCover = [&](int x, int y) {
+        EXPECT_GT(terrain->GetMaterialWeight(x, y, grass) + terrain->GetMaterialWeight(x, y, rock), 0) << x << " " << y;
+    };
+    const auto holdBrush = [&](const std::shared_ptr<Material>& paint, int y) {
+        for (int stroke = 0; stroke < 20; ++stroke)
+            for (int x = 1; x < 128; ++x) terrain->SetMaterial(x, y, paint, std::pow(x / 128.0f, 3.0f));
+    };
+    holdBrush(grass, 0);
+    for (int x = 1; x < 128; ++x) expectCover(x, 0); // on bare ground
+    terrain->SetMaterial(grass, true);
+    for (const auto& paint : {grass, rock, grass}) {
+        holdBrush(paint, 1);
+        for (int x = 0; x < 128; ++x) expectCover(x, 1);
+    }
+    terrain->SetMaterial(5, 1, rock, 0);
+    expectCover(5, 1);
+}
+
 TEST_F(Terrains, CopiesAreFlatAndInstancesShareEdits) {
     terrain->SetScale(1, 10, 1);
     terrain->SetHeight(10, 10, 0.2f);
