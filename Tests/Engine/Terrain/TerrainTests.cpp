@@ -250,6 +250,29 @@ TEST_F(Terrains, HeightsWrittenInBulkCountOnceAnnounced) {
     world->Update();
 }
 
+TEST_F(Terrains, EditsInManyPlacesOfOneFrameAllArrive) {
+    constexpr int PLACES = 16;
+    terrain = CreateTerrain(world, 512, 512);
+    terrain->SetScale(1, 20, 1);
+    const auto columnOf = [](int place) { return 50 + place % 4 * 130; };
+    const auto rowOf = [](int place) { return 50 + place / 4 * 130; };
+    std::vector<std::shared_ptr<Entity>> balls;
+    for (int i = 0; i < PLACES; ++i) {
+        const int x = columnOf(i), y = rowOf(i);
+        for (int column = x - 2; column <= x + 2; ++column)
+            for (int row = y - 2; row <= y + 2; ++row) terrain->SetElevation(column, row, 5);
+        const auto& ball = balls.emplace_back(CreateSphere(world));
+        ball->SetPosition(x - 256, 5.6f, y - 256);
+        ball->SetMass(1);
+    }
+    terrain->UpdateNormals(0, 0, 1, 1);
+    for (int step = 0; step < 40; ++step) world->Update();
+    for (int i = 0; i < PLACES; ++i) {
+        EXPECT_NEAR(balls[i]->GetPosition().y, 5.5f, 0.05f) << i;
+        EXPECT_LT(terrain->GetNormal(columnOf(i) + 2, rowOf(i)).y, 0.9f) << i;
+    }
+}
+
 TEST_F(Terrains, RaisedGroundLiftsWhatStandsOnIt) {
     terrain->SetScale(1, 20, 1);
     const auto raise = [&](float height) {
