@@ -88,6 +88,13 @@ Fields GetFields(const Object& object) {
     return fields;
 }
 
+Fields GetFieldsToSave(const Object& object) {
+    Fields fields = GetFields(object);
+    if (const Detail::FieldTable* table = Detail::GetFieldTable(object))
+        for (const std::string& name : table->cleared) fields.try_emplace(name);
+    return fields;
+}
+
 void ClearFields(Object& object) {
     if (!HasFields(object)) return;
     const StackGuard guard;

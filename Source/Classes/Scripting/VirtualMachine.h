@@ -83,6 +83,7 @@ struct FieldTable {
 
     Reference table;
     int owners = 0; ///< The userdata that own the object. Lua may have found some unreachable, but not ended them yet.
+    std::set<std::string> cleared; ///< The fields that scripts have set to nil. Some may have a value again.
 
     inline static std::atomic<size_t> count = 0;
 };
