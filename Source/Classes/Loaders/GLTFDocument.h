@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Core/Json.h"
+#include "Classes/Files/FileTimes.h"
 #include "Classes/Loaders/GLTFAccessor.h"
 #include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Math/Mat4.h"
@@ -182,8 +183,8 @@ public:
     /// The file that an image names; empty for an embedded image.
     WString GetImagePath(const GLTFImage& image) const;
 
-    /// The buffer files that were read so far.
-    const std::vector<WString>& GetBufferPaths() const { return bufferPaths; }
+    /// The buffer files that were read so far, or looked for in vain.
+    const FileTimes& GetBufferFiles() const { return bufferFiles; }
 
     /// The bytes of an embedded image file, valid as long as the document; null when it is of no known kind.
     std::shared_ptr<Stream> OpenEmbeddedImage(const GLTFImage& image);
@@ -220,7 +221,7 @@ private:
     std::shared_ptr<Buffer> file;
     std::span<const uint8_t> binaryChunk;
     std::map<int, std::shared_ptr<Buffer>> openedBuffers;
-    std::vector<WString> bufferPaths;
+    FileTimes bufferFiles;
     uint64_t bytesRead = 0;
     uint64_t bytesClaimed = 0;
 };

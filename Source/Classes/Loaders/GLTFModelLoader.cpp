@@ -142,14 +142,17 @@ private:
 
 bool GLTFModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Asset>& asset, int flags) {
     const auto model = asset->As<ModelBase>();
-    return model && ReadOrReport(*stream, flags, [&] {
-               auto document = GLTFDocument::Read(*stream);
-               if (!document || !SceneBuilder(*document, flags).Build(*model)) return false;
-               model->geometryFiles = document->GetBufferPaths();
-               model->copyright = document->copyright;
-               ReportOmissions(document->omissions, *model, flags);
-               return true;
-           });
+    if (!model) return false;
+    std::optional<GLTFDocument> document;
+    const bool complete = ReadOrReport(*stream, flags, [&] {
+        document = GLTFDocument::Read(*stream);
+        return document && SceneBuilder(*document, flags).Build(*model);
+    });
+    if (document) model->sideFiles = document->GetBufferFiles();
+    if (!complete) return false;
+    model->copyright = document->copyright;
+    ReportOmissions(document->omissions, *model, flags);
+    return true;
 }
 
 } // namespace BrelkEngine::Core

@@ -156,7 +156,7 @@ public:
     }
 
     Omissions omissions;
-    std::vector<WString> libraryFiles;
+    FileTimes libraryFiles;
     bool isLibraryComplete = true;
     bool hasGroups = false; ///< Within an object.
 
@@ -188,10 +188,10 @@ private:
             if (entry == library.end()) entry = library.find(WithoutComment(line.GetName()));
             UseMaterial(entry == library.end() ? nullptr : entry->second);
         } else if (is("mtllib", 1)) {
-            libraryFiles.push_back(FindFileOf(line, path));
-            if (FileType(libraryFiles.back()) != FILE_FILE)
-                libraryFiles.back() = PathBeside(path, WString(WithoutComment(line.GetName())));
-            isLibraryComplete &= ReadLibrary(path, libraryFiles.back(), library);
+            WString file = FindFileOf(line, path);
+            if (FileType(file) != FILE_FILE) file = PathBeside(path, WString(WithoutComment(line.GetName())));
+            libraryFiles.Note(file);
+            isLibraryComplete &= ReadLibrary(path, file, library);
             UseMaterial(nullptr);
         } else if (is("g", 1)) {
             hasGroups |= triangles.mesh || quads.mesh;
@@ -280,7 +280,7 @@ bool OBJModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shar
     if (!model || ExtractExt(stream->GetPath()).Lower() != "obj") return false;
     OBJReader reader(stream->GetPath());
     model->SetRoot(reader.Read(*ReadFast(*stream)));
-    model->geometryFiles = reader.libraryFiles;
+    model->sideFiles = reader.libraryFiles;
     ReportOmissions(reader.omissions, *model, flags);
 
     // Nearly every file has such things, so only a save speaks of them.
