@@ -107,7 +107,7 @@ void Program::ReloadChangedAssets(const WString& path) {
         if (std::ranges::any_of(std::vector(assetEditors), keepsEdits)) continue;
         asset->Reload(LOAD_KEEP_PIXMAPS);
         RepaintWindows(window);
-        for (const auto& editor : assetEditors) {
+        for (const auto& editor : std::vector(assetEditors)) {
             if (editor->window->GetHidden()) continue;
             editor->RefreshAsset(asset);
             editor->RequestRender();

@@ -141,7 +141,8 @@ private:
     static bool ReadOwn(Asset& target, const WString& path, const std::shared_ptr<Package>& package = nullptr);
     void BeginDocument(std::shared_ptr<Asset> opened, const WString& path, const std::shared_ptr<Package>& package);
 
-    /// Has the panels and the preview show the asset.
+    /// Has the panels and the preview show the asset. ShowAsset() is the one of these that fits it.
+    void ShowAsset();
     void ShowModel();
     void ShowMaterial();
     void ShowTexture();
@@ -152,13 +153,6 @@ private:
     void ClearAsset();
     void UpdateTitle();
     void AdoptPath(const WString& path);
-    void NoteSavedFiles();
-
-    /// The document's files as they were when that was read from them, even if in vain.
-    FileTimes ListFiles(const Asset& read) const;
-
-    /// Has FollowFiles() wait for the next change to the document's files.
-    void WatchFiles(const Asset& read);
     int GetAssetKind() const;
     bool CanSaveInPlace();
 
@@ -169,9 +163,21 @@ private:
     std::vector<std::shared_ptr<Texture>> ListSavedTextures() const;
     std::vector<WString> FindForeignFiles(const WString& target) const;
     bool WriteAsset(const WString& path);
+    bool WriteTexture(const std::shared_ptr<Texture>& texture, const WString& path);
 
     /// Asks for a file of an AssetKind, proposing that of `current` or else the document's folder. Empty if cancelled.
     WString BrowseFor(int kind, const std::shared_ptr<Asset>& current) const;
+
+    // ModelEditorChanges.cpp
+    /// The document's files as they were when `read` was read from them, even if in vain.
+    FileTimes ListFiles(const Asset& read) const;
+    void NoteSavedFiles();
+
+    /// Has FollowFiles() wait for the next change to the document's files.
+    void WatchFiles(const Asset& read);
+
+    /// Has the editor hear of changes outside the project, to the document's files and to the textures that it uses.
+    void WatchFolders(const Asset& read);
 
     // ModelEditorPreview.cpp
     void BuildPreview();
@@ -253,7 +259,7 @@ private:
     WString projectFolder;
 
     /// The files that hold what the window began with or saved last.
-    FileTimes files;
+    FileTimes baseFiles;
 
     /// The same as they were last looked at, even if they could not be read or the user turned them down.
     FileTimes watchedFiles;

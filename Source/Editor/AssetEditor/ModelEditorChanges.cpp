@@ -29,6 +29,12 @@ std::vector<const Material*> ListMaterials(const Asset& asset) {
     return materials;
 }
 
+std::shared_ptr<Asset> CreateSameKind(const Asset& asset) {
+    if (dynamic_cast<const ModelBase*>(&asset)) return std::make_shared<ModelBase>();
+    if (dynamic_cast<const Material*>(&asset)) return std::make_shared<Material>();
+    return std::make_shared<Texture>();
+}
+
 /// What a save writes beside a model: the geometry of a glTF file or the materials of an OBJ file. Empty if nothing.
 WString FindSavedPart(const WString& path) {
     const WString kind = ExtractExt(path).Lower();
@@ -48,12 +54,9 @@ bool ConfirmReload(const WString& path) {
 
 void ModelEditor::FollowFiles() {
     if (!asset || watchedFiles.FindChanged().empty()) return;
-    const auto shown = asset;
-    const auto again = modelInstance           ? std::shared_ptr<Asset>(std::make_shared<ModelBase>())
-                       : Cast<Material>(asset) ? std::make_shared<Material>()
-                                               : std::shared_ptr<Asset>(std::make_shared<Texture>());
+    const auto shown = asset, again = CreateSameKind(*asset);
     bool complete = false;
-    const auto errors = Core::CollectErrors([&] { complete = ReadOwn(*again, document.path, nullptr); });
+    const auto errors = Core::CollectErrors([&] { complete = ReadOwn(*again, document.path); });
     WatchFiles(*again);
     if (!complete) return Print("Warning: \"" + StripDir(document.path) + "\" has changed, and cannot be read so far.");
     for (const WString& error : errors) Print("Warning: " + error); // a texture may follow
@@ -61,34 +64,30 @@ void ModelEditor::FollowFiles() {
     FinishTyping();
     if ((modified && !ConfirmReload(document.path)) || asset != shown) return;
     asset = again;
-    files = ListFiles(*asset);
+    baseFiles = ListFiles(*asset);
     modified = false;
-    if (modelInstance) {
-        const bool isTurned = orbit != initialOrbit;
-        const Orbit view = orbit;
-        ShowModel();
-        FrameModel(); // which may have another size now
-        if (isTurned) orbit = view;
-    } else if (Cast<Material>(asset)) {
-        ShowMaterial();
-    } else {
-        ShowTexture();
-    }
+    const bool isTurned = orbit != initialOrbit;
+    const Orbit view = orbit;
+    ShowAsset();
+    if (modelInstance) FrameModel(); // which may have another size now
+    if (isTurned) orbit = view;
     UpdateTitle();
     UpdateFileInformation();
 }
 
 bool ModelEditor::YieldsToFile(const std::shared_ptr<Asset>& changed) {
-    const auto images = textureInfos.find(Cast<Texture>(changed));
-    const bool hasEditedImages = images != textureInfos.end() && images->second.edited;
-    if (!hasEditedImages && std::ranges::count(statistics.materials, changed) == 0) return true;
+    if (std::ranges::count(statistics.materials, changed) == 0) return true;
     FinishTyping();
     return !modified || ConfirmReload(changed->GetPath());
 }
 
 void ModelEditor::RefreshAsset(const std::shared_ptr<Asset>& changed) {
+    const auto texture = Cast<Texture>(changed);
+    const auto images = textureInfos.find(texture);
+    const bool isEdited = images != textureInfos.end() && images->second.edited;
+
     // A file that is damaged, or only half written, leaves the last good images.
-    if (const auto texture = Cast<Texture>(changed); texture && !texture->GetPixmaps().empty())
+    if (texture && !texture->GetPixmaps().empty() && (!isEdited || ConfirmReload(texture->GetPath())))
         textureInfos.erase(texture);
     if (changed == GetSelectedObject()) ShowSelection(hierarchyTree->GetSelectedNode());
 }
@@ -101,7 +100,7 @@ void ModelEditor::FollowMove(const WString& from, const WString& to) {
     own.push_back(asset);
     for (const auto& used : own)
         if (const auto path = BrelkEngine::FollowMove(used->GetPath(), from, to)) used->SetPath(*path);
-    files.FollowMove(from, to);
+    baseFiles.FollowMove(from, to);
     watchedFiles.FollowMove(from, to);
 
     auto path = BrelkEngine::FollowMove(document.path, from, to);
@@ -121,8 +120,8 @@ void ModelEditor::NoteSavedFiles() {
         model->sideFiles = {};
         if (const WString part = FindSavedPart(document.path); !part.empty()) model->sideFiles.Note(part);
     }
-    files = ListFiles(*asset);
-    files.Note(document.path);
+    baseFiles = ListFiles(*asset);
+    baseFiles.Note(document.path);
     WatchFiles(*asset);
     watchedFiles.Note(document.path);
 }
@@ -138,26 +137,26 @@ void ModelEditor::WatchFiles(const Asset& read) {
     watchedFiles = ListFiles(read);
     if (dynamic_cast<const Texture*>(&read))
         watchedFiles.Note(document.path + ".meta"); // which only some textures have
+    for (const Material* material : ListMaterials(read))
+        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot)
+            if (const WString missing = material->GetMissingTexture(slot); !missing.empty()) watchedFiles.Note(missing);
+    WatchFolders(read);
+}
 
-    std::vector<WString> textureFiles;
-    for (const Material* material : ListMaterials(read)) {
-        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
-            const WString missing = material->GetMissingTexture(slot);
-            if (!missing.empty()) watchedFiles.Note(missing);
-            if (const auto& texture = material->GetTexture(slot)) textureFiles.push_back(texture->GetPath());
-        }
-    }
+void ModelEditor::WatchFolders(const Asset& read) {
+    std::vector<WString> paths = watchedFiles.GetPaths();
+    for (const Material* material : ListMaterials(read))
+        for (const auto& texture : material->GetTextures())
+            if (texture && !texture->GetPath().empty()) paths.push_back(texture->GetPath());
 
     const WString project = program && program->project ? RealPath(program->project->path) : WString();
     const auto previous = std::exchange(outsideWatchers, {});
-    for (const auto& paths : {watchedFiles.GetPaths(), textureFiles}) {
-        for (const WString& file : paths) {
-            const WString folder = file.empty() || IsUrl(file) ? WString() : ExtractDir(RealPath(file));
-            if (folder.empty() || outsideWatchers.contains(folder)) continue;
-            if (!project.empty() && IsInsideDir(folder, project)) continue;
-            const auto known = previous.find(folder);
-            outsideWatchers[folder] = known == previous.end() ? CreateFileSystemWatcher(folder, false) : known->second;
-        }
+    for (const WString& path : paths) {
+        const WString folder = ExtractDir(RealPath(path));
+        const bool isWatched = outsideWatchers.contains(folder) || (!project.empty() && IsInsideDir(folder, project));
+        if (isWatched || IsUrl(path)) continue;
+        const auto known = previous.find(folder);
+        outsideWatchers[folder] = known == previous.end() ? CreateFileSystemWatcher(folder, false) : known->second;
     }
 }
 

@@ -5,6 +5,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Core/Time.h"
 #include "Classes/Files/AssetLoading.h"
+#include "Classes/Files/Buffer.h"
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Package.h"
@@ -75,7 +76,7 @@ bool ModelEditor::OpenModel(const WString& path, const std::shared_ptr<Package>&
     const auto model = std::make_shared<ModelBase>();
     if (!ReadOwn(*model, path, package)) return false;
     BeginDocument(model, path, package);
-    ShowModel();
+    ShowAsset();
     FrameModel();
     ShowDocument();
     return true;
@@ -90,7 +91,7 @@ bool ModelEditor::OpenMaterial(const WString& path, const std::shared_ptr<Packag
     if (!ReadOwn(*material, path, package)) return false;
     BeginDocument(material, path, package);
     orbit = initialOrbit = MATERIAL_ORBIT;
-    ShowMaterial();
+    ShowAsset();
     ShowDocument();
     return true;
 }
@@ -99,7 +100,7 @@ bool ModelEditor::OpenTexture(const WString& path, const std::shared_ptr<Package
     const auto texture = std::make_shared<Texture>();
     if (!ReadOwn(*texture, path, package)) return false;
     BeginDocument(texture, path, package);
-    ShowTexture();
+    ShowAsset();
     ShowDocument();
     return true;
 }
@@ -117,8 +118,17 @@ bool ModelEditor::ReadOwn(Asset& target, const WString& path, const std::shared_
         target.SetPath({}); // so that its destructor announces nothing
         return false;
     }
+    if (texture && packed) {
+        packed->Seek(0);
+        texture->SetEmbeddedFile(packed->ReadRemaining());
+    }
     Print(kind + " loaded in " + FormatTime(Millisecs() - start));
     return true;
+}
+
+void ModelEditor::ShowAsset() {
+    if (Cast<ModelBase>(asset)) return ShowModel();
+    Cast<Material>(asset) ? ShowMaterial() : ShowTexture();
 }
 
 void ModelEditor::ShowModel() {
@@ -167,7 +177,7 @@ void ModelEditor::BeginDocument(std::shared_ptr<Asset> opened, const WString& pa
     ClearAsset();
     asset = std::move(opened);
     document = Document::Locate(path, package);
-    files = ListFiles(*asset);
+    baseFiles = ListFiles(*asset);
     projectFolder = program && program->project ? program->project->path : ExtractDir(document.path);
     WatchFiles(*asset);
 }
@@ -230,7 +240,7 @@ void ModelEditor::ClearAsset() {
     asset = nullptr;
     document = {};
     modified = false;
-    files = watchedFiles = {};
+    baseFiles = watchedFiles = {};
     outsideWatchers.clear();
 }
 
@@ -260,7 +270,8 @@ bool ModelEditor::Save() {
     if (!asset) return false;
     if (!CanSaveInPlace()) return SaveAs();
     WString newer;
-    for (const WString& file : files.FindChanged()) newer += (newer.empty() ? "\"" : ", \"") + StripDir(file) + "\"";
+    for (const WString& file : baseFiles.FindChanged())
+        newer += (newer.empty() ? "\"" : ", \"") + StripDir(file) + "\"";
     if (!newer.empty() && !Confirm("Another program has changed " + newer +
                                        " since this file was opened. Do you want to save without those changes?",
                                    "Save File"))
@@ -361,11 +372,21 @@ bool ModelEditor::SaveFile(const WString& path) {
 }
 
 bool ModelEditor::WriteAsset(const WString& path) {
-    if (const auto texture = Cast<Texture>(asset)) return GetTextureInfo(texture).Save(path);
+    if (const auto texture = Cast<Texture>(asset)) return WriteTexture(texture, path);
     if (!modelInstance) return asset->Save(path);
     for (const auto& [texture, info] : textureInfos)
         if (info.edited && texture->GetPath().empty() && IsPlainImage(info)) texture->SetPixmaps(info.GetPixmaps());
     return modelInstance->Save(path);
+}
+
+bool ModelEditor::WriteTexture(const std::shared_ptr<Texture>& texture, const WString& path) {
+    // What was not edited keeps its bytes, since a JPEG file loses a little each time that it is encoded.
+    const WString& source = texture->GetPath();
+    std::shared_ptr<Buffer> file;
+    if (!GetTextureInfo(texture).edited && baseFiles.FindChanged().empty() &&
+        ExtractExt(source).Lower() == ExtractExt(path).Lower())
+        file = texture->GetEmbeddedFile() ? texture->GetEmbeddedFile() : LoadBuffer(source, LOAD_QUIET);
+    return file ? BrelkEngine::SaveFile(path, file->Data(), file->GetSize()) : GetTextureInfo(texture).Save(path);
 }
 
 void ModelEditor::AdoptPath(const WString& path) {

@@ -567,5 +567,22 @@ TEST_F(ModelEditorTest, ARepaintedTextureShowsInAllThatUseIt) {
     EXPECT_GT(Green(converted->Convert(TEXTURE_RGBA)->ReadPixel(0, 0)), 250);
 }
 
+TEST_F(ModelEditorTest, AnImageThatWasNotEditedKeepsItsBytes) {
+    WriteImage("wall.jpg", Rgba(255, 0, 0));
+    const std::string bytes = ReadBytes(folder / "wall.jpg") + "a camera's notes";
+    folder.Write("wall.jpg", bytes);
+    ASSERT_TRUE(Open("wall.jpg"));
+    Command("Save");
+    EXPECT_EQ(ReadBytes(folder / "wall.jpg"), bytes);
+    chosenPath = folder / "copy.jpg";
+    Command("Save As");
+    EXPECT_EQ(ReadBytes(folder / "copy.jpg"), bytes);
+    Command("Clear Mipmaps"); // of which there are none
+    Command("Save");
+    EXPECT_EQ(ReadBytes(folder / "copy.jpg"), bytes);
+    for (const char* command : {"Build Mipmaps", "Clear Mipmaps", "Save"}) Command(command);
+    EXPECT_NE(ReadBytes(folder / "copy.jpg"), bytes);
+}
+
 } // namespace
 } // namespace BrelkEngine::Testing
