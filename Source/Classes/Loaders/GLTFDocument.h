@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 
 namespace BrelkEngine {
 class Buffer;
@@ -209,11 +210,15 @@ public:
     /// Notes something that the file has and loading leaves out.
     void Omit(const std::string& what) { omissions.try_emplace(what); }
     Omissions omissions;
+
+    /// The same for what is of no use to the engine, so that only a save needs to speak of it.
+    std::set<String> quietOmissions;
     std::string copyright; ///< The author's notice, or empty.
 
 private:
     void ReadRecords(const Json& root);
     void NoteExtensions(const Json& root);
+    void NoteCustomProperties(const Json& root);
     WString FindFileOf(const std::string& uri) const;
     std::span<const uint8_t> GetBufferBytes(int buffer);
 

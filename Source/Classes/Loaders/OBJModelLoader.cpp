@@ -1,6 +1,7 @@
 #include "Classes/Loaders/OBJModelLoader.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Core/Settings.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
@@ -155,6 +156,17 @@ public:
         return model;
     }
 
+    /// Whether a library has more to say of some material than its name, and that is not among these.
+    bool HasFurtherMaterials(const std::vector<std::shared_ptr<Material>>& used) const {
+        constexpr std::string_view NAME[] = {"name"};
+        return std::ranges::any_of(library, [&](const auto& entry) {
+            const auto& [name, candidate] = entry;
+            return std::ranges::count(used, candidate) == 0 &&
+                   (!Material::GetSettings().FindLosses(*candidate, NAME).empty() ||
+                    std::ranges::count(candidate->GetTextures(), nullptr) < TEXTURE_SLOT_COUNT);
+        });
+    }
+
     Omissions omissions;
     FileTimes libraryFiles;
     bool isLibraryComplete = true;
@@ -286,6 +298,7 @@ bool OBJModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shar
     // Nearly every file has such things, so only a save speaks of them.
     if (reader.hasGroups) model->missing.insert("groups of faces");
     if (!reader.isLibraryComplete) model->missing.insert("further material settings");
+    if (reader.HasFurtherMaterials(model->materials)) model->missing.insert("unused materials");
     return true;
 }
 
