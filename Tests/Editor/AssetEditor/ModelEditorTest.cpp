@@ -418,7 +418,7 @@ TEST_F(ModelEditorTest, AChangeOnDiskAsksBeforeItTakesEdits) {
     EXPECT_EQ(change(R"({"material": {"metallic": 0.5}})"), 1) << "still being typed";
     EXPECT_EQ(boxes.size(), 4u);
 
-    // No event tells of files outside the project.
+    // Nothing may have told of the change yet.
     SetFileTime(folder.Write("wall.json", "theirs"), ++time);
     Command("Save");
     EXPECT_EQ(ReadBytes(folder / "wall.json"), "theirs");
