@@ -348,6 +348,24 @@ TEST_F(Terrains, RaisedGroundLiftsAParkedCarAsOne) {
     }
 }
 
+TEST_F(Terrains, RaisedGroundLeavesAloneWhatHangsOnTheWorld) {
+    terrain->SetScale(1, 20, 1);
+    std::vector<std::shared_ptr<Entity>> links;
+    std::vector<std::shared_ptr<Joint>> joints;
+    for (int i = 0; i < 5; ++i) {
+        const auto above = links.empty() ? nullptr : links.back();
+        const auto& link = links.emplace_back(CreateBox(world, 0.1f, 0.9f, 0.1f));
+        link->SetPosition(0, 4.5f - i, 0);
+        link->SetMass(2);
+        joints.push_back(CreateHingeJoint({0, 5.0f - i, 0}, {0, 0, 1}, above, link));
+    }
+    for (int step = 0; step < 60; ++step) {
+        if (step == 20) Shape([](int, int) { return 0.015f; });
+        world->Update();
+        EXPECT_LT(links.back()->GetPosition().y, 0.9f) << step;
+    }
+}
+
 TEST_F(Terrains, RaisedGroundLeavesAloneWhatFloatsBesideIt) {
     terrain->SetRotation(0, 45, 0);
     const auto crate = CreateBox(world), bystander = CreateBox(world);

@@ -102,16 +102,22 @@ bool LiesOn(const Load& upper, const Load& lower) {
     });
 }
 
-/// Adds what hangs on the load's bodies, unless it is in `known`.
-void FollowJoints(Load& load, std::unordered_set<const Body3D*>& known) {
+/// Adds what hangs on the load's bodies, unless it is in `known`. False when a joint holds some of it in its place.
+bool FollowJoints(Load& load, const Body3D& ground, std::unordered_set<const Body3D*>& known) {
+    bool isFree = true;
     for (size_t i = 0; i < load.bodies.size(); ++i) {
         for (const PhysicsJoint* joint : load.bodies[i]->GetNode().GetJoints()) {
+            const bool holds = joint->GetKind() == JointKind::Hinge || joint->GetKind() == JointKind::Ball;
             for (PhysicsNode* node : {joint->GetParent(), joint->GetChild()}) {
                 const auto body = node ? static_cast<Body3D*>(node->GetBody()) : nullptr;
-                if (body && body->IsDynamic() && known.insert(body).second) load.bodies.push_back(body);
+                if (!body || !body->IsDynamic())
+                    isFree &= !holds || body == &ground;
+                else if (known.insert(body).second)
+                    load.bodies.push_back(body);
             }
         }
     }
+    return isFree;
 }
 
 std::vector<Load> FindLoads(Simulation3D& simulation, const Body3D& ground, const Rise& rise) {
@@ -129,14 +135,15 @@ std::vector<Load> FindLoads(Simulation3D& simulation, const Body3D& ground, cons
     std::shared_lock lock(ground.GetCollision().GetSamples()->mutex);
     for (Body3D* first : found) {
         if (!standsOnGround(*first) || !known.insert(first).second) continue;
-        Load& load = loads.emplace_back(Load{{first}, {}});
-        FollowJoints(load, known);
+        Load load{{first}, {}};
+        if (!FollowJoints(load, ground, known)) continue;
         for (const Body3D* body : load.bodies) {
             btVector3 low, high;
             body->GetRigidBody().getAabb(low, high);
             const Aabb& bounds = load.bounds.emplace_back(TransformAABB({FromBullet(low), FromBullet(high)}, toGround));
             if (standsOnGround(*body)) load.lift = Max(load.lift, rise.GetLift(bounds));
         }
+        loads.push_back(std::move(load));
     }
     return loads;
 }
