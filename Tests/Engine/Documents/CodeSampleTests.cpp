@@ -123,6 +123,7 @@ TEST_F(CodeSamples, Recipes) {
     const auto box = CreateBox(world);
     box->SetPosition(0, 0, 5);
     Vec2 lastMouse;
+    int mouseResets = -1;
 #include "Samples/Recipes.inc"
     EXPECT_EQ(hit.entity, box);
     box->SetMaterial(unseen);
