@@ -196,6 +196,24 @@ TEST_F(Sprites, LabelsInTheWorldWrapAndCanBeBold) {
     EXPECT_LE(area.z, 100);
 }
 
+TEST_F(Sprites, LabelsInTheWorldShowWholeLettersAtEveryEdge) {
+    const auto interface = CreateInterface(world, font, SIZE);
+    interface->GetRoot()->SetColor(0, 0, 0, 1);
+    for (const float scale : {1.0f, 1.5f, 3.0f}) {
+        const auto measure = [&](int height, int style) {
+            const auto label = CreateLabel("", 10, 10, 200, height, interface->GetRoot(), style);
+            label->SetFontScale(scale);
+            label->SetText("Ågj");
+            const int covered = CoveredArea(Draw()).w;
+            label->SetParent(nullptr);
+            return covered;
+        };
+        const int whole = measure(150, LABEL_MIDDLE);
+        for (const int style : {LABEL_TOP, LABEL_MIDDLE, LABEL_BOTTOM})
+            EXPECT_EQ(measure(interface->GetLineHeight(nullptr, scale), style), whole) << scale << " " << style;
+    }
+}
+
 TEST_F(Sprites, AClickReachesAButtonInTheWorld) {
     const auto interface = CreateInterface(world, font, SIZE);
     const auto button = CreateButton("HELLO", 60, 70, 120, 40, interface->GetRoot());
