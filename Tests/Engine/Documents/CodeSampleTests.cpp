@@ -83,6 +83,9 @@ TEST_F(CodeSamples, GUI) {
     EmitEvent(EVENT_WINDOWCLOSE, this->window);
 #include "Samples/GUI.inc"
     EXPECT_EQ(button->GetText(), "Quit");
+    worker->Wait();
+    PeekEvent();
+    EXPECT_EQ(filesRead, 5000);
 }
 
 TEST_F(CodeSamples, HUD) {
