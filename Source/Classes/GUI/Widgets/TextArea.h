@@ -59,10 +59,14 @@ private:
     std::vector<Line> lines;
     std::vector<WString> rows;
 
+    /// Where the rows of the last line begin, which AddText() continues.
     int lastLineRow = 0;
 
-    /// What rows may take without and with the vertical scrollbar, and how many there were, at least, before it came.
-    int fullWidth = 0, wrapWidth = 0, fullWidthRows = 0;
+    /// What rows may take without a vertical scrollbar, and what the present ones were broken for.
+    int fullWidth = 0, wrapWidth = 0;
+
+    /// How many rows the full width gave before there was a scrollbar. Text that was added since would make more.
+    int fullWidthRows = 0;
     iVec2 laidOutSize;
     int contentWidth = 0, horizontalStep = 0;
     ScrollbarPair scrollbars;
