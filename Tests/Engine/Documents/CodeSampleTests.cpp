@@ -116,8 +116,9 @@ TEST_F(CodeSamples, Models) {
 TEST_F(CodeSamples, Networking) {
 #include "Samples/Networking.inc"
     EXPECT_TRUE(server && client);
-    const auto payload = place->GetBuffer();
-    EXPECT_EQ(readPlace({.data = CreateBufferStream(payload)}), std::pair(7, Vec3(1.5f, 0, -4)));
+    NetworkMessage received;
+    received.data = CreateBufferStream(place->GetBuffer());
+    EXPECT_EQ(readPlace(received), std::pair(7, Vec3(1.5f, 0, -4)));
 }
 
 TEST_F(CodeSamples, Recipes) {
