@@ -116,10 +116,7 @@ bool Texture::Reload(int loadFlags) {
     if (!path.empty() && !(loadFlags & LOAD_QUIET)) Print("Loading texture " + ShownPath(path));
     if (!stream || !Load(stream, loadFlags)) return false;
 
-    std::erase_if(users, [this](const auto& user) {
-        const auto material = user.lock();
-        return !material || !material->RebindTexture(*this);
-    });
+    users.RemoveIf([this](Material& material) { return !material.RebindTexture(*this); });
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "Tests/Engine/Documents/SampleTest.h"
 #include "Tests/Engine/Support/RunLua.h"
 #include "Tests/Support/IsNear.h"
+#include "Tests/Support/WaitUntil.h"
 
 #include "Classes/Core/Settings.h"
 #include "Classes/Core/ThreadManager.h"
@@ -83,6 +84,7 @@ TEST_F(CodeSamples, GUI) {
     EmitEvent(EVENT_WINDOWCLOSE, this->window);
 #include "Samples/GUI.inc"
     EXPECT_EQ(button->GetText(), "Quit");
+    EXPECT_TRUE(WaitUntil([&] { return PeekEvent(), filesRead == 5000; }));
 }
 
 TEST_F(CodeSamples, HUD) {
