@@ -34,7 +34,7 @@ std::string_view WithoutComment(std::string_view name) {
 /// The file that a statement names, blanks and all; if there is none, the one that its first word names.
 WString FindFileOf(const WordReader& line, const WString& modelPath) {
     const WString path = PathBeside(modelPath, WString(line.GetName()));
-    return line.words.size() == 2 || FileType(path) == FILE_FILE ? path : PathBeside(modelPath, WString(line.words[1]));
+    return line.words.size() == 2 || CanReadFile(path) ? path : PathBeside(modelPath, WString(line.words[1]));
 }
 
 /// False for a setting that materials have no place for.
@@ -189,7 +189,7 @@ private:
             UseMaterial(entry == library.end() ? nullptr : entry->second);
         } else if (is("mtllib", 1)) {
             libraryFiles.push_back(FindFileOf(line, path));
-            if (FileType(libraryFiles.back()) != FILE_FILE)
+            if (!CanReadFile(libraryFiles.back()))
                 libraryFiles.back() = PathBeside(path, WString(WithoutComment(line.GetName())));
             isLibraryComplete &= ReadLibrary(path, libraryFiles.back(), library);
             UseMaterial(nullptr);

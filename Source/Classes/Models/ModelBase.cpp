@@ -83,7 +83,7 @@ bool ModelBase::Reload(int flags) {
     Unload();
     const auto stream = OpenSource(flags);
     if (!stream || !Load(stream, flags)) return false;
-    if (const WString colliderPath = StripExt(path) + ".phy"; !path.empty() && FileType(colliderPath) == FILE_FILE)
+    if (const WString colliderPath = StripExt(path) + ".phy"; !path.empty() && CanReadFile(colliderPath))
         if (auto collider = LoadCollider(colliderPath, flags & LOAD_QUIET)) root->SetCollider(std::move(collider));
     if (!(flags & LOAD_LOD_SIBLING)) LoadLodSiblings(flags);
     return true;
@@ -127,7 +127,7 @@ void ModelBase::SetRoot(std::shared_ptr<Model> model) {
 void ModelBase::LoadLodSiblings(int flags) {
     for (int level = 1; level <= MAX_LOD_SIBLINGS; ++level) {
         const WString siblingPath = StripExt(path) + "_LOD" + WString(level) + "." + ExtractExt(path);
-        if (FileType(siblingPath) != FILE_FILE) return;
+        if (!CanReadFile(siblingPath)) return;
         const auto sibling = LoadModel(nullptr, siblingPath, flags | LOAD_LOD_SIBLING);
         if (!sibling || root->AddLod(sibling) < 0) return;
     }
