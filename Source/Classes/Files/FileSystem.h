@@ -68,8 +68,8 @@ bool RenameFile(const WString& oldPath, const WString& newPath);
 bool MoveFile(const WString& oldPath, const WString& newPath);
 
 /// The full path of a file of that name, in any letter case, anywhere below the current folder or else the program's;
-/// or empty. The first 20,000 entries of each are indexed once and not watched. It may well be another file than the
-/// one that was meant, so use what it finds, but never save its path.
+/// or empty. Both are indexed once and not watched. It may well be another file than the one that was meant, so use
+/// what it finds, but never save its path.
 WString FindFile(const WString& name);
 void ClearFileIndex();
 bool RebuildFileIndex();
