@@ -36,37 +36,43 @@ bool AnyNeedsItsFile(const Model& model) {
 }
 
 /// The file by whose path the model is saved, or null. A copy has its geometry in the scene file if that will do.
-std::shared_ptr<ModelBase> FindFile(const Model& model) {
+std::shared_ptr<ModelBase> FindFileAnew(const Model& model) {
     const auto& file = model.copiedFrom ? model.copiedFrom : model.GetModelBase();
     if (!file || file->GetPath().empty() || file->GetParts().empty()) return nullptr;
     if (model.copiedFrom) return model.partNumber == 0 && AnyNeedsItsFile(model) ? file : nullptr;
     return HasMeshesOf(model, *file->GetParts()[0]) || NeedsItsFile(model) ? file : nullptr;
 }
 
+/// The same. In a copy of many parts, each of them asks this of the root.
+std::shared_ptr<ModelBase> FindFile(const Model& model, Scene& scene) {
+    return scene.modelParts.RecallFile(model, FindFileAnew);
+}
+
 /// The model whose loading brings this one along, or null. A copy of a part comes with no instance.
-std::shared_ptr<Model> FindInstance(Model& model) {
+std::shared_ptr<Model> FindInstance(Model& model, Scene& scene) {
     const auto root = model.isPartOfAsset && model.partNumber > 0 ? Cast<Model>(model.GetAssetRoot()) : nullptr;
-    const auto file = root && root->copiedFrom == model.copiedFrom ? FindFile(*root) : nullptr;
+    const auto file = root && root->copiedFrom == model.copiedFrom ? FindFile(*root, scene) : nullptr;
     if (!file || model.partNumber >= std::ssize(file->GetParts())) return nullptr;
     const auto& parts = file->GetParts();
     const bool belongs = HasMeshesOf(model, *parts[model.partNumber]) || NeedsItsFile(model);
     return belongs || !HasMeshesOf(*root, *parts[0]) ? root : nullptr;
 }
 
-void FindParts(const Entity& entity, const std::shared_ptr<Model>& root, std::set<int>& found) {
+void FindParts(const Entity& entity, const std::shared_ptr<Model>& root, Scene& scene, std::set<int>& found) {
     for (const auto& kid : entity.GetKids()) {
-        if (const auto model = Cast<Model>(kid); model && FindInstance(*model) == root) found.insert(model->partNumber);
-        FindParts(*kid, root, found);
+        const auto model = Cast<Model>(kid);
+        if (model && FindInstance(*model, scene) == root) found.insert(model->partNumber);
+        FindParts(*kid, root, scene, found);
     }
 }
 
 /// Describes the parts that the game has taken away, as the records of the others do.
-Json DescribeMissingParts(const std::shared_ptr<Model>& root, const ModelBase& file) {
+Json DescribeMissingParts(const std::shared_ptr<Model>& root, const ModelBase& file, Scene& scene) {
     Json missing = Json::array();
     const auto& parts = file.GetParts();
     if (!HasMeshesOf(*root, *parts[0])) return missing; // they may have been merged into it
     std::set<int> found;
-    FindParts(*root, root, found);
+    FindParts(*root, root, scene, found);
     for (int part = 1; part < std::ssize(parts); ++part)
         if (!found.contains(part))
             missing.push_back(
@@ -96,19 +102,19 @@ Json DescribeMaterial(const std::shared_ptr<Material>& material, const ModelBase
 
 bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
     Json& settings = record["model"];
-    const auto file = FindFile(*this);
+    const auto file = FindFile(*this, scene);
     if (file) {
         settings["path"] = Core::ScenePathToJson(file->GetPath());
-        if (Json missing = DescribeMissingParts(Self<Model>(), *file); !missing.empty())
+        if (Json missing = DescribeMissingParts(Self<Model>(), *file, scene); !missing.empty())
             settings["missing"] = std::move(missing);
     }
-    const auto root = FindInstance(*this);
+    const auto root = FindInstance(*this, scene);
     const bool limb = root && scene.modelParts.Claim(*root, partNumber);
     settings["isLimb"] = limb;
     if (limb) settings["part"] = partNumber;
 
     const bool materialsOnly = file || limb || (flags & SAVE_SKIP_MESHES);
-    const auto source = file || !limb ? file : FindFile(*root);
+    const auto source = file || !limb ? file : FindFile(*root, scene);
     for (const auto& lod : lods) {
         Json& level = settings["lods"].emplace_back(Json::object());
         for (const auto& mesh : lod->meshes) {
