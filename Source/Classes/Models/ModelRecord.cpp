@@ -110,11 +110,13 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
     }
     const auto root = FindInstance(*this, scene);
     const bool limb = root && scene.modelParts.Claim(*root, partNumber);
+    const auto source = file || !limb ? file : FindFile(*root, scene);
+    const auto part = source ? source->GetParts().at(partNumber) : nullptr;
     settings["isLimb"] = limb;
     if (limb) settings["part"] = partNumber;
+    if (limb && part->name != name) settings["partName"] = WStringToJson(part->name);
 
     const bool materialsOnly = file || limb || (flags & SAVE_SKIP_MESHES);
-    const auto source = file || !limb ? file : FindFile(*root, scene);
     for (const auto& lod : lods) {
         Json& level = settings["lods"].emplace_back(Json::object());
         for (const auto& mesh : lod->meshes) {
@@ -127,10 +129,9 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
         }
     }
     if (!Entity::Save(record, side, scene, flags)) return false;
-    if (!source) return true;
-    const Model& part = *source->GetParts().at(partNumber);
-    GetSettings().WriteChanges(*this, part, record);
-    if (extras && part.extras && *extras == *part.extras) record.erase("extras");
+    if (!part) return true;
+    GetSettings().WriteChanges(*this, *part, record);
+    if (extras && part->extras && *extras == *part->extras) record.erase("extras");
     return true;
 }
 

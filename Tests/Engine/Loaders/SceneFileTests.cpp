@@ -326,6 +326,24 @@ TEST_F(SceneFile, PartsOfAModelFileStayAsTheGameLeftThem) {
     EXPECT_EQ(merged->As<Model>()->lods[0]->meshes.at(0)->CountPrimitives(), 4u);
 }
 
+TEST_F(SceneFile, APartKeepsItsShapeUnderAnyName) {
+    GLTFFile file;
+    file.Patch(R"({"nodes": [{"children": [1, 2]}, {"name": "left", "mesh": 0}, {"name": "right", "mesh": 1}]})");
+    file.json["meshes"].push_back({{"primitives", {file.Primitive(), file.Primitive()}}});
+    const WString model = folder.Write("door.glb", file.ToGLB());
+    for (const auto& names : {std::array{"right", "right"}, {"right", "left"}, {"", "left"}, {"a", "b"}}) {
+        original.entities = {LoadModel(world, model)};
+        for (const int part : {0, 1}) original.entities[0]->GetKids().at(part)->name = names[part];
+        ASSERT_TRUE(original.Save(path));
+        const auto scene = LoadScene(world, path);
+        for (const int part : {0, 1}) {
+            const auto loaded = scene->entities.at(0)->GetKids().at(part)->As<Model>();
+            EXPECT_EQ(loaded->name, names[part]);
+            EXPECT_EQ(loaded->lods[0]->meshes.size(), part + 1u) << names[0] << ", " << names[1];
+        }
+    }
+}
+
 TEST_F(SceneFile, FilesOfTheGameAreNamedFromItsFolder) {
     const WString outer = CurrentDir();
     folder.Write("Game/Models/man.mdl", MakeLegacyModel());
