@@ -105,6 +105,7 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
     const auto file = FindFile(*this, scene);
     if (file) {
         settings["path"] = Core::ScenePathToJson(file->GetPath());
+        if (copiedFrom) settings["isCopy"] = true;
         if (Json missing = DescribeMissingParts(Self<Model>(), *file, scene); !missing.empty())
             settings["missing"] = std::move(missing);
     }
@@ -151,10 +152,11 @@ bool Model::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene&
             if (auto found = scene.ResolveMaterial(material)) lods[lod]->meshes[i]->SetMaterial(std::move(found));
         }
     }
-    if (!modelBase || (flags & LOAD_REUSE_ENTITIES)) return Entity::Load(record, side, scene, flags);
+    const auto& file = copiedFrom && partNumber == 0 ? copiedFrom : modelBase;
+    if (!file || (flags & LOAD_REUSE_ENTITIES)) return Entity::Load(record, side, scene, flags);
 
     // The records of the file's parts take them out of this list, wherever they stand now.
-    std::vector<std::shared_ptr<Model>> parts(modelBase->GetParts().size());
+    std::vector<std::shared_ptr<Model>> parts(file->GetParts().size());
     CollectParts(*this, parts);
     const auto outer = scene.modelParts.Offer(std::move(parts));
     for (const Json& missing : Member(settings, "missing"))

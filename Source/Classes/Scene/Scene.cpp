@@ -134,7 +134,12 @@ std::shared_ptr<Entity> CreateEntity(const std::shared_ptr<World>& world, const 
     if (const Json& model = Member(record, "model"); model.is_object()) {
         const WString path = CleanPath(JsonToWString(Member(model, "path")));
         if (path.empty()) return CreateModel(world);
-        return LoadModel(world, PathMemory::Recall(&PathMemory::files, path, FindProgramData), flags);
+        const WString file = PathMemory::Recall(&PathMemory::files, path, FindProgramData);
+        if (!ValueOr(Member(model, "isCopy"), false)) return LoadModel(world, file, flags);
+        const auto instance = LoadModel(nullptr, file, flags);
+        const auto copy = instance ? instance->CopyInto(world, true, false) : nullptr;
+        if (copy) copy->TakeSettings(*instance);
+        return copy;
     }
     if (Member(record, "camera").is_object()) return CreateCamera(world);
     if (Member(record, "pointLight").contains("probe")) return CreateProbe(world);

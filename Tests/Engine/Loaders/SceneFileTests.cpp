@@ -296,6 +296,25 @@ TEST_F(SceneFile, ACopyOfAnAnimatedModelStaysAnimated) {
     }
 }
 
+TEST_F(SceneFile, PaintOnACopyOfAnAnimatedModelStaysOnTheCopy) {
+    const auto man = LoadModel(world, folder.Write("man.glb", MakeSkinnedFile().ToGLB()));
+    const auto copy = man->Copy()->As<Model>();
+    const auto paint = CreateMaterial();
+    paint->name = "Paint";
+    copy->SetMaterial(paint);
+    original.entities = {man, copy};
+    ASSERT_TRUE(original.Save(path));
+
+    const auto isPainted = [](const std::shared_ptr<Entity>& entity) {
+        const auto& material = entity->As<Model>()->lods[0]->meshes.at(0)->material;
+        return material && material->name == "Paint";
+    };
+    const auto scene = LoadScene(world, path);
+    EXPECT_FALSE(isPainted(scene->entities.at(0)) || isPainted(man));
+    EXPECT_TRUE(isPainted(scene->entities.at(1)));
+    EXPECT_GT(scene->entities[1]->As<Model>()->CountAnimations(), 0);
+}
+
 TEST_F(SceneFile, PartsOfAModelFileStayAsTheGameLeftThem) {
     GLTFFile file;
     file.Patch(R"({"nodes": [{"children": [1, 2]}, {"name": "Arm", "mesh": 0, "children": [3]},
