@@ -69,6 +69,7 @@ void ModelBase::Unload() {
     root.reset();
     parts.clear();
     materials.clear();
+    suppliedMaterials.clear();
     standIns.clear();
     loaderObjects.clear();
     embeddedTextures.clear();
@@ -122,6 +123,18 @@ void ModelBase::SetRoot(std::shared_ptr<Model> model) {
             for (const auto& mesh : lod->meshes)
                 if (mesh->material && std::ranges::find(materials, mesh->material) == materials.end())
                     materials.push_back(mesh->material);
+    NoteMaterials();
+}
+
+void ModelBase::NoteMaterials() {
+    for (const auto& part : parts)
+        for (const auto& lod : part->lods)
+            for (const auto& mesh : lod->meshes) suppliedMaterials.try_emplace(mesh.get(), mesh->material);
+}
+
+bool ModelBase::HasSupplied(const Mesh& mesh, const std::shared_ptr<Material>& material) const {
+    const auto entry = suppliedMaterials.find(&mesh);
+    return entry != suppliedMaterials.end() && entry->second == material;
 }
 
 void ModelBase::LoadLodSiblings(int flags) {
@@ -130,6 +143,7 @@ void ModelBase::LoadLodSiblings(int flags) {
         if (!CanReadFile(siblingPath)) return;
         const auto sibling = LoadModel(nullptr, siblingPath, flags | LOAD_LOD_SIBLING);
         if (!sibling || root->AddLod(sibling) < 0) return;
+        NoteMaterials();
     }
 }
 

@@ -89,12 +89,19 @@ void CollectParts(const Entity& entity, std::vector<std::shared_ptr<Model>>& par
     }
 }
 
-/// The material of a mesh that comes from a model file.
-Json DescribeMaterial(const std::shared_ptr<Material>& material, const ModelBase* file, Scene& scene) {
+/// Null where the part has no such mesh.
+const Mesh* MeshAt(const Model* part, size_t lod, size_t index) {
+    const bool exists = part && lod < part->lods.size() && index < part->lods[lod]->meshes.size();
+    return exists ? part->lods[lod]->meshes[index].get() : nullptr;
+}
+
+/// The material of a mesh that comes from a model file, where it is the mesh `original`.
+Json DescribeMaterial(const std::shared_ptr<Material>& material, const ModelBase* file, const Mesh* original,
+                      Scene& scene) {
     if (file && file->standIns.contains(material)) return {{"material", nullptr}};
     Json record = {{"material", material ? scene.ReferTo(material) : Json()}};
-    const bool isReplaced = file && material && std::ranges::find(file->materials, material) == file->materials.end();
-    if (isReplaced && record["material"].is_number()) record["isReplaced"] = true;
+    const bool isReplaced = file && !(original && file->HasSupplied(*original, material));
+    if (isReplaced && (!material || record["material"].is_number())) record["isReplaced"] = true;
     return record;
 }
 
@@ -118,11 +125,13 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
     if (limb && part->name != name) settings["partName"] = WStringToJson(part->name);
 
     const bool materialsOnly = file || limb || (flags & SAVE_SKIP_MESHES);
-    for (const auto& lod : lods) {
+    for (size_t lod = 0; lod < lods.size(); ++lod) {
         Json& level = settings["lods"].emplace_back(Json::object());
-        for (const auto& mesh : lod->meshes) {
+        for (size_t i = 0; i < lods[lod]->meshes.size(); ++i) {
+            const auto& mesh = lods[lod]->meshes[i];
             if (materialsOnly)
-                level["meshes"].push_back(DescribeMaterial(mesh->material, source.get(), scene));
+                level["meshes"].push_back(
+                    DescribeMaterial(mesh->material, source.get(), MeshAt(part.get(), lod, i), scene));
             else if (const int position = scene.AddMesh(mesh, side, flags))
                 level["meshes"].push_back(position);
             else
@@ -147,9 +156,10 @@ bool Model::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene&
 
             // A material without a file of its own is the one that the model file supplies, unless the game changed it.
             const Json& material = Member(entries[i], "material");
-            const bool isSupplied = material.is_number() && !ValueOr(Member(entries[i], "isReplaced"), false);
-            if (isSupplied || i >= lods[lod]->meshes.size()) continue;
-            if (auto found = scene.ResolveMaterial(material)) lods[lod]->meshes[i]->SetMaterial(std::move(found));
+            const bool isReplaced = ValueOr(Member(entries[i], "isReplaced"), false);
+            if ((material.is_number() && !isReplaced) || i >= lods[lod]->meshes.size()) continue;
+            if (auto found = scene.ResolveMaterial(material); found || (isReplaced && material.is_null()))
+                lods[lod]->meshes[i]->SetMaterial(std::move(found));
         }
     }
     const auto& file = copiedFrom && partNumber == 0 ? copiedFrom : modelBase;

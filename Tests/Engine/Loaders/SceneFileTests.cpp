@@ -266,19 +266,26 @@ TEST_F(SceneFile, MaterialsOutsideAModelFileKeepTheTexturesInsideIt) {
 
 TEST_F(SceneFile, AMaterialThatTheGameGaveToAModelFileStays) {
     GLTFFile file;
-    file.Patch(R"({"nodes": [{"children": [1]}, {"name": "Part", "mesh": 0}], "materials": [{}]})");
-    file.Primitive()["material"] = 0;
+    file.Patch(R"({"nodes": [{"children": [1, 2]}, {"name": "Body", "mesh": 0}, {"name": "Door", "mesh": 1}],
+                   "materials": [{"name": "Red"}, {"name": "Blue"}]})");
+    file.json["meshes"].push_back(file.json["meshes"][0]);
+    for (const int mesh : {0, 1}) file.json["meshes"][mesh]["primitives"][0]["material"] = mesh;
     const WString model = folder.Write("car.glb", file.ToGLB());
-    for (const bool isPainted : {false, true}) {
+    const auto bodyOf = [](const std::shared_ptr<Entity>& car) {
+        return Cast<Model>(car->FindChild("Body"))->lods[0]->meshes.at(0);
+    };
+    for (const WString name : {"Red", "Paint", "Blue", ""}) {
         auto car = LoadModel(world, model);
-        const auto paint = CreateMaterial();
-        paint->SetColor(1, 0, 0, 1);
-        if (isPainted) car->FindChild("Part")->SetMaterial(paint);
+        auto paint =
+            name == "Blue" ? Cast<Model>(car->FindChild("Door"))->lods[0]->meshes.at(0)->material : CreateMaterial();
+        if (name == "Paint") paint->name = name;
+        if (name != "Red") bodyOf(car)->SetMaterial(name.empty() ? nullptr : paint);
         original.entities = {std::move(car)};
         ASSERT_TRUE(original.Save(path));
         original.entities.clear(); // the next load reads the model anew
-        const auto part = Cast<Model>(LoadScene(world, path)->entities.at(0)->FindChild("Part"));
-        EXPECT_EQ(part->lods[0]->meshes.at(0)->material->GetColor().y, isPainted ? 0 : 1);
+        const auto scene = LoadScene(world, path);
+        const auto& material = bodyOf(scene->entities.at(0))->material;
+        EXPECT_EQ(material ? material->name : WString(), name);
     }
 }
 
