@@ -79,10 +79,11 @@ std::string Text(const Json& record, const char* key) {
     return value.is_string() ? value.get<std::string>() : std::string();
 }
 
-/// The path of a material from an OBJ file's library is only its name.
+/// The path of a material from an OBJ file's library is only its name, whatever files there are.
 bool HasFile(const Material& material) {
     const WString& path = material.GetPath();
-    return !path.empty() && (IsAbsolutePath(path) || IsUrl(path) || FileType(path) == FILE_FILE);
+    const bool wasRead = material.GetExactFileTime() != 0;
+    return !path.empty() && (wasRead || (IsAbsolutePath(path) && path != material.name));
 }
 
 /// Depth first. The lists are copied, since a script may change them.

@@ -387,6 +387,9 @@ TEST_F(SceneFile, FilesOfTheGameAreNamedFromItsFolder) {
 }
 
 TEST_F(SceneFile, AnObjModelKeepsItsMaterialAndItsColliderFile) {
+    folder.Write("Clay", "a program"); // which the material's name does not mean
+    const WString outer = CurrentDir();
+    ChangeDir(folder.Path());
     folder.Write("tile.mtl", "newmtl clay\nKd 1 0.5 0\n");
     folder.Write("tile.phy", R"({"collider": {"subShapes": [{"shape": "BOX", "size": [1, 2, 3]}]}})");
     const auto instance = LoadModel(
@@ -404,6 +407,7 @@ TEST_F(SceneFile, AnObjModelKeepsItsMaterialAndItsColliderFile) {
         EXPECT_THAT(material->GetColor(), IsNear(Vec4(1, 0.5f, 0, 1)));
         EXPECT_THAT(entity->GetCollider()->GetBounds().size, IsNear(Vec3(1, 2, 3)));
     }
+    ChangeDir(outer);
 }
 
 /// Saves of one box in files of one name, which want the same names for what goes with them.
