@@ -30,6 +30,7 @@ public:
         if (model) VisitModel(*model);
         Note(model || dynamic_cast<const Pivot*>(&entity), "cameras and lights", EXCHANGE);
         Note(!entity.GetCollider() || !entity.GetCollider()->GetPath().empty(), "colliders", EXCHANGE);
+        Note(!entity.FindLeaningMatrix(), "slanted shapes of turned parts", GLTF);
         if (format == OBJ) NoteSettings(entity, FindOriginal(model));
         Note(entity.GetKids().empty(), "a hierarchy of parts", OBJ);
         for (const auto& kid : entity.GetKids()) Visit(*kid);

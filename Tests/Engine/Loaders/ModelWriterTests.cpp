@@ -224,6 +224,14 @@ TEST_F(ModelWriter, LossesAreNamed) {
     EXPECT_THAT(Core::FindSaveLosses(*skinned, "GLTF"), testing::ElementsAre("animations", "bone weights", "cameras"));
     const auto grouped = LoadModelBytes("v 0 0 0\nv 1 0 0\nv 0 1 0\ng a\nf 1 2 3\ng b\nf 1 2 3", "a.obj");
     EXPECT_THAT(Core::FindSaveLosses(*grouped, "obj"), testing::ElementsAre("groups of faces"));
+
+    model->SetScale(6, 1, 1);
+    for (const bool keepsItsShape : {false, true}) {
+        const auto plank = CreateModel();
+        plank->SetRotation(0, 30, 0);
+        plank->SetParent(model, keepsItsShape);
+        EXPECT_THAT(Core::FindSaveLosses(*model, "glb"), testing::SizeIs(keepsItsShape)) << "a node cannot be slanted";
+    }
 }
 
 TEST_F(ModelWriter, OBJMirrorsAndKeepsMaterialsApart) {
