@@ -118,7 +118,7 @@ private:
         if (!texture) return;
         const auto image = ReadImageFile(*texture, path);
         if (!image) return Print("Warning: The texture \"" + texture->name + "\" has no image to save.");
-        const WString name = companions.AddPicture(files, image->name, image->bytes);
+        const WString name = AddPicture(files, companions, *image, *texture);
         if (name.empty()) picturesComplete = false;
         WriteLine(mtl, String(keyword + name));
     }

@@ -1,8 +1,10 @@
 #include "Classes/Loaders/WriterSupport.h"
 
 #include "Classes/Files/BufferStream.h"
+#include "Classes/Files/Companions.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Images/Pixmap.h"
+#include "Classes/Images/TextureMeta.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Mesh.h"
 
@@ -55,6 +57,14 @@ std::optional<ImageFile> ToPlainImage(const ImageFile& image) {
     if (IsPlain(image)) return image;
     const auto png = EncodeAsPng(LoadPixmap(CreateBufferStream(image.bytes, image.name), 0, 0, LOAD_UNMANAGED));
     return png ? std::optional(ImageFile{StripExt(image.name) + ".png", png}) : std::nullopt;
+}
+
+WString AddPicture(FileSet& files, Companions& companions, const ImageFile& image, const Texture& texture) {
+    const WString name = companions.AddPicture(files, image.name, image.bytes);
+    const std::string meta = DescribeTextureMeta(texture.GetFlags(), texture.GetFilter());
+    const bool isNew = !name.empty() && FileType(companions.GetPath(name), false) == FILE_NONE;
+    if (!isNew || meta.empty()) return name;
+    return companions.AddPicture(files, name + ".meta", CreateBuffer(meta.data(), meta.size())).empty() ? "" : name;
 }
 
 WString UniqueNames::Take(const WString& stem, const WString& suffix) {

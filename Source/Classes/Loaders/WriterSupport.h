@@ -12,6 +12,8 @@
 
 namespace BrelkEngine {
 class Buffer;
+class Companions;
+class FileSet;
 class Mesh;
 class Texture;
 } // namespace BrelkEngine
@@ -38,6 +40,10 @@ std::optional<ImageFile> ReadImageFile(const Texture& texture, const WString& mo
 
 /// The same image in a form that every reader takes: converted to PNG unless it is a PNG or JPEG file.
 std::optional<ImageFile> ToPlainImage(const ImageFile& image);
+
+/// Adds a texture's picture to a save and gives its name, as Companions does. A new picture is joined by a ".meta" file
+/// if the texture is sampled in a way of its own.
+WString AddPicture(FileSet& files, Companions& companions, const ImageFile& image, const Texture& texture);
 
 /// The corners of a mesh's triangles or quads, in the order that keeps their fronts once X is mirrored.
 std::vector<uint32_t> GetMirroredCorners(const Mesh& mesh);

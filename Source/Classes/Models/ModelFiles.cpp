@@ -37,7 +37,7 @@ bool SaveEmbeddedImages(const Entity& entity, const WString& path, Scene& scene,
             const int position = isOwn ? scene.AddMaterial(mesh->material) : 0;
             if (position == 0) continue;
             const auto image = Core::ReadImageFile(*texture, path);
-            const WString name = companions.AddPicture(files, image->name, image->bytes);
+            const WString name = Core::AddPicture(files, companions, *image, *texture);
             if (name.empty()) return false;
             scene.GetDocument()["scene"]["materials"][position - 1]["texture" + std::to_string(slot)] =
                 WStringToJson(RelativePath(companions.GetPath(name)));

@@ -170,6 +170,22 @@ TEST_F(ModelWriter, AnEmbeddedTextureIsSavedAgain) {
     }
 }
 
+TEST_F(ModelWriter, TexturesAreSampledAsBefore) {
+    folder.Write("art/skin.png.meta", R"({"metaInfo": {"texture": {"clamp": [true, false], "filter": 0}}})");
+    AddSurface("", TextureFile("art/skin.png", MakeNoise(4, 4, TEXTURE_RGBA)));
+    for (const String name : {"a/car.glb", "b/car.gltf", "c/car.glb", "d/car.obj"}) { // each from the one before
+        CreateDir(ExtractDir(folder / name));
+        ASSERT_TRUE(model->Save(folder / name));
+        model = LoadModel(nullptr, folder / name);
+        const auto texture = model->lods[0]->meshes.at(0)->material->GetTexture();
+        ASSERT_TRUE(texture) << name;
+        EXPECT_EQ(texture->GetFilter(), TEXTUREFILTER_NEAREST) << name;
+        EXPECT_EQ(texture->GetFlags() & TEXTURE_CLAMP_UVW, TEXTURE_CLAMP_U) << name;
+    }
+    EXPECT_EQ(LoadJson(folder / "b/car.gltf")["samplers"],
+              Json::array({{{"magFilter", 9728}, {"minFilter", 9984}, {"wrapS", 33071}}}));
+}
+
 TEST_F(ModelWriter, GLTFKeepsWhatTheEditorSetsOnAnEntity) {
     model->name = "Car";
     model->extras = std::make_shared<Json>(Json{{"mine", 1}});
