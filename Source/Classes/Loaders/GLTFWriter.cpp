@@ -89,6 +89,7 @@ bool GLTFWriter::Write(const Entity& root) {
         document["asset"]["copyright"] = file->copyright;
     document["scene"] = Add("scenes", {{"nodes", Json::array({SaveGLTFChildren(root)})}});
     WriteMaterials();
+    if (!AddColliderFile(files, root, path)) return false;
 
     const WString bufferName = binaryContainer || buffer.GetSize() == 0 ? WString() : companions.ChoosePart("bin");
     if (buffer.GetSize() > 0) {

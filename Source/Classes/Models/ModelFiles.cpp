@@ -76,7 +76,10 @@ bool SaveWithPlugin(Model& model, const WString& path, const WString& extension,
 
     const auto before = WriteTime(path);
     const auto encoded = (*plugin)->SaveModel(scene.GetDocument().dump(), binary->GetBuffer()->Bytes(), path, flags);
-    if (encoded ? encoded->Save(path) : FileType(path, false) == FILE_FILE && WriteTime(path) != before) return true;
+    const bool written =
+        encoded ? encoded->Save(path) : FileType(path, false) == FILE_FILE && WriteTime(path) != before;
+    FileSet others;
+    if (written && Core::AddColliderFile(others, model, path) && others.Commit()) return true;
     return fail("Error: Failed to write file \"" + path + "\".");
 }
 

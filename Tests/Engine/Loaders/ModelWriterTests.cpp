@@ -4,6 +4,7 @@
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Primitives.h"
+#include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Loaders/Fixtures.h"
@@ -184,6 +185,31 @@ TEST_F(ModelWriter, TexturesAreSampledAsBefore) {
     }
     EXPECT_EQ(LoadJson(folder / "b/car.gltf")["samplers"],
               Json::array({{{"magFilter", 9728}, {"minFilter", 9984}, {"wrapS", 33071}}}));
+}
+
+TEST_F(ModelWriter, AColliderFileIsSavedAlong) {
+    const std::string shape = R"({"collider": {"subShapes": [{"shape": "BOX", "size": [1, 2, 3]}]}})";
+    folder.Write("car.phy", shape);
+    AddSurface("");
+    ASSERT_TRUE(model->Save(folder / "car.glb"));
+    model = LoadModel(nullptr, folder / "car.glb");
+    const auto plugin = LoadPlugin(BuildFolder() + "/TestPlugins/SamplePlugin");
+    for (const String name : {"van", "truck"}) folder.Write(name + ".phy", "another's");
+    for (const String name : {"van.glb", "truck.obj"}) folder.Write(name, "");
+    for (const String name : {"a.glb", "b.gltf", "c.obj", "d.tri", "van.glb", "truck.glb"}) {
+        EXPECT_TRUE(Core::FindSaveLosses(*model, ExtractExt(name)).empty()) << name;
+        ASSERT_TRUE(model->Save(folder / name));
+        EXPECT_EQ(ReadBytes(folder / StripExt(name) + ".phy"), name == "truck.glb" ? "another's" : shape) << name;
+    }
+    const auto collider = LoadModel(nullptr, folder / "c.obj")->GetCollider();
+    ASSERT_TRUE(collider);
+    EXPECT_THAT(collider->GetBounds().size, IsNear(Vec3(1, 2, 3)));
+
+    model->SetPosition(1, 0, 0); // which an OBJ file has in its geometry
+    EXPECT_THAT(Core::FindSaveLosses(*model, "obj"), testing::Contains("colliders"));
+    const auto trailer = CreateModel();
+    model->SetParent(trailer);
+    EXPECT_THAT(Core::FindSaveLosses(*trailer, "glb"), testing::ElementsAre("colliders"));
 }
 
 TEST_F(ModelWriter, GLTFKeepsWhatTheEditorSetsOnAnEntity) {
