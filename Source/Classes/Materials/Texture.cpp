@@ -234,6 +234,11 @@ void Texture::SetFilter(TextureFilter value) {
     GetRenderingThreadManager()->Post(&RenderTexture::SetSamplerState, renderTexture, clamp, filter);
 }
 
+void Texture::SetClamp(TextureFlags axes) {
+    flags = TextureFlags((flags & ~TEXTURE_CLAMP_UVW) | (axes & TEXTURE_CLAMP_UVW));
+    SetFilter(filter);
+}
+
 int Texture::CountLayers(int level) const {
     if (type != TEXTURE_3D) return type == TEXTURE_CUBE ? CUBE_FACE_COUNT : 1;
     return level >= 0 && level < mipmapCount ? GetDepth(level) : 0;

@@ -64,6 +64,9 @@ public:
     void SetFilter(TextureFilter value);
     TextureFilter GetFilter() const { return filter; }
 
+    /// Takes the flags for clamping, and has the other axes repeat.
+    void SetClamp(TextureFlags axes);
+
     TextureType GetType() const { return type; }
     TextureFormat GetFormat() const { return format; }
     TextureFlags GetFlags() const { return flags; }
