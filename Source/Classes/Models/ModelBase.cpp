@@ -86,6 +86,8 @@ bool ModelBase::Reload(int flags) {
     if (const WString colliderPath = StripExt(path) + ".phy"; !path.empty() && CanReadFile(colliderPath)) {
         sideFiles.Note(colliderPath);
         if (auto collider = LoadCollider(colliderPath, flags & LOAD_QUIET)) root->SetCollider(std::move(collider));
+    } else if (!path.empty()) {
+        sideFiles.Note(colliderPath, 0); // it may come later
     }
     if (!(flags & LOAD_LOD_SIBLING)) LoadLodSiblings(flags);
     return true;

@@ -118,6 +118,7 @@ void ModelEditor::FollowMove(const WString& from, const WString& to) {
 void ModelEditor::NoteSavedFiles() {
     if (const auto model = Cast<ModelBase>(asset)) {
         model->sideFiles = {};
+        model->sideFiles.Note(StripExt(document.path) + ".phy"); // which a reload looks for
         if (const WString part = FindSavedPart(document.path); !part.empty()) model->sideFiles.Note(part);
     }
     baseFiles = ListFiles(*asset);
