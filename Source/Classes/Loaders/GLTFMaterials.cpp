@@ -44,6 +44,10 @@ bool IsStandardFamily(std::string_view name) {
 GLTFMaterials::GLTFMaterials(GLTFDocument& document, int loadFlags) : document(document), flags(loadFlags) {
     const ImageDecoder decoder(flags & LOAD_KEEP_PIXMAPS ? std::vector<ImageDecoder::File>() : ListImageFiles());
     for (const GLTFMaterial& record : document.materials) materials.push_back(BuildMaterial(record));
+    if (std::ranges::any_of(document.textures, [this](const GLTFTexture& texture) {
+            return texture.source >= 0 && !images.contains(texture.source);
+        }))
+        document.quietOmissions.insert("unused textures");
 }
 
 std::vector<ImageDecoder::File> GLTFMaterials::ListImageFiles() const {

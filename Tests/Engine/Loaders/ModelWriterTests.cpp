@@ -303,9 +303,12 @@ TEST_F(ModelWriter, LossesAreNamed) {
     foreign.Patch(R"({"nodes": [{"mesh": 0, "extras": {"mine": 1}}, {"name": "outside"}],
                       "scenes": [{"nodes": [0], "extras": {"mine": 1}}], "materials": [{"name": "spare"}]})");
     foreign.json["meshes"].push_back(foreign.json["meshes"][0]);
+    foreign.Primitive()["attributes"]["_HEAT"] = 0;
+    foreign.Patch(R"({"extensionsUsed": ["KHR_xmp_json_ld"], "images": [{}], "textures": [{"source": 0}]})");
     const auto loaded = foreign.Load();
     EXPECT_THAT(Core::FindSaveLosses(*loaded, "glb"),
-                testing::ElementsAre("custom properties of scenes", "nodes outside the scene", "unused meshes"));
+                testing::ElementsAre("XMP metadata", "custom properties of scenes", "custom properties of vertices",
+                                     "nodes outside the scene", "unused meshes", "unused textures"));
     EXPECT_THAT(Core::FindSaveLosses(*loaded, "obj"), testing::IsSupersetOf({"custom properties", "unused materials"}));
 
     folder.Write("a.mtl", "newmtl default\nnewmtl spare\nKd 1 0 0");
