@@ -138,9 +138,14 @@ void ModelEditor::WatchFiles(const Asset& read) {
     watchedFiles = ListFiles(read);
     if (dynamic_cast<const Texture*>(&read))
         watchedFiles.Note(document.path + ".meta"); // which only some textures have
-    for (const Material* material : ListMaterials(read))
-        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot)
+    for (const Material* material : ListMaterials(read)) {
+        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
             if (const WString missing = material->GetMissingTexture(slot); !missing.empty()) watchedFiles.Note(missing);
+            const auto& texture = material->GetTexture(slot);
+            const WString model = texture ? texture->GetEmbeddingFile() : WString();
+            if (!model.empty() && !watchedFiles.Contains(model)) watchedFiles.Note(model);
+        }
+    }
     WatchFolders(read);
 }
 

@@ -580,6 +580,22 @@ TEST_F(ModelEditorTest, ARepaintedTextureShowsInAllThatUseIt) {
     EXPECT_GT(Green(converted->Convert(TEXTURE_RGBA)->ReadPixel(0, 0)), 250);
 }
 
+TEST_F(ModelEditorTest, AMaterialFollowsTheModelThatHoldsItsTexture) {
+    ASSERT_TRUE(CopyFile(FOREIGN_BOX, folder / "box.glb"));
+    folder.Write("wall.json", R"({"material": {"texture0": "box.glb#0"}})");
+    ASSERT_TRUE(Open("wall.json"));
+    const auto shared = LoadMaterial(folder / "wall.json");
+
+    const auto box = LoadModel(nullptr, FOREIGN_BOX);
+    const auto paint = CreateMaterial();
+    paint->SetTexture(LoadTexture(WriteImage("wall.png", Rgba(255, 0, 0))));
+    box->SetMaterial(paint, true);
+    ASSERT_TRUE(box->Save(folder / "new.glb"));
+    ChangeOutside("box.glb", ReadBytes(folder / "new.glb"));
+    for (const auto& material : {Cast<Material>(editor->asset), shared})
+        EXPECT_EQ(material->GetTexture()->GetWidth(), 16);
+}
+
 TEST_F(ModelEditorTest, AnImageThatWasNotEditedKeepsItsBytes) {
     WriteImage("wall.jpg", Rgba(255, 0, 0));
     const std::string bytes = ReadBytes(folder / "wall.jpg") + "a camera's notes";
