@@ -632,7 +632,7 @@ private:
     friend class Core::OctreeNode;
 
     /// The upper bits of `renderChanges`. The lower ones are those of EntityBounds.
-    enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16, CHANGE_SHADOW = 32 };
+    enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16, CHANGE_SHADOW = 32, CHANGE_COUNT = 64 };
 
     void SplitLocalMatrix(const Mat4& local);
 
