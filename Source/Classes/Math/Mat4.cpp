@@ -143,8 +143,11 @@ Vector<T, 3> Matrix4<T>::GetSignedScale() const {
 
 template <class T>
 Quaternion<T> Matrix4<T>::GetQuaternion() const {
-    const Vector3 right = i.xyz().Normalize();
-    return Quaternion<T>::FromAxes(GetDeterminant() < 0 ? -right : right, j.xyz().Normalize(), k.xyz().Normalize());
+    const Vector3 x = i.xyz().Normalize(), y = j.xyz().Normalize(), z = k.xyz().Normalize();
+    const Vector3 forward = z == Vector3() ? x.Cross(y).Normalize() : z;
+    Vector3 right = y.Cross(forward).Normalize();
+    if (right == Vector3()) right = (x - forward * x.Dot(forward)).Normalize(); // the matrix has no height
+    return Quaternion<T>::FromAxes(right, forward.Cross(right), forward);
 }
 
 template <class T>

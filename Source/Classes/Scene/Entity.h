@@ -634,7 +634,7 @@ private:
     /// The upper bits of `renderChanges`. The lower ones are those of EntityBounds.
     enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16, CHANGE_SHADOW = 32, CHANGE_COUNT = 64 };
 
-    void SplitLocalMatrix(const Mat4& local);
+    void SplitLocalMatrix(const Mat4& local, const Mat4& space = {});
 
     /// The local matrix, if position, rotation and scale do not tell it: what has left an unevenly scaled parent leans.
     std::optional<Mat4> FindLeaningMatrix() const;
@@ -709,6 +709,7 @@ private:
     void QueuePhysicsMatrix();
     void FlushPhysicsMatrix();
     void SendPhysicsMatrix(World& home);
+    void NoteBodyPlace();
     void ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step);
 
     std::weak_ptr<World> world;

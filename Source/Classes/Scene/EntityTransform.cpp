@@ -12,6 +12,9 @@ namespace {
 constexpr int AXIS_X = 0, AXIS_Y = 1, AXIS_Z = 2;
 constexpr Vec3 RIGHT(1, 0, 0), UP(0, 1, 0), FORWARD(0, 0, 1);
 
+/// A matrix tells a scale no more exactly. What differs by less has not been changed, and errors would add up.
+constexpr float SCALE_ROUNDING = 2e-6f;
+
 /// Says so when not. Infinity could be neither drawn nor simulated nor saved.
 bool IsFinite(const Vec3& values, const char* what) {
     const bool finite = std::isfinite(values.x + values.y + values.z);
@@ -240,20 +243,24 @@ void Entity::UpdateMatrix(bool recursive) {
 }
 
 void Entity::UpdateGlobals() {
-    const auto space = GetParent();
-    if (!space) return SplitLocalMatrix(ownMatrix);
-    if (space->ownMatrix.GetDeterminant() != 0) return SplitLocalMatrix(space->ownMatrix.Inverse() * ownMatrix);
+    if (!parent) return SplitLocalMatrix(ownMatrix);
+    const Mat4& space = parent->ownMatrix;
+    if (space.GetDeterminant() != 0) return SplitLocalMatrix(space.Inverse() * ownMatrix, space);
     ownPosition = {}; // in a flattened space nothing can keep its place
 }
 
-/// Takes the local values from a matrix. A scale that mirrors keeps its signs as far as the matrix allows.
-void Entity::SplitLocalMatrix(const Mat4& local) {
+/// Takes the local values from a matrix. A scale that mirrors keeps its signs as far as the matrix allows. In an
+/// unevenly scaled space the values cannot tell how the entity leans, but they do tell its size.
+void Entity::SplitLocalMatrix(const Mat4& local, const Mat4& space) {
     Vec3 signs(ownScale.x < 0 ? -1 : 1, ownScale.y < 0 ? -1 : 1, ownScale.z < 0 ? -1 : 1);
     if (local.GetDeterminant() * signs.x * signs.y * signs.z < 0) signs.x = -signs.x;
     ownPosition = local.GetPosition();
     ownQuaternion = Mat4(local.i * signs.x, local.j * signs.y, local.k * signs.z, local.t).GetQuaternion();
     ownRotation = ownQuaternion.ToEuler();
-    ownScale = local.GetScale() * signs;
+
+    const Vec3 size = (space * local).GetScale() / (space * Mat4({}, ownQuaternion)).GetScale() * signs;
+    for (int axis = 0; axis < 3; ++axis)
+        if (Abs(size[axis] - ownScale[axis]) > Abs(ownScale[axis]) * SCALE_ROUNDING) ownScale[axis] = size[axis];
 }
 
 std::optional<Mat4> Entity::FindLeaningMatrix() const {
