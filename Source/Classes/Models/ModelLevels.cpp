@@ -14,7 +14,7 @@ namespace {
 /// A name as it is in the file with the most detail: "Head" of "Head_LOD1".
 WString PlainName(const WString& name) {
     const int suffix = name.Lower().Find("_lod");
-    return suffix < 0 ? name : name.Left(suffix);
+    return suffix <= 0 ? name : name.Left(suffix);
 }
 
 template <class T>
