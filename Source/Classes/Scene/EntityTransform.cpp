@@ -148,7 +148,9 @@ void Entity::AlignToVector(const Vec3& direction, int axis, float rate, float ro
     if (direction.Length() == 0 || axis < AXIS_X || axis > AXIS_Z) return;
     Quat aligned = AlignAxis(direction.Normalize(), axis, roll);
     if (rate != 1) aligned = ownMatrix.GetQuaternion().Slerp(aligned, rate);
-    SetMatrix(Mat4(ownMatrix.GetPosition(), aligned, ownMatrix.GetSignedScale()), true);
+    // Taken from the old matrix, the size would gather rounding errors.
+    const Vec3 size = (SpaceOf(GetParent()) * GetMatrix(false)).GetSignedScale();
+    SetMatrix(Mat4(ownMatrix.GetPosition(), aligned, size), true);
 }
 
 void Entity::Point(const Vec3& target, int axis, float rate, float roll) {

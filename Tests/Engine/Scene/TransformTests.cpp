@@ -135,7 +135,7 @@ TEST_F(Transform, ReparentingKeepsTheGlobalTransformMirroredOrNot) {
     }
 }
 
-TEST_F(Transform, WhatIsCarriedKeepsItsSize) {
+TEST_F(Transform, WhatIsOftenCarriedOrTurnedKeepsItsSize) {
     const auto hand = At({}), cup = At({0, 2, 0});
     hand->SetScale(1, 3, 0.5f);
     for (int i = 0; i < 100; ++i) {
@@ -146,6 +146,10 @@ TEST_F(Transform, WhatIsCarriedKeepsItsSize) {
         cup->Turn(3, 5, 7);
     }
     EXPECT_THAT(cup->GetScale(true), IsNear(Vec3(1), 1e-3));
+
+    const auto turret = At({});
+    for (int i = 0; i < 20'000; ++i) turret->AlignToVector(Sin(i * 50.0f), 0.3f, Cos(i * 50.0f));
+    EXPECT_EQ(turret->GetScale(), Vec3(1));
 }
 
 TEST_F(Transform, GlobalTurnsHoldInAMirroredSpace) {
