@@ -91,7 +91,7 @@ struct Matrix4 {
     Vector3 GetSignedScale() const;
 
     /// Of a matrix that mirrors, the rotation that is left once its X axis points the other way. Of one whose axes lean
-    /// against each other, the rotation that keeps the direction of Z, and Y as far as that allows.
+    /// against each other, the rotation that comes nearest to them.
     Quaternion<T> GetQuaternion() const;
 
     /// (pitch, yaw, roll).

@@ -65,7 +65,7 @@ TEST(Rotation, AMatrixWhoseAxesLeanOrVanishTurnsAsAWhole) {
             EXPECT_THAT(Mat4({}, turned), IsNear(Mat4({}, turn) * Mat4({}, matrix.GetQuaternion())))
                 << angles << matrix;
         }
-    EXPECT_THAT(stretched.GetQuaternion() * FORWARD, IsNear(stretched.k.xyz().Normalize()));
+    EXPECT_EQ(Mat4(0).GetQuaternion(), Quat());
 }
 
 TEST(Rotation, SlerpTakesTheShorterArcAtEvenSpeed) {
