@@ -251,8 +251,7 @@ void Entity::UpdateGlobals() {
     ownPosition = {}; // in a flattened space nothing can keep its place
 }
 
-/// Takes the local values from a matrix. A scale that mirrors keeps its signs as far as the matrix allows. In an
-/// unevenly scaled space the values cannot tell how the entity leans, but they do tell its size.
+/// Takes the local values from a matrix. A scale that mirrors keeps its signs as far as the matrix allows.
 void Entity::SplitLocalMatrix(const Mat4& local, const Mat4& space) {
     Vec3 signs(ownScale.x < 0 ? -1 : 1, ownScale.y < 0 ? -1 : 1, ownScale.z < 0 ? -1 : 1);
     if (local.GetDeterminant() * signs.x * signs.y * signs.z < 0) signs.x = -signs.x;
@@ -260,7 +259,10 @@ void Entity::SplitLocalMatrix(const Mat4& local, const Mat4& space) {
     ownQuaternion = Mat4(local.i * signs.x, local.j * signs.y, local.k * signs.z, local.t).GetQuaternion();
     ownRotation = ownQuaternion.ToEuler();
 
-    const Vec3 size = (space * local).GetScale() / (space * Mat4({}, ownQuaternion)).GetScale() * signs;
+    Vec3 size = local.GetScale();
+    // In an unevenly scaled space the values cannot tell how the entity leans, but they do tell its size.
+    if (parent) size = (space * local).GetScale() / (space * Mat4({}, ownQuaternion)).GetScale();
+    size *= signs;
     for (int axis = 0; axis < 3; ++axis)
         if (Abs(size[axis] - ownScale[axis]) > Abs(ownScale[axis]) * SCALE_ROUNDING) ownScale[axis] = size[axis];
 }
