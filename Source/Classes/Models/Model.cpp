@@ -62,24 +62,6 @@ int Model::AddLod() {
     return static_cast<int>(levels.size()) - 1;
 }
 
-int Model::AddLod(const std::shared_ptr<Model>& lodModel) {
-    if (!lodModel) {
-        Print("Error: Lod model contains no LODs.");
-        return -1;
-    }
-    if (kids.size() != lodModel->kids.size()) {
-        Print("Error: Lod model hierarchy does not match base level.");
-        return -1;
-    }
-    for (size_t i = 0; i < kids.size(); ++i) {
-        const auto kid = kids[i]->As<Model>(), lodKid = lodModel->kids[i]->As<Model>();
-        if (kid && lodKid && kid->AddLod(lodKid) < 0) return -1;
-    }
-    const int level = AddLod();
-    for (const auto& mesh : lodModel->lods[0]->meshes) AddMesh(mesh, level);
-    return level;
-}
-
 void Model::SetLodDistance(float distance) {
     if (distance == lodDistance) return;
     SetOwnLodDistance(distance);

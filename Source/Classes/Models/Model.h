@@ -47,7 +47,7 @@ public:
 
     /// Appends an empty level and returns its index.
     int AddLod();
-    /// Shares level 0 of `lodModel` as a new level, and likewise down both hierarchies. -1 when they differ in shape.
+    /// Shares level 0 of `lodModel` as a new level, and so down both trees, by name. -1 when they do not fit together.
     int AddLod(const std::shared_ptr<Model>& lodModel);
 
     /// Level i is drawn up to `distance` * 2^i from the camera. Also set on the child models.

@@ -634,9 +634,9 @@ private:
     friend class Core::OctreeNode;
 
     /// The upper bits of `renderChanges`. The lower ones are those of EntityBounds.
-    enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16, CHANGE_SHADOW = 32 };
+    enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16, CHANGE_SHADOW = 32, CHANGE_COUNT = 64 };
 
-    void SplitLocalMatrix(const Mat4& local);
+    void SplitLocalMatrix(const Mat4& local, const Mat4& space = {});
 
     void SetLocalMatrix(const Mat4& local) { SetMatrix(parent ? parent->ownMatrix * local : local); }
     void MoveScaleIntoGeometry(const Mat4& space);
@@ -709,6 +709,7 @@ private:
     void QueuePhysicsMatrix();
     void FlushPhysicsMatrix();
     void SendPhysicsMatrix(World& home);
+    void NoteBodyPlace();
     void ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step);
 
     std::weak_ptr<World> world;

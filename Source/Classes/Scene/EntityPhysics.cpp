@@ -70,7 +70,7 @@ void Entity::BuildPhysicsBody() {
     else if (physics.mode == PHYSICS_RIGIDBODY || physics.mode == PHYSICS_KINEMATICBODY || physics.mode == PHYSICS_2D)
         body = Core::MakePooled<PhysicsNode>(mirror, Self<Entity>(), GetBodySettings(), ownMatrix);
 
-    physics.bodyPosition = ownMatrix.GetPosition();
+    NoteBodyPlace();
     physics.positionStamp = home->physicsThread->GetNextStep();
     if (physics.collider) PostToBody(&PhysicsNode::SetShape, physics.collider->GetShape());
     PostToBody(&PhysicsNode::Build);
@@ -126,7 +126,8 @@ void Entity::FlushPhysicsMatrix() {
 
 void Entity::SendPhysicsMatrix(World& home) {
     // The entity's position is a step old. A script that only turns it, perhaps in every frame, must not hold it back.
-    const bool moved = std::exchange(physics.bodyPosition, ownMatrix.GetPosition()) != ownMatrix.GetPosition();
+    const bool moved = physics.bodyPosition != ownMatrix.GetPosition();
+    NoteBodyPlace();
     physics.rotationStamp = home.physicsThread->GetNextStep();
     if (moved) {
         physics.positionStamp = physics.rotationStamp;
@@ -136,25 +137,21 @@ void Entity::SendPhysicsMatrix(World& home) {
     }
 }
 
+void Entity::NoteBodyPlace() {
+    physics.bodyPosition = ownMatrix.GetPosition();
+    physics.bodyShape = Mat4(physics.bodyPosition, ownMatrix.GetQuaternion()).Inverse() * ownMatrix;
+}
+
 void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step) {
     FlushPhysicsMatrix(); // a collision handler may just have moved the entity
     if (!body || !IsMovedByPhysics() || step < physics.positionStamp) return;
 
-    Mat4 placed = ownMatrix;
-    if (step >= physics.rotationStamp) {
-        Vec3 size = Abs(ownScale);
-        for (auto above = GetParent(); above; above = above->GetParent()) size *= Abs(above->ownScale);
-        if (ownMatrix.GetDeterminant() < 0) size.x = -size.x;
-        placed = Mat4(state.matrix.i * size.x, state.matrix.j * size.y, state.matrix.k * size.z, ownMatrix.t);
-    }
+    Mat4 placed = step >= physics.rotationStamp ? state.matrix * physics.bodyShape : ownMatrix;
     placed.SetPosition(state.matrix.GetPosition());
-
-    const Vec3 scaleBefore = ownScale;
     {
         const ScopedFlag guard(physics.followsBody);
         SetMatrix(placed, true);
     }
-    ownScale = scaleBefore;
 
     physics.bodyPosition = ownMatrix.GetPosition();
     physics.velocity = state.velocity;

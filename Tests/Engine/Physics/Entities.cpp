@@ -107,6 +107,42 @@ TEST_F(PhysicsEntities, RunOneStepBehindAndKeepTheirScale) {
     EXPECT_LT(copy->GetVelocity().y, 0);
 }
 
+TEST_F(PhysicsEntities, KeepTheirSizeUnderWhateverParent) {
+    world->SetGravity(0, 0, 0);
+    const auto add = [&](const Vec3& position, const std::shared_ptr<Entity>& parent) {
+        const auto crate = CreateBox(world);
+        crate->SetPosition(position);
+        crate->SetRotation(0, 30, 0);
+        crate->SetParent(parent);
+        crate->SetMass(1);
+        crate->SetDamping(0, 0);
+        crate->SetOmega(3, 5, 7);
+        return crate;
+    };
+    const auto cart = add({0, 9, 0}, nullptr);
+    cart->SetScale(2, 0.5f, 4);
+    const auto stretched = CreateBox(world); // by its parent, in whose space it is turned
+    stretched->SetPosition(3, 0, 0);
+    stretched->SetRotation(0, 30, 0);
+    stretched->SetParent(cart, false);
+    stretched->SetMass(1);
+    stretched->SetOmega(3, 5, 7);
+    const Vec3 stretchedSize = stretched->GetScale(true);
+    const auto nudged = add({0, 20, 0}, cart), carried = add({0, 30, 0}, cart);
+    std::vector<std::shared_ptr<Entity>> chain{box};
+    for (int i = 1; i < 8; ++i) chain.push_back(add(Vec3(0, 0, 9 * i), chain.back()));
+
+    for (int i = 0; i < 200; ++i) {
+        world->Update(1000);
+        nudged->Translate(0, 0, 0.01f);
+        carried->SetParent(i % 2 ? cart : nullptr);
+    }
+    EXPECT_EQ(cart->GetScale(), Vec3(2, 0.5f, 4));
+    EXPECT_THAT(stretched->GetScale(true), IsWithin(1e-4f, stretchedSize));
+    for (const auto& crate : {nudged, carried}) EXPECT_THAT(crate->GetScale(true), IsWithin(1e-4f, Vec3(1)));
+    for (const auto& link : chain) EXPECT_EQ(link->GetScale(), Vec3(1));
+}
+
 TEST_F(PhysicsEntities, StayWhereTheGamePutsThemAndFallWhileItTurnsThem) {
     Update(3);
     box->SetPosition(7, 7, 7);
