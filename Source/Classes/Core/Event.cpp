@@ -231,6 +231,10 @@ bool IsDeliveringPrint() {
     return deliveringPrint;
 }
 
+bool HasQueuedEvents() {
+    return !Global<Events>().queue.empty();
+}
+
 size_t CountListeners() {
     return Sweep(Global<Events>());
 }

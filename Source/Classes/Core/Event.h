@@ -118,6 +118,9 @@ void DispatchThreadEvents();
 /// Whether this thread is in a listener of EVENT_PRINT.
 bool IsDeliveringPrint();
 
+/// Whether events wait for the program to take them. Handles no messages, unlike PeekEvent().
+bool HasQueuedEvents();
+
 /// The number of listeners whose source and owner still live.
 size_t CountListeners();
 

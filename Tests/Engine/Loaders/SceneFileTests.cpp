@@ -497,7 +497,8 @@ TEST_F(SceneFile, ScriptsStartThenGetTheirFieldsThenLoad) {
     const auto door = CreatePivot(world), button = CreatePivot(world);
     button->SetParent(door);
     ASSERT_TRUE(door->AttachScript(folder.Write("Door.lua", R"(
-        function entity:Start() self.health = 100 self._calls = "start" end
+        entity.key, entity.bag = "gold", {lamp = true}
+        function entity:Start() self.health, self.torch, self._calls = 100, true, "start" end
         function entity:Load() self._calls = self._calls .. " load " .. self.health end)")));
     door->SetField("health", 7.0);
     door->SetField("button", button);
@@ -509,8 +510,12 @@ TEST_F(SceneFile, ScriptsStartThenGetTheirFieldsThenLoad) {
     EXPECT_TRUE(RunLua(R"(
         local scene = Scene()
         scene.entities = {door}
-        assert(scene:Save(path))
-        scene = LoadScene(world, path)
+        door.key, door.torch, door.bag.lamp, door.Close = nil, nil, nil, nil
+        for i = 1, 2 do
+            assert(scene:Save(path))
+            scene = LoadScene(world, path)
+            assert(not scene.entities[1].key and not scene.entities[1].torch and not scene.entities[1].bag.lamp, i)
+        end
         assert(tostring(scene):find("^Scene: %x+$"))
         local loaded = scene.entities[1]
         assert(loaded ~= door and loaded._calls == "start load 7")
