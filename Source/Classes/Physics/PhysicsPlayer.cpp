@@ -4,9 +4,7 @@
 #include "Classes/Math/Transform.h"
 #include "Classes/Physics/PhysicsShape.h"
 #include "Classes/Physics/PhysicsWorld.h"
-#include "Classes/Physics/Solver3D/Body3D.h"
-#include "Classes/Physics/Solver3D/Proximity.h"
-#include "Classes/Physics/Solver3D/Simulation3D.h"
+#include "Classes/Physics/Simulation.h"
 
 namespace BrelkEngine::Physics {
 namespace {
@@ -67,16 +65,17 @@ std::shared_ptr<PhysicsShape> MakeCylinder(float radius, float bottom, float top
 
 /// Shared by all players.
 struct Shapes {
-    static CollisionShape Make(float radius, float bottom, float top) {
-        return CollisionShape(*MakeCylinder(radius, bottom, top), Vec3(1), CollisionShape::SOLVER_MARGIN);
+    using Shape = std::shared_ptr<const CollisionShape>;
+
+    static Shape Make(float radius, float bottom, float top) {
+        return CreateCollisionShape(*MakeCylinder(radius, bottom, top), Vec3(1), true);
     }
 
-    const CollisionShape standing = Make(PhysicsPlayer::RADIUS, PhysicsPlayer::STEP_HEIGHT, PhysicsPlayer::HEIGHT);
-    const CollisionShape crouching =
-        Make(PhysicsPlayer::RADIUS, PhysicsPlayer::STEP_HEIGHT, PhysicsPlayer::CROUCHED_HEIGHT);
-    const CollisionShape headroom = Make(FOOT_RADIUS, PhysicsPlayer::CROUCHED_HEIGHT, PhysicsPlayer::HEIGHT);
-    const CollisionShape foot = Make(FOOT_RADIUS, 0, PhysicsPlayer::STEP_HEIGHT);
-    const CollisionShape shin = Make(SHIN_RADIUS, SHIN_BOTTOM, PhysicsPlayer::STEP_HEIGHT);
+    const Shape standing = Make(PhysicsPlayer::RADIUS, PhysicsPlayer::STEP_HEIGHT, PhysicsPlayer::HEIGHT);
+    const Shape crouching = Make(PhysicsPlayer::RADIUS, PhysicsPlayer::STEP_HEIGHT, PhysicsPlayer::CROUCHED_HEIGHT);
+    const Shape headroom = Make(FOOT_RADIUS, PhysicsPlayer::CROUCHED_HEIGHT, PhysicsPlayer::HEIGHT);
+    const Shape foot = Make(FOOT_RADIUS, 0, PhysicsPlayer::STEP_HEIGHT);
+    const Shape shin = Make(SHIN_RADIUS, SHIN_BOTTOM, PhysicsPlayer::STEP_HEIGHT);
 };
 
 const Shapes& GetShapes() {
@@ -85,6 +84,12 @@ const Shapes& GetShapes() {
 
 Vec3 Level(const Vec3& vector) {
     return {vector.x, 0, vector.z};
+}
+
+Mat4 UprightAt(const Vec3& position) {
+    Mat4 pose;
+    pose.SetPosition(position);
+    return pose;
 }
 
 float SlopeOf(const Vec3& normal) {
@@ -101,15 +106,15 @@ struct PhysicsPlayer::Ground {
 
 /// A body that the player may meet in this update, as seen from `center`. None of them moves meanwhile.
 struct PhysicsPlayer::Neighbour {
-    Body3D& body;
+    PhysicsNode& node;
     int response;
-    PlacedShape placed;
+    MovingShape shape;
     Aabb bounds;
 
     /// Whether a part of the player touches the bounds on its way.
     bool IsNear(const CollisionShape& part, const Vec3& place, const Vec3& travel = {}) const {
-        const Vec3 low = part.GetBounds().min + place + Min(travel, Vec3()) - TOUCH_DISTANCE;
-        const Vec3 high = part.GetBounds().max + place + Max(travel, Vec3()) + TOUCH_DISTANCE;
+        const Vec3 low = GetBounds(part).min + place + Min(travel, Vec3()) - TOUCH_DISTANCE;
+        const Vec3 high = GetBounds(part).max + place + Max(travel, Vec3()) + TOUCH_DISTANCE;
         return low.x <= bounds.max.x && low.y <= bounds.max.y && low.z <= bounds.max.z && high.x >= bounds.min.x &&
                high.y >= bounds.min.y && high.z >= bounds.min.z;
     }
@@ -131,12 +136,9 @@ void PhysicsPlayer::Build() {
     NoteSolidState();
 }
 
-const CollisionShape& PhysicsPlayer::GetUpperShape() const {
-    return crouched ? GetShapes().crouching : GetShapes().standing;
-}
-
-Body3D& PhysicsPlayer::GetSolid() const {
-    return static_cast<Body3D&>(*body);
+std::array<const CollisionShape*, 2> PhysicsPlayer::GetParts() const {
+    const Shapes& shapes = GetShapes();
+    return {crouched ? shapes.crouching.get() : shapes.standing.get(), shapes.shin.get()};
 }
 
 void PhysicsPlayer::SetInput(const ControllerInput& value) {
@@ -209,27 +211,26 @@ void PhysicsPlayer::Recenter() {
 
 std::vector<PhysicsPlayer::Neighbour> PhysicsPlayer::FindNearby() const {
     const Vec3 reach = Vec3(RADIUS, 0, RADIUS) + SEARCH_MARGIN + Abs(velocity + shove) * duration;
-    auto& simulation = static_cast<Simulation3D&>(world->GetSimulation());
     std::vector<Neighbour> found;
-    for (Body3D* other : simulation.FindBodies(Aabb(center - reach, center + reach + Vec3(0, HEIGHT, 0)))) {
-        const int response = world->GetCollisionResponse(*this, other->GetNode());
-        if (other == body.get() || response == RESPONSE_NONE) continue;
-        btTransform pose = other->GetPose();
-        pose.setOrigin(pose.getOrigin() - ToBullet(center));
-        const CollisionShape& solid = other->GetCollision();
-        found.push_back({*other, response, {solid, pose}, TransformAABB(solid.GetBounds(), FromBullet(pose))});
+    for (auto& [node, solid] :
+         world->GetSimulation().FindSolids(Aabb(center - reach, center + reach + Vec3(0, HEIGHT, 0)))) {
+        const int response = world->GetCollisionResponse(*this, node);
+        if (&node == this || response == RESPONSE_NONE) continue;
+        Mat4 pose = solid.pose;
+        pose.SetPosition(pose.GetPosition() - center);
+        found.push_back({node, response, {solid.shape, pose}, TransformAABB(GetBounds(solid.shape), pose)});
     }
     return found;
 }
 
 std::vector<Touch> PhysicsPlayer::Overlaps(const CollisionShape& part, const Neighbour& other) const {
     if (!other.IsNear(part, position)) return {};
-    return FindOverlaps({part, Translation(position)}, other.placed, groundNormal);
+    return FindOverlaps({part, UprightAt(position)}, other.shape, groundNormal);
 }
 
 void PhysicsPlayer::UpdateCrouch() {
     const auto blocksHead = [&](const Neighbour& other) {
-        return other.response == RESPONSE_COLLIDE && !Overlaps(GetShapes().headroom, other).empty();
+        return other.response == RESPONSE_COLLIDE && !Overlaps(*GetShapes().headroom, other).empty();
     };
     crouched = input.crouch || (crouched && std::ranges::any_of(nearby, blocksHead));
 }
@@ -295,10 +296,10 @@ void PhysicsPlayer::LeaveScenery() {
     for (int round = 0; round < MIN_PARTS; ++round) {
         Vec3 lowest, highest; // of the corrections, on each axis
         for (const Neighbour& other : nearby) {
-            if (other.response != RESPONSE_COLLIDE || other.body.GetNode().GetSettings().mass > 0) continue;
-            for (const CollisionShape* part : {&GetUpperShape(), &GetShapes().shin}) {
+            if (other.response != RESPONSE_COLLIDE || other.node.GetSettings().mass > 0) continue;
+            for (const CollisionShape* part : GetParts()) {
                 for (const Touch& touch : Overlaps(*part, other)) {
-                    const Vec3 correction = GiveWay(other.body.GetNode(), touch);
+                    const Vec3 correction = GiveWay(other.node, touch);
                     lowest = Min(lowest, correction);
                     highest = Max(highest, correction);
                 }
@@ -383,14 +384,14 @@ void PhysicsPlayer::UpdateVelocity(const Vec3& start, float rise) {
 /// The highest place to stand that the foot meets on its way down.
 std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY, float toY) const {
     const Vec3 start(position.x, fromY, position.z), drop(0, toY - fromY, 0);
-    const PlacedShape foot{GetShapes().foot, Translation(start), drop};
+    const MovingShape foot{*GetShapes().foot, UprightAt(start), drop};
 
     const auto isGround = [](const Touch& touch) { return touch.fraction > 0 && SlopeOf(touch.normal) <= MAX_SLOPE; };
 
     std::optional<Ground> best;
     for (const Neighbour& other : nearby) {
         if (other.response != RESPONSE_COLLIDE || !other.IsNear(foot.shape, start, drop)) continue;
-        const auto touch = FindFirstTouch(foot, other.placed, best ? best->touch.fraction : 1, isGround);
+        const auto touch = FindFirstTouch(foot, other.shape, best ? best->touch.fraction : 1, isGround);
         if (touch && (!best || touch->fraction < best->touch.fraction)) best = {&other, *touch};
     }
     if (best) best->touch.point.y = fromY + drop.y * best->touch.fraction;
@@ -410,7 +411,7 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::FindGround(const Vec3& befor
 
 void PhysicsPlayer::StandOn(const Ground& ground) {
     const auto& [below, touch, height] = ground;
-    PhysicsNode* const node = &below->body.GetNode();
+    PhysicsNode* const node = &below->node;
     position.y = height;
     airborne = false;
     groundNormal = touch.normal;
@@ -455,12 +456,12 @@ std::optional<PhysicsPlayer::Obstacle> PhysicsPlayer::FindObstacle(const Vec3& b
     std::optional<Obstacle> first;
     for (const Neighbour& other : nearby) {
         if (other.response != RESPONSE_COLLIDE) continue;
-        for (const CollisionShape* part : {&GetUpperShape(), &GetShapes().shin}) {
+        for (const CollisionShape* part : GetParts()) {
             if (!other.IsNear(*part, start, way)) continue;
-            const auto touch = FindFirstTouch({*part, Translation(start), way}, other.placed,
-                                              first ? first->touch.fraction : 1, isAhead);
+            const auto touch =
+                FindFirstTouch({*part, UprightAt(start), way}, other.shape, first ? first->touch.fraction : 1, isAhead);
             if (touch && (!first || touch->fraction < first->touch.fraction))
-                first = {&other.body.GetNode(), *touch, findBarrier(touch->normal)};
+                first = {&other.node, *touch, findBarrier(touch->normal)};
         }
     }
     if (first) {
@@ -480,15 +481,16 @@ void PhysicsPlayer::Hit(const Obstacle& obstacle, const Vec3& rest) {
 
 /// Once in each update, whether the player walks or stands there.
 void PhysicsPlayer::TellTrigger(const Neighbour& trigger) {
-    if (std::ranges::find(triggers, &trigger.body) != triggers.end()) return;
-    auto touches = Overlaps(GetUpperShape(), trigger);
-    if (touches.empty() && trigger.response == RESPONSE_SENSOR) touches = Overlaps(GetShapes().shin, trigger);
+    if (std::ranges::find(triggers, &trigger.node) != triggers.end()) return;
+    const auto [upper, shin] = GetParts();
+    auto touches = Overlaps(*upper, trigger);
+    if (touches.empty() && trigger.response == RESPONSE_SENSOR) touches = Overlaps(*shin, trigger);
     if (touches.empty()) return;
-    triggers.push_back(&trigger.body);
+    triggers.push_back(&trigger.node);
     if (trigger.response == RESPONSE_SENSOR)
-        Report(trigger.body.GetNode(), std::ranges::min(touches, {}, &Touch::distance), velocity);
+        Report(trigger.node, std::ranges::min(touches, {}, &Touch::distance), velocity);
     else
-        world->AddContact(*this, trigger.body.GetNode());
+        world->AddContact(*this, trigger.node);
 }
 
 void PhysicsPlayer::Report(const PhysicsNode& other, const Touch& touch, const Vec3& ownVelocity) {
@@ -521,13 +523,13 @@ void PhysicsPlayer::Publish() {
               place.y - shown.y < REST_LIMIT;
 
     // Whoever stands on the ground cannot be pressed into it.
-    GetSolid().GetRigidBody().setLinearFactor({1, airborne ? 1.0f : 0.0f, 1});
+    body->AllowLifting(airborne);
     if (settings.mass > 0) body->SetVelocity(velocity + shove);
     NoteSolidState();
 }
 
 void PhysicsPlayer::NoteSolidState() {
-    solidPosition = FromBullet(GetSolid().GetPose().getOrigin());
+    solidPosition = body->GetPosition();
     solidVelocity = body->GetVelocity();
 }
 

@@ -2,12 +2,12 @@
 
 #include "Classes/Physics/PhysicsNode.h"
 
+#include <array>
 #include <optional>
 #include <span>
 
 namespace BrelkEngine::Physics {
 
-class Body3D;
 class CollisionShape;
 struct Touch;
 
@@ -64,8 +64,9 @@ private:
         float offset;
     };
 
-    Body3D& GetSolid() const;
-    const CollisionShape& GetUpperShape() const;
+    /// What stops at obstacles: the body above the step height, and a shin below.
+    std::array<const CollisionShape*, 2> GetParts() const;
+
     void TakeShoves();
     void Recenter();
     std::vector<Neighbour> FindNearby() const;
@@ -103,12 +104,12 @@ private:
     Vec3 solidPosition; ///< Where the solver was given the player's body, and how fast.
     Vec3 solidVelocity;
     Vec3 platformVelocity;
-    Vec3 groundNormal;                   ///< Points out of the ground.
-    std::span<const Neighbour> nearby;   ///< Only during Update().
-    std::vector<Wall> walls;             ///< Only during Update().
-    std::vector<const Body3D*> triggers; ///< Those that the last update has told of the player.
-    float duration = 0;                  ///< Of the last update, in seconds.
-    int parts = 1;                       ///< Of its move.
+    Vec3 groundNormal;                        ///< Points out of the ground.
+    std::span<const Neighbour> nearby;        ///< Only during Update().
+    std::vector<Wall> walls;                  ///< Only during Update().
+    std::vector<const PhysicsNode*> triggers; ///< Those that the last update has told of the player.
+    float duration = 0;                       ///< Of the last update, in seconds.
+    int parts = 1;                            ///< Of its move.
     bool airborne = true;
     bool wasStanding = false; ///< Before this step.
     bool stepsDown = false;   ///< Keeps its feet on the ground, as it neither jumps nor is thrown.
