@@ -183,13 +183,11 @@ void PhysicsPlayer::Update(float seconds) {
     Recenter();
     triggers.clear();
     duration = seconds;
+    if (settings.mass > 0) Accelerate();
     const auto found = FindNearby();
     nearby = found;
     UpdateCrouch();
-    if (settings.mass > 0) {
-        Accelerate();
-        Move();
-    }
+    if (settings.mass > 0) Move();
     input.jump = 0;
     nearby = {};
     Publish();

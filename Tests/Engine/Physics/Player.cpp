@@ -182,12 +182,12 @@ TEST(Player, ComesToRestWhereThereIsNoWayOn) {
 TEST(Player, HitsWallsHoweverFastItRuns) {
     for (const int frequency : {10, 60}) {
         for (const float speed : {5.0f, 30.0f, 100.0f}) {
-            for (const float angle : {0.0f, 40.0f}) {
+            for (const auto& [angle, distance] : {std::pair(0.0f, 2.0f), {0, 20}, {40, 20}}) {
                 Walker walker(CreateBoxCollider(2000, 1, 2000, 0, -0.5f, 0));
-                walker.Add(CreateBoxCollider(2000, 4, 0.02f), 0, {0, 2, 20});
+                walker.Add(CreateBoxCollider(2000, 4, 0.02f), 0, {0, 2, distance});
                 walker.player->SetInput({.angle = angle, .move = speed, .maxaccel = 1e4f});
                 for (int step = 0; step < 8 * frequency; ++step) walker.world->Step({.frequency = frequency});
-                EXPECT_NEAR(walker.Position().z, 19.6f, 0.02f) << speed << " m/s at " << frequency << " Hz";
+                EXPECT_NEAR(walker.Position().z, distance - 0.4f, 0.02f) << speed << " m/s at " << frequency << " Hz";
             }
         }
     }
