@@ -117,7 +117,7 @@ void Entity::LeaveSimulation() {
     SetPhysicsMode(PHYSICS_DISABLED);
     UpdateNavigation();
     for (const auto& entity : FindAttachments())
-        if (entity->GetMass() > 0) entity->Detach();
+        if (entity->GetMass() > 0) entity->Detach(); // it falls
     for (const auto& kid : ownKids) {
         kid->StopSounds(false);
         kid->LeaveSimulation();
