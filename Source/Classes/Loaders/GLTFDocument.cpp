@@ -145,10 +145,10 @@ std::span<const uint8_t> GLTFDocument::GetBufferBytes(int index) {
     } else {
         const WString file = FindFileOf(uri);
         FileSet::FinishInterrupted(path, file);
+        bufferFiles.Note(file);
         bytes = LoadBuffer(file, LOAD_QUIET);
         if (!bytes) throw FormatError("the buffer file \"" + uri + "\" cannot be opened");
         bytesRead += bytes->GetSize();
-        bufferPaths.push_back(file);
     }
     return bytes->Bytes();
 }

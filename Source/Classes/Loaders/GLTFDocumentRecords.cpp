@@ -366,11 +366,28 @@ void GLTFDocument::NoteExtensions(const Json& root) {
     }
 }
 
+/// Nodes and materials keep theirs. The engine has nothing that could hold the others.
+void GLTFDocument::NoteCustomProperties(const Json& root) {
+    const auto hasOwn = [](const Json& record) {
+        const Json& extras = Member(record, "extras");
+        return extras.is_object() ? extras.size() > extras.count("brelk") : !extras.is_null();
+    };
+    const auto note = [&](std::span<const Json> records, const std::string& owners) {
+        if (std::ranges::any_of(records, hasOwn)) quietOmissions.insert("custom properties of " + owners);
+    };
+    note({&root, 1}, "the file");
+    note({&Member(root, "asset"), 1}, "the file");
+    for (const auto& [key, records] : root.items())
+        if (key != "nodes" && key != "materials") note(List(root, key), key);
+    for (const Json& mesh : List(root, "meshes")) note(List(mesh, "primitives"), "meshes");
+}
+
 void GLTFDocument::ReadRecords(const Json& root) {
     // Each record may note what it has and the engine does not load.
     const auto noting = [&](auto read) { return [this, read](const Json& item) { return read(item, omissions); }; };
     const auto samplers = List(root, "samplers");
     NoteExtensions(root);
+    NoteCustomProperties(root);
     if (!List(root, "cameras").empty()) Omit("cameras");
 
     defaultScene = Index(root, "scene", 0);

@@ -31,8 +31,15 @@ public:
         Note(model || dynamic_cast<const Pivot*>(&entity), "cameras and lights", EXCHANGE);
         Note(!entity.GetCollider() || !entity.GetCollider()->GetPath().empty(), "colliders", EXCHANGE);
         if (format == OBJ) NoteSettings(entity, FindOriginal(model));
+        Note(!entity.extras || entity.extras->empty(), "custom properties", OBJ);
         Note(entity.GetKids().empty(), "a hierarchy of parts", OBJ);
         for (const auto& kid : entity.GetKids()) Visit(*kid);
+    }
+
+    void VisitFile(const ModelBase& file) {
+        losses.insert(file.missing.begin(), file.missing.end());
+        const auto isUsed = [this](const auto& material) { return usedMaterials.contains(material); };
+        Note(std::ranges::all_of(file.materials, isUsed), "unused materials", OBJ | PLUGIN);
     }
 
     std::set<String> losses;
@@ -77,6 +84,7 @@ private:
         Note(none([](const Vertex& v) { return Vec2(v.texcoords.z, v.texcoords.w) != Vec2(); }),
              "a second set of texture coordinates", EXCHANGE);
         if (!mesh.material) return;
+        usedMaterials.insert(mesh.material);
         Note(!mesh.material->GetTexture(TEXTURE_DISPLACEMENT) ||
                  none([](const Vertex& v) { return v.displacement != 1 || v.displacementNormal != Vec3(); }),
              "limits to the displacement of vertices", EXCHANGE);
@@ -104,6 +112,7 @@ private:
     }
 
     const Formats format;
+    std::set<std::shared_ptr<Material>> usedMaterials;
 };
 
 } // namespace
@@ -114,7 +123,7 @@ std::vector<String> FindSaveLosses(const Model& model, const WString& extension)
     const auto& asset = model.GetModelBase();
     if (asset && ExtractExt(asset->GetPath()).Lower() == kind) finder.source = asset;
     finder.Visit(model);
-    if (asset) finder.losses.insert(asset->missing.begin(), asset->missing.end());
+    if (asset) finder.VisitFile(*asset);
     return {finder.losses.begin(), finder.losses.end()};
 }
 

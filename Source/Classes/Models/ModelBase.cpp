@@ -73,7 +73,6 @@ void ModelBase::Unload() {
     loaderObjects.clear();
     embeddedTextures.clear();
     missing.clear();
-    geometryFiles.clear();
     meshCollider.reset();
     convexCollider.reset();
     occlusionCulling = false;
@@ -83,14 +82,17 @@ bool ModelBase::Reload(int flags) {
     Unload();
     const auto stream = OpenSource(flags);
     if (!stream || !Load(stream, flags)) return false;
-    if (const WString colliderPath = StripExt(path) + ".phy"; !path.empty() && FileType(colliderPath) == FILE_FILE)
+    if (const WString colliderPath = StripExt(path) + ".phy"; !path.empty() && FileType(colliderPath) == FILE_FILE) {
+        sideFiles.Note(colliderPath);
         if (auto collider = LoadCollider(colliderPath, flags & LOAD_QUIET)) root->SetCollider(std::move(collider));
+    }
     if (!(flags & LOAD_LOD_SIBLING)) LoadLodSiblings(flags);
     return true;
 }
 
 bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
     Unload();
+    sideFiles = {};
     if (!(flags & LOAD_QUIET)) PrintPath("Loading model", stream->GetPath());
     const CurrentDirGuard guard;
     if (!RunLoaders(Core::LoaderKind::Model, stream, flags) || !root) {

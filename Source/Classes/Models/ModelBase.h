@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Files/Asset.h"
+#include "Classes/Files/FileTimes.h"
 
 #include <memory>
 #include <set>
@@ -31,7 +32,10 @@ public:
     std::set<String> missing;                           ///< What the file has and is not loaded: "morph targets".
     std::string copyright;                              ///< The author's notice, which a save as glTF keeps.
     std::set<std::shared_ptr<Material>> standIns; ///< Found by name for missing files. Scenes do not refer to them.
-    std::vector<WString> geometryFiles;           ///< Files besides its own that the loader took data from.
+
+    /// The files besides its own that the last load took data from, or looked for in vain. Neither textures nor coarser
+    /// levels of detail, which are assets of their own.
+    FileTimes sideFiles;
 
     void Unload() override;
     /// Also takes up to three coarser levels from the files "NAME_LOD1" to "NAME_LOD3" beside this one, and a

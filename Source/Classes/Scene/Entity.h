@@ -273,7 +273,7 @@ public:
     virtual void SetViewDistanceClass(int value, bool recursive = false);
     virtual int GetViewDistanceClass() const { return viewDistanceClass; }
 
-    /// Wrapped into [0, 1).
+    /// Wrapped into [0, 1). Offset and scale are only stored: no shader uses them. See Material::SetTextureMapping.
     virtual void SetTextureOffset(const Vec2& value);
     void SetTextureOffset(float u, float v) { SetTextureOffset(Vec2(u, v)); }
     Vec2 GetTextureOffset() const;

@@ -114,6 +114,9 @@ TEST_F(CodeSamples, Models) {
 TEST_F(CodeSamples, Networking) {
 #include "Samples/Networking.inc"
     EXPECT_TRUE(server && client);
+    NetworkMessage received;
+    received.data = CreateBufferStream(place->GetBuffer());
+    EXPECT_EQ(readPlace(received), std::pair(7, Vec3(1.5f, 0, -4)));
 }
 
 TEST_F(CodeSamples, Recipes) {
@@ -122,6 +125,8 @@ TEST_F(CodeSamples, Recipes) {
     Vec2 lastMouse;
 #include "Samples/Recipes.inc"
     EXPECT_EQ(hit.entity, box);
+    box->SetMaterial(unseen);
+    EXPECT_EQ(camera->Pick(framebuffer, 480, 270, 0, true).entity, box);
 }
 
 TEST_F(CodeSamples, Rendering) {

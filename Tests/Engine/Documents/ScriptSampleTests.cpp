@@ -21,7 +21,9 @@ constexpr const char* PREPARE = R"lua(
         box.collisiontype = COLLISION_SCENE
         return box
     end
-    floor, guard, model = AddBox(), AddBox(), AddBox()
+    floor, guard, model, door = AddBox(), AddBox(), AddBox(), AddBox()
+    ui, Handle = CreateInterface(world, LoadFont("Fonts/arial.ttf"), iVec2(640, 480)), print
+    root = ui:GetWidgetAtPoint(0, 0)
     floor:SetScale(40, 0.1, 40)
     scene, entity = Scene(), {}
     scene.entities = {guard}

@@ -186,11 +186,13 @@ TEST_F(ModelWriter, GLTFKeepsWhatTheEditorSetsOnAnEntity) {
     EXPECT_EQ((*loaded->extras)["mine"], 1);
 }
 
-TEST_F(ModelWriter, GLTFKeepsTheAuthorsNotice) {
+TEST_F(ModelWriter, GLTFKeepsTheAuthorsNoticeAndSpareMaterials) {
     GLTFFile file;
-    file.Patch(R"({"asset": {"copyright": "CC BY, Ann"}})");
+    file.Patch(R"({"asset": {"copyright": "CC BY, Ann"}, "materials": [{"name": "spare"}]})");
     ASSERT_TRUE(LoadModel(nullptr, folder.Write("car.glb", file.ToGLB()))->Save(folder / "saved.gltf"));
-    EXPECT_EQ(LoadJson(folder / "saved.gltf")["asset"]["copyright"], "CC BY, Ann");
+    const Json saved = LoadJson(folder / "saved.gltf");
+    EXPECT_EQ(saved["asset"]["copyright"], "CC BY, Ann");
+    EXPECT_EQ(saved["materials"][0]["name"], "spare");
 }
 
 TEST_F(ModelWriter, AHierarchyTooDeepToLoadIsNotSaved) {
@@ -224,6 +226,19 @@ TEST_F(ModelWriter, LossesAreNamed) {
     EXPECT_THAT(Core::FindSaveLosses(*skinned, "GLTF"), testing::ElementsAre("animations", "bone weights", "cameras"));
     const auto grouped = LoadModelBytes("v 0 0 0\nv 1 0 0\nv 0 1 0\ng a\nf 1 2 3\ng b\nf 1 2 3", "a.obj");
     EXPECT_THAT(Core::FindSaveLosses(*grouped, "obj"), testing::ElementsAre("groups of faces"));
+
+    GLTFFile foreign;
+    foreign.Patch(R"({"nodes": [{"mesh": 0, "extras": {"mine": 1}}, {"name": "outside"}],
+                      "scenes": [{"nodes": [0], "extras": {"mine": 1}}], "materials": [{"name": "spare"}]})");
+    foreign.json["meshes"].push_back(foreign.json["meshes"][0]);
+    const auto loaded = foreign.Load();
+    EXPECT_THAT(Core::FindSaveLosses(*loaded, "glb"),
+                testing::ElementsAre("custom properties of scenes", "nodes outside the scene", "unused meshes"));
+    EXPECT_THAT(Core::FindSaveLosses(*loaded, "obj"), testing::IsSupersetOf({"custom properties", "unused materials"}));
+
+    folder.Write("a.mtl", "newmtl default\nnewmtl spare\nKd 1 0 0");
+    const auto spare = LoadModel(nullptr, folder.Write("a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3"));
+    EXPECT_THAT(Core::FindSaveLosses(*spare, "obj"), testing::ElementsAre("unused materials"));
 }
 
 TEST_F(ModelWriter, OBJMirrorsAndKeepsMaterialsApart) {
