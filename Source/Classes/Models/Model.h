@@ -27,6 +27,7 @@ public:
 
     /// Use CreateModel().
     Model();
+    ~Model() override;
 
     /// Never empty; level 0 has the most detail.
     const std::vector<std::shared_ptr<Lod>>& lods = levels;
@@ -125,6 +126,7 @@ protected:
 
     Aabb ComputeLocalBounds() override;
     void CarryAttachments() override;
+    std::vector<std::shared_ptr<Entity>> FindAttachments() const override;
     bool TransformGeometry(const Mat4& change) override;
     /// Gives `target` the meshes, level distance and a copy of the skeleton; follow with FinishCopy().
     void CopyModelState(Model& target, CopyMode mode) const;

@@ -562,6 +562,8 @@ protected:
 
     /// Moves what follows this entity without being its child.
     virtual void CarryAttachments() {}
+    /// What that is.
+    virtual std::vector<std::shared_ptr<Entity>> FindAttachments() const { return {}; }
 
     /// Rebuilds the global matrix from the local values.
     void UpdateMatrix(bool recursive);
@@ -684,14 +686,16 @@ private:
     void ResetBody();
     void BuildPhysicsBody();
     void DestroyPhysicsBody();
-    /// False for scenery and for kinematic bodies, which only the game moves.
+    /// False for scenery, for kinematic bodies, which only the game moves, and for what follows a bone.
     bool IsMovedByPhysics() const;
     /// To be called when that may have changed.
     void UpdateMobility(bool wasMoving);
+    /// Has the entity follow a bone of a model, or none.
+    void FollowBone(const std::shared_ptr<Bone>& bone, const std::shared_ptr<Entity>& owner);
 
     /// The body that entities without a mass below this one move along with.
     std::shared_ptr<Physics::PhysicsNode> GetCarrierOfKids() const;
-    void SetCarrier(const std::shared_ptr<Physics::PhysicsNode>& value);
+    void UpdateCarrier();
     void UpdateCarrierOfKids();
     /// What the body gets: a kinematic one has no mass.
     Physics::BodySettings GetBodySettings() const;

@@ -37,7 +37,7 @@ void Entity::SetParent(const std::shared_ptr<Entity>& requested, bool keepGlobal
 
 void Entity::EnterSpace(bool keepGlobal) {
     Post(&Render::RenderNode::SetParent, renderNode, parent ? parent->renderNode : nullptr);
-    SetCarrier(parent ? parent->GetCarrierOfKids() : nullptr);
+    UpdateCarrier();
     if (keepGlobal)
         UpdateGlobals();
     else
@@ -119,6 +119,8 @@ void Entity::Remove() {
 void Entity::LeaveSimulation() {
     SetPhysicsMode(PHYSICS_DISABLED);
     UpdateNavigation();
+    for (const auto& entity : FindAttachments())
+        if (entity->GetMass() > 0) entity->Detach(); // it falls
     for (const auto& kid : ownKids) {
         kid->StopSounds(false);
         kid->LeaveSimulation();

@@ -8,6 +8,7 @@
 #include "Classes/Physics/PhysicsPlayer.h"
 #include "Classes/Physics/PhysicsThreadManager.h"
 #include "Classes/Scene/EntityPhysics.h"
+#include "Classes/Scene/EntityPlacement.h"
 #include "Classes/Scene/World.h"
 
 #include <utility>
@@ -50,7 +51,7 @@ void Entity::ChangeBodySetting(T BodySettings::* setting, const std::type_identi
 }
 
 bool Entity::IsMovedByPhysics() const {
-    return physics.settings.mass > 0 && physics.mode != PHYSICS_KINEMATICBODY;
+    return physics.settings.mass > 0 && physics.mode != PHYSICS_KINEMATICBODY && placement.attachedBone.expired();
 }
 
 BodySettings Entity::GetBodySettings() const {
@@ -101,7 +102,9 @@ std::shared_ptr<PhysicsNode> Entity::GetCarrierOfKids() const {
     return body && IsMovedByPhysics() ? body : physics.carrier.lock();
 }
 
-void Entity::SetCarrier(const std::shared_ptr<PhysicsNode>& value) {
+void Entity::UpdateCarrier() {
+    const auto owner = placement.boneOwner.lock(), above = owner ? owner : GetParent();
+    const auto value = above ? above->GetCarrierOfKids() : nullptr;
     if (value == physics.carrier.lock()) return;
     physics.carrier = value;
     PostToBody(&PhysicsNode::SetCarrier, value);
@@ -109,9 +112,9 @@ void Entity::SetCarrier(const std::shared_ptr<PhysicsNode>& value) {
 }
 
 void Entity::UpdateCarrierOfKids() {
-    if (ownKids.empty()) return;
-    const auto value = GetCarrierOfKids();
-    for (const auto& kid : ownKids) kid->SetCarrier(value);
+    for (const auto& kid : ownKids) kid->UpdateCarrier();
+    if (carriesAttachments)
+        for (const auto& entity : FindAttachments()) entity->UpdateCarrier();
 }
 
 void Entity::QueuePhysicsMatrix() {
@@ -170,6 +173,15 @@ void Entity::SetPhysicsMode(PhysicsMode mode) {
     if (needsNewBody) return BuildPhysicsBody();
     PostToBody(&PhysicsNode::SetSettings, GetBodySettings());
     UpdateMobility(wasMoving);
+}
+
+void Entity::FollowBone(const std::shared_ptr<Bone>& bone, const std::shared_ptr<Entity>& owner) {
+    const bool wasMoving = IsMovedByPhysics();
+    placement.attachedBone = bone;
+    placement.boneOwner = owner;
+    PostToBody(&PhysicsNode::SetSettings, GetBodySettings());
+    UpdateMobility(wasMoving);
+    UpdateCarrier();
 }
 
 PhysicsMode Entity::GetPhysicsMode() const {

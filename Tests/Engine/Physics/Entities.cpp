@@ -6,6 +6,7 @@
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Physics/Laboratory.h"
 #include "Tests/Engine/Support/RunLua.h"
+#include "Tests/Engine/Support/Skeletons.h"
 #include "Tests/Support/PrintCapture.h"
 #include "Tests/Support/WaitUntil.h"
 
@@ -66,6 +67,44 @@ TEST_F(PhysicsEntities, DoNotCollideWithWhatTheyCarry) {
     late->SetPosition(8, 0.5f, 1);
     Update(60);
     EXPECT_GT((truck->GetPosition() - Vec3(8, 0.5f, 0)).Length(), 0.2f) << "no longer its own";
+}
+
+TEST_F(PhysicsEntities, CarryWhatFollowsTheirBonesUntilItIsFree) {
+    const auto floor = CreateBox(world, 40, 1, 40);
+    floor->SetPosition(0, -0.5f, 0);
+    box->SetPosition(15, 1, 0);
+    for (const float mass : {0.0f, 5.0f}) {
+        const auto player = CreatePivot(world);
+        auto doll = CreateModel(world);
+        doll->SetSkeleton(CreateArm());
+        doll->SetParent(player, false);
+        const auto pack = CreateBox(world, 0.4f), strap = CreateBox(world, 0.2f);
+        strap->SetParent(pack, false);
+        pack->SetPosition(0, 1, -0.8f);
+        pack->SetMass(mass);
+        ASSERT_TRUE(pack->Attach(doll, "Hand"));
+        player->SetCollisionType(COLLISION_PLAYER);
+        player->SetPhysicsMode(PHYSICS_PLAYER);
+        player->SetMass(70);
+        Update(60);
+        EXPECT_THAT(player->GetPosition(), IsWithin(0.001f, Vec3())) << mass;
+        EXPECT_THAT(pack->GetPosition(true), IsWithin(0.001f, Vec3(0, 1, 0.2f))) << mass;
+
+        player->SetPosition(8, 0, 0);
+        doll->SetParent(nullptr);
+        doll.reset();
+        Update(60);
+        EXPECT_NEAR(pack->GetPosition(true).y, mass > 0 ? 0.2f : 1, 0.01f) << mass;
+    }
+
+    const auto doll = CreateModel(world);
+    const auto mount = CreateBox(world);
+    doll->SetSkeleton(CreateArm());
+    doll->SetMass(1);
+    mount->Attach(doll, "Hand");
+    doll->SetParent(mount); // and so hangs on its own bone
+    box->SetPosition(mount->GetPosition(true));
+    Update(3);
 }
 
 TEST_F(PhysicsEntities, PushAsHardWithAMassWhenOnlyTheGameMovesThem) {

@@ -352,6 +352,13 @@ void Simulation3D::WakeAround(Body3D& body) {
         if (other != &body) other->GetNode().Wake();
 }
 
+std::vector<SolidBody> Simulation3D::FindSolids(const Aabb& area) {
+    std::vector<SolidBody> found;
+    for (const Body3D* body : FindBodies(area))
+        found.push_back({body->GetNode(), {body->GetCollision(), FromBullet(body->GetPose())}});
+    return found;
+}
+
 std::vector<Body3D*> Simulation3D::FindBodies(const Aabb& area) {
     AdmitBodies();
     return Search(area);
