@@ -12,7 +12,10 @@
 namespace BrelkEngine::Physics {
 namespace {
 
-/// A body falls asleep once it has kept within this range for two seconds, in metres and in radians. Its speed says
+/// What Bullet asks for before it lets a body sleep.
+constexpr float REST_SECONDS = 2;
+
+/// A body falls asleep once it has kept within this range for that long, in metres and in radians. Its speed says
 /// less: a pendulum is slow where it turns back.
 constexpr float REST_RANGE = 0.005f;
 
@@ -306,7 +309,11 @@ void Body3D::ReportMotion() {
     wasCrowded = std::exchange(isCrowded, false);
     const float range = wasCrowded ? CROWDED_REST_RANGE : REST_RANGE;
     if (awake && !IsWithin(range, rigid.getWorldTransform(), restPose)) Wake();
-    if (rigid.getDeactivationTime() == 0) restPose = rigid.getWorldTransform();
+
+    // A heap sleeps once all of it is ready to, so its bodies stay ready for as long as they do no more than tremble.
+    if (rigid.getDeactivationTime() >= 2 * REST_SECONDS) rigid.setDeactivationTime(REST_SECONDS);
+    if (rigid.getDeactivationTime() == 0 || rigid.getDeactivationTime() == REST_SECONDS)
+        restPose = rigid.getWorldTransform();
     if (std::exchange(wasAwake, awake) || awake) node.OnMoved(FromBullet(GetPose()));
 }
 

@@ -17,8 +17,8 @@
 namespace BrelkEngine::Physics {
 namespace {
 
-/// Bullet cannot hold a stack with fewer.
-constexpr int MIN_ITERATIONS = 10;
+/// With fewer, high stacks fall over.
+constexpr int MIN_ITERATIONS = 12;
 
 // Metres per second.
 constexpr float MIN_SLIDING_SPEED = 0.05f;
@@ -207,6 +207,7 @@ public:
             solvers.push_back(std::make_unique<ImpulseSolver>());
         owner.workers.Run(islands.parts.size(), [&](int part, int thread) {
             auto& [bodies, manifolds, constraints] = islands.parts[part];
+            solvers[thread]->setRandSeed(owner.substepCount);
             solvers[thread]->solveGroup(bodies.data(), bodies.size(), manifolds.data(), manifolds.size(),
                                         constraints.data(), constraints.size(), info, nullptr, m_dispatcher1);
         });
