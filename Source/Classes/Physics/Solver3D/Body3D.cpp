@@ -38,6 +38,9 @@ constexpr float BULLET_SPEED = 100;
 /// Enough to follow a surface into a corner.
 constexpr int MAX_SLIDES = 3;
 
+/// A body that an obstacle lets go no farther than this, in metres, was there already when the solver had its turn.
+constexpr float STUCK_DISTANCE = 1e-3f;
+
 /// Scenery that the game moves farther than this in one step has been put elsewhere, and carries nothing along.
 constexpr float MAX_SCENERY_TRAVEL = 1;
 
@@ -282,6 +285,7 @@ void Body3D::Slide(PlacedShape& path, float& elapsed, const std::vector<const Bo
         first = hold;
         obstacleTravel = obstacle.travel * (1 - hold.fraction);
     }
+    const bool isStuck = (path.travel * first.fraction).Length() < STUCK_DISTANCE;
     path.pose.setOrigin(path.pose.getOrigin() + ToBullet(path.travel * first.fraction));
     path.travel *= 1 - first.fraction;
     elapsed += (1 - elapsed) * first.fraction;
@@ -289,7 +293,7 @@ void Body3D::Slide(PlacedShape& path, float& elapsed, const std::vector<const Bo
 
     // What moves itself takes the body along.
     path.travel += first.normal * Max(first.normal.Dot(obstacleTravel - path.travel), 0.0f);
-    if (first.fraction == 0) StopTowards(first.normal, obstacleTravel / simulation.GetSubstep());
+    if (isStuck) StopTowards(first.normal, obstacleTravel / simulation.GetSubstep());
 }
 
 /// For a body that the solver has failed to stop at an obstacle.
