@@ -1,5 +1,7 @@
 #include "Classes/Physics/Solver3D/FlatContacts.h"
 
+#include "Classes/Physics/Solver3D/Body3D.h"
+
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
 #include <btBulletDynamicsCommon.h>
 
@@ -129,11 +131,21 @@ struct Finder : btManifoldResult {
 
     void Add(const btVector3& direction, const btVector3& place, float gap) {
         btManifoldResult::addContactPoint(direction, place, gap);
+        places.push_back(place);
+    }
+
+    /// Drops the points of former steps.
+    void KeepOnlyAdded() {
+        btPersistentManifold& manifold = *getPersistentManifold();
+        for (int i = manifold.getNumContacts() - 1; i >= 0; --i)
+            if (std::ranges::find(places, manifold.getContactPoint(i).m_positionWorldOnB) == places.end())
+                manifold.removeContactPoint(i);
     }
 
     bool found = false;
     btVector3 normal, point;
     float distance = 0;
+    Outline places;
 };
 
 /// False when the shapes do not touch along a face.
@@ -195,7 +207,7 @@ void PushThroughFace(const btCollisionObjectWrapper& a, const btCollisionObjectW
     for (const float side : {1, -1}) {
         const auto &below = side > 0 ? b : a, &above = side > 0 ? a : b;
         const btRigidBody* body = btRigidBody::upcast(above.getCollisionObject());
-        if (!body || finder.distance >= 0) return;
+        if (!body || finder.distance > threshold) return;
         const auto plane = FindPlane(below, finder.normal * side, body->getCenterOfMassPosition());
         if (!plane) continue;
 
@@ -207,8 +219,19 @@ void PushThroughFace(const btCollisionObjectWrapper& a, const btCollisionObjectW
         if (depth > fall + threshold) continue;
         finder.normal = normal * side;
         finder.distance = -depth;
+        finder.point = side > 0 ? lowest + normal * depth : lowest;
         return;
     }
+}
+
+bool IsBall(const btCollisionObjectWrapper& wrapper) {
+    return wrapper.getCollisionShape()->getShapeType() == SPHERE_SHAPE_PROXYTYPE;
+}
+
+/// Otherwise other parts of the body, or other triangles of the surface, have points in the same manifold.
+bool IsOnePiece(const btCollisionObjectWrapper& wrapper) {
+    const auto& parts = Body3D::Of(*wrapper.getCollisionObject()).GetCollision().GetParts();
+    return parts.size() == 1 && parts.front().shape->isConvex();
 }
 
 } // namespace
@@ -221,7 +244,11 @@ struct FlatContacts::Algorithm : btConvexConvexAlgorithm {
         Finder finder(*result);
         btConvexConvexAlgorithm::processCollision(a, b, info, &finder);
         if (finder.found) PushThroughFace(*a, *b, info.m_timeStep, finder);
-        if (finder.found && !AddCorners(*a, *b, finder)) finder.Add(finder.normal, finder.point, finder.distance);
+        const bool isFlat = finder.found && AddCorners(*a, *b, finder);
+        if (finder.found && !isFlat) finder.Add(finder.normal, finder.point, finder.distance);
+
+        const bool isWhole = isFlat || IsBall(*a) || IsBall(*b); // there is no further point to find
+        if (finder.found && isWhole && IsOnePiece(*a) && IsOnePiece(*b)) finder.KeepOnlyAdded();
         result->setPersistentManifold(finder.getPersistentManifold());
     }
 };

@@ -6,7 +6,8 @@
 namespace BrelkEngine::Physics {
 
 /// Bullet finds one point in each step where two convex shapes touch, so that a box which lands flat tips over that
-/// point. This has it find the corners of the whole area.
+/// point. This has it find the corners of the whole area, and forget the points of former steps, since those that a
+/// rolling body leaves behind would push it on.
 class FlatContacts : public btDefaultCollisionConfiguration {
 public:
     btCollisionAlgorithmCreateFunc* getCollisionAlgorithmCreateFunc(int typeA, int typeB) override;

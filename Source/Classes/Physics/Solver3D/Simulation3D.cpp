@@ -24,6 +24,7 @@ constexpr int MIN_ITERATIONS = 12;
 constexpr float MIN_SLIDING_SPEED = 0.05f;
 constexpr float MIN_BOUNCE_SPEED = 1;
 constexpr float MIN_PARTING_SPEED = 0.1f;
+constexpr float MIN_WAKING_SPEED = 0.002f;
 
 /// Bullet keeps points that are farther apart than this, but they are not reported.
 constexpr float CONTACT_DISTANCE = 0.005f;
@@ -488,11 +489,13 @@ void Simulation3D::ReportOverlaps() {
     }
 }
 
-/// A player that rests sees to itself again as soon as something moves beside it.
+/// A player that rests sees to itself again as soon as something moves beside it. That presses on what the player
+/// stands on, so if mere trembling counted, the two would keep each other awake.
 void Simulation3D::WakePlayers() {
     for (Body3D* player : players)
         for (const Body3D* other : Search(GetReach(*player)))
             if (other->MovesFreely() && other->GetRigidBody().isActive() &&
+                other->GetVelocity().Length() > MIN_WAKING_SPEED &&
                 world.GetCollisionResponse(player->GetNode(), other->GetNode()) != RESPONSE_NONE)
                 player->GetNode().Wake();
 }
