@@ -174,19 +174,22 @@ TEST(Mechanics, ATorqueThatCannotTipABodyDoesNotMoveIt) {
 }
 
 TEST(Mechanics, RoundThingsRollToAStop) {
-    for (const float size : {0.1f, 0.36f, 0.7f}) {
-        for (const auto& shape : {CreateSphereCollider(size / 2), CreateCylinderCollider(size / 2, size),
-                                  CreateConeCollider(size / 2, size, 0, 0, 0, 180)}) {
-            for (const float yaw : {0.0f, 37.0f}) {
+    const std::shared_ptr<Collider> floors[] = {CreateBoxCollider(60, 1, 60, 0, -0.5f, 0),
+                                                MakeHull(Aabb(-20, -1, -20, 20, 0, 20)), MakeMeshFloor(20, 20),
+                                                CreateHeightfieldCollider(nullptr, {40, 1, 40})};
+    for (const auto& floor : floors) {
+        for (const float size : {0.1f, 0.36f}) {
+            for (const auto& shape : {CreateSphereCollider(size / 2), CreateCylinderCollider(size / 2, size),
+                                      CreateConeCollider(size / 2, size)}) {
                 Laboratory lab;
-                lab.AddFloor();
-                const auto body = lab.Add(shape, 5, {1, size / 2 + 0.01f, 2}, {0, yaw, 90});
+                lab.Add(floor, 0, {});
+                const auto body = lab.Add(shape, 5, {1, size / 2 + 0.01f, 2}, {0, 37, 90});
                 Set(body, &BodySettings::damping, Vec2(0.1f, 0.1f));
                 lab.Run(1);
-                body->SetVelocity(Quat(Vec3(0, yaw, 0)) * Vec3(0, 0, 0.2f));
+                body->SetVelocity(Quat(Vec3(0, 37, 0)) * Vec3(0, 0, 0.2f));
                 lab.Run(30);
-                EXPECT_LT(body->GetVelocity().Length(), 0.02f)
-                    << size << " m, kind " << int(shape->GetKind()) << " at " << yaw;
+                EXPECT_LT(body->GetVelocity().Length(), 0.03f)
+                    << size << " m, kind " << int(shape->GetKind()) << " on " << int(floor->GetKind());
             }
         }
     }

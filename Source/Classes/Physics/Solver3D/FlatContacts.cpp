@@ -25,6 +25,10 @@ constexpr float LEVEL = 0.01f;
 /// the deepest by a rounding error.
 constexpr float DEPTH_STEP = 1e-4f;
 
+// Beside Bullet's own flags of a contact point, which a new one or one that is found again has not.
+constexpr int WHOLE = 1 << 16;  ///< It was found with all others that its two shapes have.
+constexpr int FORMER = 1 << 17; ///< It was there in the last substep.
+
 /// In the space of a contact, whose Z axis is the normal. Two points stand for an edge.
 using Outline = std::vector<btVector3>;
 
@@ -134,12 +138,11 @@ struct Finder : btManifoldResult {
         places.push_back(place);
     }
 
-    /// Drops the points of former steps.
-    void KeepOnlyAdded() {
+    void MarkAsWhole() {
         btPersistentManifold& manifold = *getPersistentManifold();
-        for (int i = manifold.getNumContacts() - 1; i >= 0; --i)
-            if (std::ranges::find(places, manifold.getContactPoint(i).m_positionWorldOnB) == places.end())
-                manifold.removeContactPoint(i);
+        for (int i = 0; i < manifold.getNumContacts(); ++i)
+            if (std::ranges::find(places, manifold.getContactPoint(i).m_positionWorldOnB) != places.end())
+                manifold.getContactPoint(i).m_contactPointFlags |= WHOLE;
     }
 
     bool found = false;
@@ -176,7 +179,7 @@ bool AddCorners(const btCollisionObjectWrapper& a, const btCollisionObjectWrappe
     return added;
 }
 
-/// A point on the face of a triangle or a box that is turned to the body at `center`, and that face's normal.
+/// A point on the face of a triangle, a box or a hull that is turned to the body at `center`, and that face's normal.
 std::optional<std::pair<btVector3, btVector3>> FindPlane(const btCollisionObjectWrapper& wrapper,
                                                          const btVector3& contactNormal, const btVector3& center) {
     const btTransform& pose = wrapper.getWorldTransform();
@@ -195,6 +198,20 @@ std::optional<std::pair<btVector3, btVector3>> FindPlane(const btCollisionObject
         if (std::abs(local[axis]) < SAME_FACE) return std::nullopt;
         const btVector3 normal = pose.getBasis().getColumn(axis) * (local[axis] < 0 ? -1 : 1);
         return std::pair(pose * static_cast<const btBoxShape&>(shape).localGetSupportingVertex(local), normal);
+    }
+    if (shape.getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE) {
+        const Body3D& body = Body3D::Of(*wrapper.getCollisionObject());
+        const btMatrix3x3 turn = body.GetPose().getBasis();
+        const Vec3 wanted = FromBullet(contactNormal * turn);
+        const auto& parts = body.GetCollision().GetParts();
+        const auto& planes =
+            std::ranges::find(parts, &shape, [](const auto& part) { return part.shape.get(); })->planes;
+        const auto likeness = [&](const Plane& plane) { return wanted.Dot(plane.GetNormal()); };
+        const auto face = std::ranges::max_element(planes, {}, likeness);
+        if (face == planes.end() || likeness(*face) < SAME_FACE) return std::nullopt;
+        const btVector3 normal = turn * ToBullet(face->GetNormal());
+        const auto& hull = static_cast<const btConvexHullShape&>(shape);
+        return std::pair(pose * hull.localGetSupportingVertex(normal * pose.getBasis()), normal);
     }
     return std::nullopt;
 }
@@ -224,14 +241,8 @@ void PushThroughFace(const btCollisionObjectWrapper& a, const btCollisionObjectW
     }
 }
 
-bool IsBall(const btCollisionObjectWrapper& wrapper) {
-    return wrapper.getCollisionShape()->getShapeType() == SPHERE_SHAPE_PROXYTYPE;
-}
-
-/// Otherwise other parts of the body, or other triangles of the surface, have points in the same manifold.
-bool IsOnePiece(const btCollisionObjectWrapper& wrapper) {
-    const auto& parts = Body3D::Of(*wrapper.getCollisionObject()).GetCollision().GetParts();
-    return parts.size() == 1 && parts.front().shape->isConvex();
+bool IsBall(const btCollisionShape& shape) {
+    return shape.getShapeType() == SPHERE_SHAPE_PROXYTYPE;
 }
 
 } // namespace
@@ -247,11 +258,24 @@ struct FlatContacts::Algorithm : btConvexConvexAlgorithm {
         const bool isFlat = finder.found && AddCorners(*a, *b, finder);
         if (finder.found && !isFlat) finder.Add(finder.normal, finder.point, finder.distance);
 
-        const bool isWhole = isFlat || IsBall(*a) || IsBall(*b); // there is no further point to find
-        if (finder.found && isWhole && IsOnePiece(*a) && IsOnePiece(*b)) finder.KeepOnlyAdded();
+        if (isFlat || IsBall(*a->getCollisionShape()) || IsBall(*b->getCollisionShape())) finder.MarkAsWhole();
         result->setPersistentManifold(finder.getPersistentManifold());
     }
 };
+
+void DropFormerContacts(btPersistentManifold& manifold) {
+    const auto has = [&](int i, int flag) { return (manifold.getContactPoint(i).m_contactPointFlags & flag) != 0; };
+    const bool isBall =
+        IsBall(*manifold.getBody0()->getCollisionShape()) || IsBall(*manifold.getBody1()->getCollisionShape());
+    bool isWhole = false;
+    for (int i = 0; i < manifold.getNumContacts(); ++i) isWhole |= !has(i, FORMER) && (isBall || has(i, WHOLE));
+    for (int i = manifold.getNumContacts() - 1; i >= 0; --i) {
+        if (isWhole && has(i, FORMER))
+            manifold.removeContactPoint(i);
+        else
+            manifold.getContactPoint(i).m_contactPointFlags |= FORMER;
+    }
+}
 
 btCollisionAlgorithm* FlatContacts::Factory::CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
                                                                       const btCollisionObjectWrapper* a,

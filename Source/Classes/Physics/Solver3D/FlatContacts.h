@@ -6,8 +6,7 @@
 namespace BrelkEngine::Physics {
 
 /// Bullet finds one point in each step where two convex shapes touch, so that a box which lands flat tips over that
-/// point. This has it find the corners of the whole area, and forget the points of former steps, since those that a
-/// rolling body leaves behind would push it on.
+/// point. This has it find the corners of the whole area.
 class FlatContacts : public btDefaultCollisionConfiguration {
 public:
     btCollisionAlgorithmCreateFunc* getCollisionAlgorithmCreateFunc(int typeA, int typeB) override;
@@ -24,5 +23,9 @@ private:
 
     Factory factory{m_pdSolver};
 };
+
+/// For each pair that touches, once in every substep: drops the points of the last one if all have been found anew.
+/// Those that a rolling body leaves behind would push it on.
+void DropFormerContacts(btPersistentManifold& manifold);
 
 } // namespace BrelkEngine::Physics

@@ -444,6 +444,7 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
     if (manifold.getNumContacts() == 0) return;
     if (!RespondSolidly(world, objectA, objectB)) return manifold.clearManifold();
     if (!objectA.isActive() && !objectB.isActive()) return;
+    DropFormerContacts(manifold);
     MendSurfaceContacts(manifold);
 
     Body3D &a = Body3D::Of(objectA), &b = Body3D::Of(objectB);
