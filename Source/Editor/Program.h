@@ -255,7 +255,7 @@ private:
     void RememberPlacement(const char* name, const iVec2& value);
     bool ProcessOpenFolderRequest(const Event& event);
     void ConvertChangedFile(const WString& path);
-    void ReloadChangedAsset(const WString& path);
+    void ReloadChangedAssets(const WString& path);
 
     /// Shows the open project's folder in the status bar.
     void UpdateStatus();

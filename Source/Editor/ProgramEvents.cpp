@@ -3,15 +3,36 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Asset.h"
 #include "Classes/Files/Buffer.h"
+#include "Classes/Files/CachedAssets.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Window.h"
+#include "Classes/Models/ModelBase.h"
 #include "Editor/AssetEditor/ModelEditor.h"
 #include "Editor/Converter.h"
 #include "Editor/Panels/ViewPanel.h"
 #include "Editor/Project.h"
 
 namespace BrelkEngine::Editor {
+namespace {
+
+/// The shared assets that were read from that file, if it has changed since.
+std::vector<std::shared_ptr<Asset>> FindOutdatedAssets(const WString& path) {
+    std::vector<std::shared_ptr<Asset>> outdated;
+    const int64_t time = ExactFileTime(path);
+    if (const auto asset = FindCachedAsset(path); asset && time != 0 && time != asset->GetExactFileTime())
+        outdated.push_back(asset);
+
+    // A texture may have its settings in a file beside it, and a model its geometry.
+    const bool isSettings = ExtractExt(path).Lower() == "meta";
+    if (const auto texture = isSettings ? FindCachedAsset(StripExt(path)) : nullptr) outdated.push_back(texture);
+    for (const auto& asset : GetCachedAssets())
+        if (const auto model = Cast<ModelBase>(asset); model && model->sideFiles.Contains(path))
+            if (!model->sideFiles.FindChanged().empty()) outdated.push_back(model);
+    return outdated;
+}
+
+} // namespace
 
 bool Program::ProcessEvent(const Event& event) {
     if (event.source && (event.source == mainsplitter || event.source == subsplitter)) ProcessSplitterEvent(event);
@@ -33,12 +54,13 @@ bool Program::ProcessEvent(const Event& event) {
     case EVENT_FILECREATE:
     case EVENT_FILECHANGE:
         ConvertChangedFile(event.text);
-        ReloadChangedAsset(event.text);
+        ReloadChangedAssets(event.text);
         break;
     case EVENT_FILEDELETE: ClearFileIndex(); break;
     case EVENT_FILERENAME:
         ClearFileIndex();
         FollowMove(event.text.Mid(event.data), event.text.Left(event.data));
+        ReloadChangedAssets(event.text.Left(event.data)); // a save may end by renaming a temporary file
         break;
     }
     return true;
@@ -73,29 +95,27 @@ bool Program::CloseAssetEditors() {
 }
 
 void Program::ConvertChangedFile(const WString& path) {
-    if (!project || !ValueOr(Member(settings, "hotReloadAssets"), true)) return;
+    if (!project || !IsInsideDir(path, project->path)) return; // asset editors watch further folders
+    if (!ValueOr(Member(settings, "hotReloadAssets"), true)) return;
     for (const auto& converter : project->converters)
         if (converter->IsDue(path) && RunConverter(*converter, path, *project)) return;
 }
 
-void Program::ReloadChangedAsset(const WString& path) {
-    std::vector<std::shared_ptr<Asset>> assets = {FindCachedAsset(path)};
-    for (const auto& editor : assetEditors)
-        if (editor->Shows(path)) AddOnce(assets, editor->asset);
-
-    const int64_t time = ExactFileTime(path);
-    for (const auto& asset : assets) {
-        if (!asset || time == 0 || time == asset->GetExactFileTime()) continue;
+void Program::ReloadChangedAssets(const WString& path) {
+    for (const auto& asset : FindOutdatedAssets(path)) {
         const auto keepsEdits = [&](const auto& editor) { return !editor->YieldsToFile(asset); };
         if (std::ranges::any_of(std::vector(assetEditors), keepsEdits)) continue;
         asset->Reload(LOAD_KEEP_PIXMAPS);
         RepaintWindows(window);
-        for (const auto& editor : assetEditors) {
+        for (const auto& editor : std::vector(assetEditors)) {
             if (editor->window->GetHidden()) continue;
-            if (editor->asset == asset) editor->RefreshAsset();
+            editor->RefreshAsset(asset);
             editor->RequestRender();
         }
     }
+
+    // Their documents may have further files, or wait for one that was missing.
+    for (const auto& editor : std::vector(assetEditors)) editor->FollowFiles();
 }
 
 void RepaintWindows(const std::shared_ptr<Window>& window) {

@@ -2,9 +2,11 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Asset.h"
+#include "Classes/Files/CachedAssets.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/FileSystemWatcher.h"
 #include "Classes/GUI/Widget.h"
+#include "Classes/Models/ModelBase.h"
 #include "Editor/AssetEditor/ModelEditor.h"
 #include "Editor/Browser/AssetBrowser.h"
 #include "Editor/Browser/FileOperations.h"
@@ -49,6 +51,9 @@ bool Program::OpenFolder(const WString& folder) {
     // The old project writes its file first, since it may be the same one.
     project = nullptr;
     folderWatcher = CreateFileSystemWatcher(path, true);
+    // Called after the listeners of the program and its panels, which deal with each change. Thousands of copied files
+    // would push the user's commands out of the queue.
+    if (folderWatcher) ListenEvent(EVENT_NONE, folderWatcher, [](const Event&) { return false; });
     if (FileType(path + "/" + Project::FILE_NAME, false) != FILE_FILE) Print("Warning: No \"Brelk.json\" file found");
     project = std::make_shared<Project>(path);
     project->Load();
@@ -81,6 +86,8 @@ void Program::FollowMove(const WString& from, const WString& to) {
     // The browser tells of its moves at once, and the watcher of all a little later.
     if (FileType(from, false) != FILE_NONE || FileType(to, false) == FILE_NONE) return;
     MoveCachedAssets(from, to);
+    for (const auto& asset : GetCachedAssets())
+        if (const auto model = Cast<ModelBase>(asset)) model->sideFiles.FollowMove(from, to);
     for (const auto& editor : assetEditors) editor->FollowMove(from, to);
 }
 

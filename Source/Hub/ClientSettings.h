@@ -12,7 +12,8 @@ extern Json ClientSettings;
 /// A file that is missing or holds no JSON object gives empty settings, so this cannot fail.
 bool LoadClientSettings();
 
-/// Tells the user when it fails.
+/// Changes only what was changed here since the last time, as another launcher may have saved meanwhile. Tells the user
+/// when it fails.
 bool SaveClientSettings();
 
 /// Empty when the setting is no text.

@@ -16,6 +16,13 @@ bool IsFileNameChar(char16_t character) {
     return std::u16string_view(u"\"\\/:<>?|").find(character) == std::u16string_view::npos;
 }
 
+WString GetBackupName(const WString& folder, const WString& file) {
+    const WString stem = "backup/" + file + ".bak";
+    int number = 1;
+    while (FileType(JoinPath(folder, stem + WString(number)), false) != FILE_NONE) ++number;
+    return stem + WString(number);
+}
+
 uint64_t NewestFileTime(const WString& folder, bool recursive) {
     uint64_t newest = 0;
     for (const WString& name : LoadDir(folder, false)) {

@@ -14,6 +14,9 @@ const char* ParseDateTime(const char* text, const char* format, std::tm* time);
 /// False for the characters that not every platform allows in a file's name: " \ / : < > ? and |.
 bool IsFileNameChar(char16_t character);
 
+/// Where to keep a file that is about to be replaced: "backup/<file>.bak<N>" with a number that is free in `folder`.
+WString GetBackupName(const WString& folder, const WString& file);
+
 /// The latest modification time among a folder's files, in seconds since 1970; 0 when it has none.
 uint64_t NewestFileTime(const WString& folder, bool recursive);
 

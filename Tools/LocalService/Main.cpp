@@ -1,5 +1,6 @@
 #include "Classes/Files/Utilities.h"
 #include "LocalService.h"
+#include "Platform/System/Disk.h"
 
 #include <fstream>
 #include <iostream>
@@ -21,8 +22,9 @@ Stands in for the launcher's web service, and writes its address to standard out
   +port      0 takes any free port, the last one if possible; by default 47310
 )";
 
-/// Launchers show a token only to the address that gave it, so `portFile` remembers the port for the next start.
-String BindAnyPort(LocalService& service, const fs::path& portFile) {
+/// Launchers show a token only to the address that gave it, so `portFile` remembers the port for the next start. A
+/// service that still runs keeps the file locked, and its port.
+String BindAnyPort(LocalService& service, const fs::path& portFile, const Platform::Descriptor& lock) {
     int port = 0;
     std::ifstream(portFile) >> port;
     try {
@@ -31,7 +33,7 @@ String BindAnyPort(LocalService& service, const fs::path& portFile) {
         // Another program has it now.
     }
     const String address = service.Bind(0);
-    std::ofstream(portFile) << address.Split(":").back();
+    if (lock) std::ofstream(portFile) << address.Split(":").back();
     return address;
 }
 
@@ -59,7 +61,9 @@ int main(int argc, char** argv) try {
     Account account(accountFile.string());
     LocalService service(account, channels.empty() ? folder / "Channels" : channels, folder / "Mods");
     const int port = ValueOr(Member(options, "port"), DEFAULT_PORT);
-    const String address = port == 0 ? BindAnyPort(service, folder / "port") : service.Bind(port);
+    const fs::path portFile = folder / "port";
+    const Platform::Descriptor portLock = port == 0 ? Platform::LockFile(portFile) : Platform::Descriptor();
+    const String address = port == 0 ? BindAnyPort(service, portFile, portLock) : service.Bind(port);
     ExplainSignIn(account, accountFile);
     std::cout << address << std::endl;
     return service.Run() ? 0 : 1;

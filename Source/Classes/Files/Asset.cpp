@@ -1,5 +1,6 @@
 #include "Classes/Files/Asset.h"
 
+#include "Classes/Files/CachedAssets.h"
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Loader.h"
@@ -130,6 +131,15 @@ std::shared_ptr<Asset> FindCachedAsset(const WString& path) {
     AssetCache& cache = AssetCache::Get();
     const auto asset = cache.Find(AbsolutePath(path));
     return asset || IsUrl(path) ? asset : cache.Find(FindProgramData(path));
+}
+
+std::vector<std::shared_ptr<Asset>> GetCachedAssets() {
+    std::vector<std::shared_ptr<Asset>> assets;
+    AssetCache& cache = AssetCache::Get();
+    const std::scoped_lock lock(cache.mutex);
+    for (const auto& [key, entry] : cache.entries)
+        if (auto asset = entry.asset.lock()) assets.push_back(std::move(asset));
+    return assets;
 }
 
 std::optional<WString> FollowMove(const WString& path, const WString& from, const WString& to) {

@@ -126,7 +126,7 @@ std::vector<GLTFPlacement> GLTFDocument::PlaceNodes() const {
 WString GLTFDocument::FindFileOf(const std::string& uri) const {
     const WString literal = PathBeside(path, uri);
     const bool isPlain = uri.find('%') == std::string::npos || IsUrl(path);
-    return isPlain || FileType(literal) == FILE_FILE ? literal : PathBeside(path, DecodeUri(uri));
+    return isPlain || CanReadFile(literal) ? literal : PathBeside(path, DecodeUri(uri));
 }
 
 std::span<const uint8_t> GLTFDocument::GetBufferBytes(int index) {
@@ -145,10 +145,10 @@ std::span<const uint8_t> GLTFDocument::GetBufferBytes(int index) {
     } else {
         const WString file = FindFileOf(uri);
         FileSet::FinishInterrupted(path, file);
+        bufferFiles.Note(file);
         bytes = LoadBuffer(file, LOAD_QUIET);
         if (!bytes) throw FormatError("the buffer file \"" + uri + "\" cannot be opened");
         bytesRead += bytes->GetSize();
-        bufferPaths.push_back(file);
     }
     return bytes->Bytes();
 }

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "Classes/Core/Json.h"
+#include "Classes/Files/FileTimes.h"
+#include "Classes/Images/TextureFormat.h"
 #include "Classes/Loaders/GLTFAccessor.h"
 #include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Math/Mat4.h"
@@ -10,6 +12,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 
 namespace BrelkEngine {
 class Buffer;
@@ -51,8 +54,12 @@ struct GLTFImage {
 struct GLTFTexture {
     std::string name;
     int source = -1;
-    bool repeats = true; ///< Else its sampler clamps or mirrors it, which is not loaded.
     std::shared_ptr<Json> extras;
+
+    // From its sampler
+    TextureFlags clamp = TEXTURE_DEFAULT;
+    bool isMirrored = false;
+    bool isUnfiltered = false;
 };
 
 struct GLTFTextureInfo {
@@ -182,8 +189,8 @@ public:
     /// The file that an image names; empty for an embedded image.
     WString GetImagePath(const GLTFImage& image) const;
 
-    /// The buffer files that were read so far.
-    const std::vector<WString>& GetBufferPaths() const { return bufferPaths; }
+    /// The buffer files that were read so far, or looked for in vain.
+    const FileTimes& GetBufferFiles() const { return bufferFiles; }
 
     /// The bytes of an embedded image file, valid as long as the document; null when it is of no known kind.
     std::shared_ptr<Stream> OpenEmbeddedImage(const GLTFImage& image);
@@ -208,11 +215,15 @@ public:
     /// Notes something that the file has and loading leaves out.
     void Omit(const std::string& what) { omissions.try_emplace(what); }
     Omissions omissions;
+
+    /// The same for what is of no use to the engine, so that only a save needs to speak of it.
+    std::set<String> quietOmissions;
     std::string copyright; ///< The author's notice, or empty.
 
 private:
     void ReadRecords(const Json& root);
     void NoteExtensions(const Json& root);
+    void NoteCustomProperties(const Json& root);
     WString FindFileOf(const std::string& uri) const;
     std::span<const uint8_t> GetBufferBytes(int buffer);
 
@@ -220,7 +231,7 @@ private:
     std::shared_ptr<Buffer> file;
     std::span<const uint8_t> binaryChunk;
     std::map<int, std::shared_ptr<Buffer>> openedBuffers;
-    std::vector<WString> bufferPaths;
+    FileTimes bufferFiles;
     uint64_t bytesRead = 0;
     uint64_t bytesClaimed = 0;
 };

@@ -5,6 +5,8 @@
 #include "Classes/Loaders/GLTFMaterials.h"
 #include "Classes/Loaders/GLTFRig.h"
 #include "Classes/Loaders/LoaderSupport.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Models/ModelBase.h"
 
@@ -39,6 +41,7 @@ public:
 
     bool Build(ModelBase& asset) {
         if (placements.empty()) return false;
+        NoteUnusedRecords();
         if (!document.skins.empty() || !document.animations.empty()) rig.emplace(document, placements);
         if (std::ranges::count(placements, -1, &GLTFPlacement::parent) > 1) root = CreateModel();
         for (int i = 0; i < std::ssize(placements); ++i) LoadNode(i);
@@ -47,6 +50,7 @@ public:
             root->SetSkeleton(rig->skeleton);
             PruneEmptyNodes(*root);
             if (!document.skins.empty()) root->Collapse();
+            NoteLostProperties();
         }
         asset.SetRoot(root);
         asset.materials = std::move(materials.materials);
@@ -55,6 +59,25 @@ public:
     }
 
 private:
+    void NoteUnusedRecords() {
+        std::set<int> placed, meshes = {-1};
+        for (const GLTFPlacement& placement : placements) placed.insert(placement.node);
+        for (const GLTFNode& node : document.nodes) meshes.insert(node.mesh);
+        if (placed.size() < document.nodes.size() && document.scenes.size() == 1)
+            document.quietOmissions.insert("nodes outside the scene");
+        if (meshes.size() <= document.meshes.size()) document.quietOmissions.insert("unused meshes");
+    }
+
+    /// A file with animations keeps only the nodes that have meshes, and one with skins only the topmost.
+    void NoteLostProperties() {
+        const auto isLost = [&](std::shared_ptr<Entity> entity) {
+            if (!entity->extras || entity->extras->empty()) return false;
+            while (entity->GetParent()) entity = entity->GetParent();
+            return entity != root;
+        };
+        if (std::ranges::any_of(models, isLost)) document.quietOmissions.insert("custom properties of bones");
+    }
+
     void LoadNode(int index) {
         const GLTFPlacement& placement = placements[index];
         const GLTFNode& node = document.nodes[placement.node];
@@ -110,12 +133,15 @@ private:
         return mesh;
     }
 
-    /// Textures always repeat, which shows only where the coordinates leave the image.
+    /// A texture that repeats against the file's wish shows it only where the coordinates leave the image.
     void NoteWrapping(const GLTFPrimitive& primitive, const GLTFGeometry& geometry) {
         if (static_cast<size_t>(primitive.material) >= document.materials.size()) return;
         const GLTFTextureInfo& info = document.materials[primitive.material].baseColorTexture;
-        if (static_cast<size_t>(info.index) >= document.textures.size() || document.textures[info.index].repeats)
-            return;
+        if (static_cast<size_t>(info.index) >= document.textures.size()) return;
+        const GLTFTexture& record = document.textures[info.index];
+        const auto& texture = materials.materials[primitive.material]->GetTexture(TEXTURE_BASE);
+        const int clamp = texture ? texture->GetFlags() & record.clamp : TEXTURE_DEFAULT;
+        if (!record.isMirrored && clamp == record.clamp) return;
         constexpr float TOLERANCE = 0.01f;
         if (std::ranges::any_of(geometry.vertices, [&](const Vertex& vertex) {
                 const Vec2 place = vertex.texcoords.xy() * info.scale + info.offset - 0.5f;
@@ -142,14 +168,18 @@ private:
 
 bool GLTFModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Asset>& asset, int flags) {
     const auto model = asset->As<ModelBase>();
-    return model && ReadOrReport(*stream, flags, [&] {
-               auto document = GLTFDocument::Read(*stream);
-               if (!document || !SceneBuilder(*document, flags).Build(*model)) return false;
-               model->geometryFiles = document->GetBufferPaths();
-               model->copyright = document->copyright;
-               ReportOmissions(document->omissions, *model, flags);
-               return true;
-           });
+    if (!model) return false;
+    std::optional<GLTFDocument> document;
+    const bool complete = ReadOrReport(*stream, flags, [&] {
+        document = GLTFDocument::Read(*stream);
+        return document && SceneBuilder(*document, flags).Build(*model);
+    });
+    if (document) model->sideFiles = document->GetBufferFiles();
+    if (!complete) return false;
+    model->copyright = document->copyright;
+    ReportOmissions(document->omissions, *model, flags);
+    model->missing.merge(document->quietOmissions);
+    return true;
 }
 
 } // namespace BrelkEngine::Core

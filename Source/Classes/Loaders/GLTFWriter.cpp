@@ -84,11 +84,14 @@ bool GLTFWriter::Write(const Entity& root) {
         return false;
     }
     document["asset"] = {{"generator", "Brelk Engine glTF Exporter"}, {"version", "2.0"}};
-    const auto* model = dynamic_cast<const Model*>(&root);
-    if (const auto file = model ? model->GetModelBase() : nullptr; file && !file->copyright.empty())
-        document["asset"]["copyright"] = file->copyright;
     document["scene"] = Add("scenes", {{"nodes", Json::array({SaveGLTFChildren(root)})}});
+    const auto* model = dynamic_cast<const Model*>(&root);
+    if (const auto file = model ? model->GetModelBase() : nullptr) {
+        if (!file->copyright.empty()) document["asset"]["copyright"] = file->copyright;
+        for (const auto& material : file->materials) FindMaterial(material); // also those that no mesh uses
+    }
     WriteMaterials();
+    if (!AddColliderFile(files, root, path)) return false;
 
     const WString bufferName = binaryContainer || buffer.GetSize() == 0 ? WString() : companions.ChoosePart("bin");
     if (buffer.GetSize() > 0) {
@@ -200,12 +203,15 @@ Json GLTFWriter::WritePrimitive(const Mesh& mesh, std::vector<uint32_t> corners)
     settings.erase("skinned"); // the file has no skin
     if (!settings.empty()) primitive["extras"]["brelk"] = std::move(settings);
 
-    if (mesh.material) {
-        const auto index = std::ranges::find(materials, mesh.material) - materials.begin();
-        if (index == std::ssize(materials)) materials.push_back(mesh.material);
-        primitive["material"] = index;
-    }
+    if (mesh.material) primitive["material"] = FindMaterial(mesh.material);
     return primitive;
+}
+
+int GLTFWriter::FindMaterial(const std::shared_ptr<Material>& material) {
+    const auto entry = std::ranges::find(materials, material);
+    const auto index = entry - materials.begin();
+    if (entry == materials.end()) materials.push_back(material);
+    return int(index);
 }
 
 std::optional<int> GLTFWriter::AddMesh(const Model& model) {

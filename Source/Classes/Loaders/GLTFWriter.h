@@ -42,6 +42,9 @@ private:
     std::optional<int> AddMesh(const Model& model);
     Json WritePrimitive(const Mesh& mesh, std::vector<uint32_t> corners);
     Json WriteAttributes(const Mesh& mesh);
+
+    /// The index that the material will have in the document.
+    int FindMaterial(const std::shared_ptr<Material>& material);
     int AddView(const void* data, size_t size);
     template <class T>
     int AddAccessor(const std::vector<T>& elements, GLTFComponentType componentType, const char* type);
@@ -60,7 +63,7 @@ private:
     /// For a file that was not there when the material was loaded.
     int AddMissingTexture(const WString& file);
     Json EmbedImage(const ImageFile& image);
-    Json AddImageFile(const ImageFile& image);
+    Json AddImageFile(const ImageFile& image, const Texture& texture);
 
     const WString path;
     const bool binaryContainer;

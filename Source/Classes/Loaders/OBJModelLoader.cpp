@@ -1,6 +1,7 @@
 #include "Classes/Loaders/OBJModelLoader.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Core/Settings.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
@@ -34,7 +35,7 @@ std::string_view WithoutComment(std::string_view name) {
 /// The file that a statement names, blanks and all; if there is none, the one that its first word names.
 WString FindFileOf(const WordReader& line, const WString& modelPath) {
     const WString path = PathBeside(modelPath, WString(line.GetName()));
-    return line.words.size() == 2 || FileType(path) == FILE_FILE ? path : PathBeside(modelPath, WString(line.words[1]));
+    return line.words.size() == 2 || CanReadFile(path) ? path : PathBeside(modelPath, WString(line.words[1]));
 }
 
 /// False for a setting that materials have no place for.
@@ -155,8 +156,19 @@ public:
         return model;
     }
 
+    /// Whether a library has more to say of some material than its name, and that is not among these.
+    bool HasFurtherMaterials(const std::vector<std::shared_ptr<Material>>& used) const {
+        constexpr std::string_view NAME[] = {"name"};
+        return std::ranges::any_of(library, [&](const auto& entry) {
+            const auto& [name, candidate] = entry;
+            return std::ranges::count(used, candidate) == 0 &&
+                   (!Material::GetSettings().FindLosses(*candidate, NAME).empty() ||
+                    std::ranges::count(candidate->GetTextures(), nullptr) < TEXTURE_SLOT_COUNT);
+        });
+    }
+
     Omissions omissions;
-    std::vector<WString> libraryFiles;
+    FileTimes libraryFiles;
     bool isLibraryComplete = true;
     bool hasGroups = false; ///< Within an object.
 
@@ -188,10 +200,10 @@ private:
             if (entry == library.end()) entry = library.find(WithoutComment(line.GetName()));
             UseMaterial(entry == library.end() ? nullptr : entry->second);
         } else if (is("mtllib", 1)) {
-            libraryFiles.push_back(FindFileOf(line, path));
-            if (FileType(libraryFiles.back()) != FILE_FILE)
-                libraryFiles.back() = PathBeside(path, WString(WithoutComment(line.GetName())));
-            isLibraryComplete &= ReadLibrary(path, libraryFiles.back(), library);
+            WString file = FindFileOf(line, path);
+            if (!CanReadFile(file)) file = PathBeside(path, WString(WithoutComment(line.GetName())));
+            libraryFiles.Note(file);
+            isLibraryComplete &= ReadLibrary(path, file, library);
             UseMaterial(nullptr);
         } else if (is("g", 1)) {
             hasGroups |= triangles.mesh || quads.mesh;
@@ -280,12 +292,13 @@ bool OBJModelLoader::Load(const std::shared_ptr<Stream>& stream, const std::shar
     if (!model || ExtractExt(stream->GetPath()).Lower() != "obj") return false;
     OBJReader reader(stream->GetPath());
     model->SetRoot(reader.Read(*ReadFast(*stream)));
-    model->geometryFiles = reader.libraryFiles;
+    model->sideFiles = reader.libraryFiles;
     ReportOmissions(reader.omissions, *model, flags);
 
     // Nearly every file has such things, so only a save speaks of them.
     if (reader.hasGroups) model->missing.insert("groups of faces");
     if (!reader.isLibraryComplete) model->missing.insert("further material settings");
+    if (reader.HasFurtherMaterials(model->materials)) model->missing.insert("unused materials");
     return true;
 }
 

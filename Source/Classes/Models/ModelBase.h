@@ -1,15 +1,18 @@
 #pragma once
 
 #include "Classes/Files/Asset.h"
+#include "Classes/Files/FileTimes.h"
 
 #include <memory>
 #include <set>
+#include <unordered_map>
 #include <vector>
 
 namespace BrelkEngine {
 
 class Collider;
 class Material;
+class Mesh;
 class Model;
 class Texture;
 class World;
@@ -31,7 +34,10 @@ public:
     std::set<String> missing;                           ///< What the file has and is not loaded: "morph targets".
     std::string copyright;                              ///< The author's notice, which a save as glTF keeps.
     std::set<std::shared_ptr<Material>> standIns; ///< Found by name for missing files. Scenes do not refer to them.
-    std::vector<WString> geometryFiles;           ///< Files besides its own that the loader took data from.
+
+    /// The files besides its own that the last load took data from, or looked for in vain. Neither textures nor coarser
+    /// levels of detail, which are assets of their own.
+    FileTimes sideFiles;
 
     void Unload() override;
     /// Also takes up to three coarser levels from the files "NAME_LOD1" to "NAME_LOD3" beside this one, and a
@@ -44,6 +50,9 @@ public:
 
     /// The template's models by Model::partNumber.
     const std::vector<std::shared_ptr<Model>>& GetParts() const { return parts; }
+
+    /// Whether the file gave that material, or none, to that mesh of the template. A game may have changed it since.
+    bool HasSupplied(const Mesh& mesh, const std::shared_ptr<Material>& material) const;
 
     /// Builds the template from the chunks of the legacy model file at `filePath`. False when they hold no node;
     /// throws FormatError when they are damaged.
@@ -60,10 +69,12 @@ public:
 
 private:
     void LoadLodSiblings(int flags);
+    void NoteMaterials();
     void NumberEmbeddedTextures();
 
     std::vector<std::shared_ptr<Model>> parts;
     std::vector<std::shared_ptr<Texture>> embeddedTextures;
+    std::unordered_map<const Mesh*, std::shared_ptr<Material>> suppliedMaterials;
     std::shared_ptr<Collider> meshCollider;
     std::shared_ptr<Collider> convexCollider;
 };

@@ -148,6 +148,8 @@ public:
     /// Takes effect at once, also between BeginUpdate() and EndUpdate().
     virtual void SetMatrix(const Mat4& value, bool global = true);
     virtual Mat4 GetMatrix(bool global = true) const;
+    /// The local matrix, if position, rotation and scale do not tell it: what has left an unevenly scaled parent leans.
+    std::optional<Mat4> FindLeaningMatrix() const;
 
     virtual void Translate(const Vec3& offset, bool global = false);
     void Translate(float x, float y, float z, bool global = false) { Translate(Vec3(x, y, z), global); }
@@ -273,7 +275,7 @@ public:
     virtual void SetViewDistanceClass(int value, bool recursive = false);
     virtual int GetViewDistanceClass() const { return viewDistanceClass; }
 
-    /// Wrapped into [0, 1).
+    /// Wrapped into [0, 1). Offset and scale are only stored: no shader uses them. See Material::SetTextureMapping.
     virtual void SetTextureOffset(const Vec2& value);
     void SetTextureOffset(float u, float v) { SetTextureOffset(Vec2(u, v)); }
     Vec2 GetTextureOffset() const;
@@ -636,8 +638,6 @@ private:
 
     void SplitLocalMatrix(const Mat4& local);
 
-    /// The local matrix, if position, rotation and scale do not tell it: what has left an unevenly scaled parent leans.
-    std::optional<Mat4> FindLeaningMatrix() const;
     void SetLocalMatrix(const Mat4& local) { SetMatrix(parent ? parent->ownMatrix * local : local); }
     void MoveScaleIntoGeometry(const Mat4& space);
     void PointAt(const Entity* target, int axis, float rate, float roll);

@@ -273,6 +273,15 @@ public:
         return *this;
     }
 
+    /// Names the members by which a value owns objects, for the garbage collection.
+    template <auto... MEMBERS>
+    Class& Owns() {
+        Detail::classInfo<T>.visitOwned = [](const void* value, const Detail::ObjectVisitor& visit) {
+            (visit((static_cast<const T*>(value)->*MEMBERS).get()), ...);
+        };
+        return *this;
+    }
+
     /// A data member as a property.
     template <class Value, class Owner>
     Class& Field(const char* name, Value Owner::* member) {

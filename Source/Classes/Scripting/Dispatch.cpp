@@ -183,6 +183,7 @@ bool PushOwnField(lua_State* L, const Instance& instance) {
 
 void SetScriptField(lua_State* L, const Instance& instance) {
     PushOrCreateFieldTable(L, instance);
+    if (lua_isnil(L, VALUE)) GetFieldTable(instance.GetObject())->cleared.insert(lua_tostring(L, KEY));
     lua_pushvalue(L, KEY);
     lua_pushvalue(L, VALUE);
     lua_rawset(L, -3);

@@ -44,7 +44,7 @@ int CollectGarbageFromScript(lua_State* L) {
         lua_call(L, lua_gettop(L) - 1, LUA_MULTRET);
         return lua_gettop(L);
     }
-    Detail::CollectGarbage(L);
+    CollectGarbage();
     lua_pushinteger(L, 0);
     return 1;
 }

@@ -468,7 +468,12 @@ bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, con
         Lua::PushString(field);
         PushField(L, *entity, field);
         const ValueReader reader(L, findEntity, types, missing);
-        if (reader.Replace(value, TABLE_DEPTH, JsonPlace() / name))
+        const bool isRemoved = value.is_null();
+        if (isRemoved) {
+            lua_pop(L, 1);
+            lua_pushnil(L);
+        }
+        if (isRemoved || reader.Replace(value, TABLE_DEPTH, JsonPlace() / name))
             lua_pcall(L, 3, 0, 0);
         else
             reader.NoteMissing(value, name, JsonPlace() / name);

@@ -16,9 +16,9 @@ using EntityFinder = std::function<std::shared_ptr<Object>(const std::string& uu
 using EntityNamer = std::function<std::string(const std::shared_ptr<Entity>& entity)>;
 
 /// Sets an entity's script fields from a JSON object, as LuaFieldsToJson writes it. A table that the field holds
-/// already is given the saved contents, and keeps its functions and whatever else is not saved. Skipped are references
-/// that `findEntity` (which may be empty) cannot resolve, and values that a property of the same name refuses. False
-/// when `data` is no object. The former are added to `missing`, for AddMissingReferences().
+/// already is given the saved contents, and keeps its functions and whatever else is not saved. Null removes a field.
+/// Skipped are references that `findEntity` (which may be empty) cannot resolve, and values that a property of the same
+/// name refuses. False when `data` is no object. The former are added to `missing`, for AddMissingReferences().
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity,
                     const Json& types, Json* missing = nullptr);
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity);

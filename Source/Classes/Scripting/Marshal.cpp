@@ -170,13 +170,26 @@ void StoreEntry(lua_State* L) {
     lua_rawset(L, -3);
 }
 
-bool PushUserdata(lua_State* L, const Object& object) {
+bool PushUserdata(lua_State* L, const void* address) {
     lua_rawgeti(L, LUA_REGISTRYINDEX, Core::GetVirtualMachine().objects);
-    lua_pushlightuserdata(L, const_cast<Object*>(&object));
+    lua_pushlightuserdata(L, const_cast<void*>(address));
     lua_rawget(L, -2);
     const bool found = ToInstance(L, -1);
     found ? lua_remove(L, -2) : lua_pop(L, 2);
     return found;
+}
+
+bool PushUserdata(lua_State* L, const Object& object) {
+    return PushUserdata(L, static_cast<const void*>(&object));
+}
+
+/// Enters the userdata on top of the stack in VirtualMachine::objects.
+static void RegisterUserdata(lua_State* L, void* address) {
+    lua_rawgeti(L, LUA_REGISTRYINDEX, Core::GetVirtualMachine().objects);
+    lua_pushlightuserdata(L, address);
+    lua_pushvalue(L, -3);
+    lua_rawset(L, -3);
+    lua_pop(L, 1);
 }
 
 void WriteObject(lua_State* L, const Object* object) {
@@ -205,11 +218,7 @@ void WriteObject(lua_State* L, const Object* object) {
         lua_setfenv(L, -2);
     }
 
-    lua_rawgeti(L, LUA_REGISTRYINDEX, machine.objects);
-    lua_pushlightuserdata(L, address);
-    lua_pushvalue(L, -3);
-    lua_rawset(L, -3);
-    lua_pop(L, 1);
+    RegisterUserdata(L, address);
     PayForWeight(L, weight);
 }
 
@@ -238,6 +247,9 @@ void FinishValue(lua_State* L, void* value) {
     instance.data = value;
     lua_rawgeti(L, LUA_REGISTRYINDEX, instance.boundClass->metatable);
     lua_setmetatable(L, -2);
+    if (!instance.boundClass->info->visitOwned) return;
+    RegisterUserdata(L, value);
+    Core::GetVirtualMachine().owningValues.insert(&instance);
 }
 
 void WriteView(lua_State* L, const ClassInfo& info, void* value, int owner) {
@@ -263,8 +275,10 @@ int DestroyInstance(lua_State* L) {
         if (auto* fields = GetFieldTable(*owner->object); fields && owner->isCounted) --fields->owners;
         if (machine.finalizedObjects) machine.finalizedObjects->push_back(std::move(owner->object));
         std::destroy_at(owner);
-    } else if (const auto destroy = instance->boundClass->info->destroy)
+    } else if (const auto destroy = instance->boundClass->info->destroy) {
+        if (instance->boundClass->info->visitOwned) Core::GetVirtualMachine().owningValues.erase(instance);
         destroy(instance->data);
+    }
     return 0;
 }
 

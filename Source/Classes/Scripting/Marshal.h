@@ -6,6 +6,7 @@
 #include "Classes/Scripting/Lua.h"
 #include "Classes/Scripting/Reference.h"
 
+#include <functional>
 #include <new>
 #include <optional>
 #include <tuple>
@@ -44,12 +45,17 @@ namespace Detail {
 
 struct BoundClass;
 
+using ObjectVisitor = std::function<void(Object*)>;
+
 /// What is known of a C++ class at compile time. There is one for each class, so its address identifies the class.
 struct ClassInfo {
     const std::type_info* type = nullptr;
     bool (*isInstance)(const Object*) = nullptr; ///< Null for a value class.
     void (*destroy)(void*) = nullptr;            ///< Null when a value needs no destruction.
-    BoundClass* bound = nullptr;                 ///< Null unless the current state knows the class.
+
+    /// Calls the visitor for each object that a value owns; null where it owns none.
+    void (*visitOwned)(const void*, const ObjectVisitor&) = nullptr;
+    BoundClass* bound = nullptr; ///< Null unless the current state knows the class.
 };
 
 template <class T>

@@ -88,6 +88,13 @@ Fields GetFields(const Object& object) {
     return fields;
 }
 
+Fields GetFieldsToSave(const Object& object) {
+    Fields fields = GetFields(object);
+    if (const Detail::FieldTable* table = Detail::GetFieldTable(object))
+        for (const std::string& name : table->cleared) fields.try_emplace(name);
+    return fields;
+}
+
 void ClearFields(Object& object) {
     if (!HasFields(object)) return;
     const StackGuard guard;
@@ -124,6 +131,7 @@ bool CallMethod(Object& object, std::string_view name, int argumentCount) {
     }
     lua_insert(L, -2);
     for (int i = 0; i < argumentCount; ++i) lua_pushvalue(L, -2 - argumentCount);
+    const Detail::EngineCall call;
     const int status = lua_pcall(L, 1 + argumentCount, 0, 0);
     const std::string message = status == 0 ? std::string() : Detail::ErrorText(L);
     Pop(argumentCount + (status != 0));

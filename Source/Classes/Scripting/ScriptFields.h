@@ -19,6 +19,10 @@ using Fields = std::map<std::string, Reference>;
 
 Fields GetFields(const Object& object);
 
+/// The same, with nil for each field that a script has removed. A saved file needs these: a component sets its fields
+/// anew when it is loaded.
+Fields GetFieldsToSave(const Object& object);
+
 /// Drops every field, which also frees an object that its own fields keep alive.
 void ClearFields(Object& object);
 

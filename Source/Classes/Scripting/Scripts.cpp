@@ -25,6 +25,10 @@ struct ScriptError {
     int line = 0;
 };
 
+/// The latest error of a script file, with its whole message as the text. When another script has run that file, the
+/// text comes back within the other's error, but the place is still the one to look at.
+ScriptError latestError;
+
 /// Whether a script has called the engine and waits for the outcome.
 bool IsScriptWaiting() {
     lua_State* L = Core::GetVirtualMachine().state;
@@ -177,10 +181,14 @@ void StartErrorCommand(const ScriptError& error) {
 
 void ReportFileError(ScriptError error) {
     if (!error.text.empty()) error.text[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(error.text[0])));
-    const String place = error.line > 0 ? " (" + DescribePlace(error.file, error.line) + ")" : "";
-    LetScriptCatch(error.text + place);
-    if (error.line > 0) StartErrorCommand(error);
-    ReportError(error.text + place);
+    const String message =
+        error.text + (error.line > 0 ? " (" + DescribePlace(error.file, error.line) + ")" : String());
+    const bool isEcho = !latestError.text.empty() && error.text.Contains(latestError.text);
+    if (!isEcho) latestError = error;
+    latestError.text = message;
+    LetScriptCatch(message);
+    if (latestError.line > 0) StartErrorCommand(latestError);
+    ReportError(message);
 }
 
 /// The script's path as it is spelled on disk, or empty. Of "a.LUA" and "a.lua", a newer "a.lua" wins.
@@ -240,8 +248,11 @@ void RunScripts(const WString& folder) {
 
 bool import(const String& path) {
     const WString absolute = AbsolutePath(path);
+    latestError = {};
     if (ImportedScripts().contains(ResolveScript(absolute)) || RunScript(absolute)) return true;
-    RuntimeError("Failed to import file \"" + absolute + "\".");
+    const String message = "Failed to import file \"" + absolute + "\".";
+    if (!latestError.text.empty()) latestError = {message, {}, 0}; // the command has shown its place already
+    RuntimeError(message);
 }
 
 namespace Lua {

@@ -7,11 +7,13 @@
 #include <lua.hpp>
 
 #include <array>
+#include <atomic>
 #include <deque>
 #include <map>
 #include <set>
 #include <typeindex>
 #include <unordered_map>
+#include <unordered_set>
 
 // The inside of the scripting layer. Nothing outside this folder includes it.
 
@@ -75,8 +77,15 @@ struct ObjectOwner {
 
 /// What Object::scriptFields points to. The table is also the environment of the object's userdata.
 struct FieldTable {
+    FieldTable() { ++count; }
+    FieldTable(const FieldTable&) = delete;
+    ~FieldTable() { --count; }
+
     Reference table;
     int owners = 0; ///< The userdata that own the object. Lua may have found some unreachable, but not ended them yet.
+    std::set<std::string> cleared; ///< The fields that scripts have set to nil. Some may have a value again.
+
+    inline static std::atomic<size_t> count = 0;
 };
 
 /// Null when scripts have stored no fields on the object.
@@ -112,8 +121,16 @@ inline Instance* ToInstance(lua_State* L, int index) {
 /// The finalizer of instances.
 int DestroyInstance(lua_State* L);
 
-/// Pushes the userdata of an object; false, with nothing pushed, when scripts cannot reach one.
+/// Pushes the userdata of an object, or of a value that owns objects; false, with nothing pushed, when scripts cannot
+/// reach one.
 bool PushUserdata(lua_State* L, const Object& object);
+bool PushUserdata(lua_State* L, const void* value);
+
+/// Lives while engine code that may hold objects waits for a script that it has called.
+struct EngineCall {
+    EngineCall();
+    ~EngineCall();
+};
 
 /// The bytes that an object takes, roughly. Lua sees none of them.
 size_t WeighObject(const BoundClass& boundClass, const Object& object);
@@ -174,7 +191,8 @@ struct VirtualMachine {
     /// Counts the states, so that a Reference can tell whether its own is still open.
     uint32_t generation = 0;
 
-    /// Registry reference to the weak table that maps an Object's address to its userdata.
+    /// Registry reference to the weak table that maps the address of an Object, or of a value that owns objects, to its
+    /// userdata.
     int objects = LUA_NOREF;
 
     /// The same for the weak table of every OwnedTable, and their number so far.
@@ -184,11 +202,19 @@ struct VirtualMachine {
     std::vector<Lua::Detail::ObjectOwner*> owners;
     size_t collectAt = 256;
 
+    /// The values that own objects and have not ended yet.
+    std::unordered_set<const Lua::Detail::Instance*> owningValues;
+
     /// The bytes of the objects that scripts alone own, and those that the collector has not been driven on for yet.
     size_t weight = 0, unpaidWeight = 0;
 
     /// A script has stopped the collector.
     bool isCollectorStopped = false;
+
+    /// How many scripts the engine waits for, and whether one of them has collected garbage meanwhile. What the engine
+    /// held then is collected as soon as it holds nothing.
+    int engineCalls = 0;
+    bool collectAgain = false;
 
     /// Those that scripts have given connections.
     WeakList<Entity> connectedEntities;

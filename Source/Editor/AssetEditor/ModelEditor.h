@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Classes/Files/FileTimes.h"
 #include "Classes/GUI/Widgets/UIElement.h"
 #include "Editor/AssetEditor/ModelStatistics.h"
 #include "Editor/AssetEditor/OrbitNavigation.h"
@@ -12,6 +13,7 @@ namespace BrelkEngine {
 class Asset;
 class Camera;
 class Entity;
+class FileSystemWatcher;
 class Framebuffer;
 class Mesh;
 class Model;
@@ -59,15 +61,19 @@ public:
     void SetModified();
     bool IsModified() const { return modified; }
 
-    /// For an asset whose file has changed on disk: whether it is to be loaded again. Not so when this window saved it,
-    /// or when the user wants to keep what was not saved yet.
+    /// Loads the document again if one of its files has changed on disk, after a question if that would take unsaved
+    /// edits. Files that cannot be read, or not yet, change nothing.
+    void FollowFiles();
+
+    /// For a shared asset whose file has changed on disk: false when the document uses it, and the user wants to keep
+    /// what was not saved yet.
     bool YieldsToFile(const std::shared_ptr<Asset>& changed);
 
     /// Goes on with the document, and with what it uses, at their new place.
     void FollowMove(const WString& from, const WString& to);
 
-    /// Fills the panels again after `asset` was reloaded from disk.
-    void RefreshAsset();
+    /// Fills the panels again if they show a shared asset that was reloaded from disk.
+    void RefreshAsset(const std::shared_ptr<Asset>& changed);
 
     /// @name The preview
     /// Emits EVENT_ASSETEDITORREDRAW, unless one is waiting for the main loop.
@@ -88,7 +94,8 @@ public:
     /// Moves the selection as a click in the hierarchy does. Null clears it.
     void Select(const std::shared_ptr<TreeViewNode>& node);
 
-    /// A ModelBase, Material or Texture; null while the window is closed.
+    /// A ModelBase, Material or Texture that only this window has, since edits must not show elsewhere until they are
+    /// saved. Null while the window is closed.
     std::shared_ptr<Asset> asset;
 
     /// Null unless a model is open.
@@ -129,7 +136,16 @@ private:
     void DeleteSelection();
 
     // ModelEditorFiles.cpp
+    /// Reads a file into an asset that nothing else uses yet. What the file refers to is shared, and so follows its own
+    /// files. Prints how long it took, or that it failed.
+    static bool ReadOwn(Asset& target, const WString& path, const std::shared_ptr<Package>& package = nullptr);
     void BeginDocument(std::shared_ptr<Asset> opened, const WString& path, const std::shared_ptr<Package>& package);
+
+    /// Has the panels and the preview show the asset. ShowAsset() is the one of these that fits it.
+    void ShowAsset();
+    void ShowModel();
+    void ShowMaterial();
+    void ShowTexture();
 
     /// The file that a desktop's programs can open.
     WString GetDiskPath() const;
@@ -142,11 +158,26 @@ private:
 
     /// Names all that a save to that file would lose, or bring in from outside the project, if there is any.
     bool ConfirmLosses(const WString& path);
+
+    /// Also those of materials that no mesh uses, which the statistics leave out.
+    std::vector<std::shared_ptr<Texture>> ListSavedTextures() const;
     std::vector<WString> FindForeignFiles(const WString& target) const;
     bool WriteAsset(const WString& path);
+    bool WriteTexture(const std::shared_ptr<Texture>& texture, const WString& path);
 
     /// Asks for a file of an AssetKind, proposing that of `current` or else the document's folder. Empty if cancelled.
     WString BrowseFor(int kind, const std::shared_ptr<Asset>& current) const;
+
+    // ModelEditorChanges.cpp
+    /// The document's files as they were when `read` was read from them, even if in vain.
+    FileTimes ListFiles(const Asset& read) const;
+    void NoteSavedFiles();
+
+    /// Has FollowFiles() wait for the next change to the document's files.
+    void WatchFiles(const Asset& read);
+
+    /// Has the editor hear of changes outside the project, to the document's files and to the textures that it uses.
+    void WatchFolders(const Asset& read);
 
     // ModelEditorPreview.cpp
     void BuildPreview();
@@ -227,8 +258,14 @@ private:
     /// The project that was open when the document was; another may have taken its place since.
     WString projectFolder;
 
-    /// The file's time when it was last loaded or saved, or when the user last turned a change of it down.
-    int64_t knownTime = 0;
+    /// The files that hold what the window began with or saved last.
+    FileTimes baseFiles;
+
+    /// The same as they were last looked at, even if they could not be read or the user turned them down.
+    FileTimes watchedFiles;
+
+    /// By folder. The project has a watcher of its own.
+    std::map<WString, std::shared_ptr<FileSystemWatcher>> outsideWatchers;
 
     ModelStatistics statistics;
 

@@ -130,14 +130,15 @@ void ModelEditor::ChooseMaterial(const std::shared_ptr<Mesh>& mesh, const Widget
         material->name = "New material";
     } else if (action == CHOICE_BROWSE) {
         const WString path = BrowseFor(ASSET_MATERIAL, mesh->material);
-        material = LoadMaterial(path, LOAD_KEEP_PIXMAPS | LOAD_UNMANAGED);
-        if (!material || !modelInstance) return;
+        material = std::make_shared<Material>();
+        if (path.empty() || !ReadOwn(*material, path) || !modelInstance) return;
         material->name = StripAll(path);
     }
     if (material == mesh->material) return;
 
     AddOnce(modelInstance->GetModelBase()->materials, material);
     mesh->SetMaterial(material);
+    WatchFolders(*asset);
     UpdateModelSummary();
     UpdateTextureNodes();
     UpdateMaterialNodes();

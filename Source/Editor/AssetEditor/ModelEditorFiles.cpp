@@ -4,10 +4,13 @@
 #include "Classes/Core/Json.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Core/Time.h"
+#include "Classes/Files/AssetLoading.h"
+#include "Classes/Files/Buffer.h"
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Package.h"
 #include "Classes/Files/Path.h"
+#include "Classes/Files/Stream.h"
 #include "Classes/GUI/Dialogs.h"
 #include "Classes/GUI/Widgets/PropertyGrid.h"
 #include "Classes/GUI/Widgets/PropertyGroup.h"
@@ -38,14 +41,10 @@ constexpr const char* MATERIAL_EXTENSION = "json";
 /// A model from a package has no files of coarser levels beside it.
 constexpr int LOAD_WITHOUT_LOD_FILES = 0x80;
 
-void PrintLoadTime(const char* kind, uint32_t start) {
-    Print(String(kind) + " loaded in " + FormatTime(Millisecs() - start));
-}
-
-std::shared_ptr<Texture> LoadTextureWithImages(const WString& path) {
-    const auto cached = FindCachedAsset(path);
-    if (const auto texture = Cast<Texture>(cached); texture && !texture->GetPixmaps().empty()) return texture;
-    return LoadTexture(path, LOAD_KEEP_PIXMAPS | (cached ? LOAD_UNMANAGED : 0));
+const char* GetKindName(const Asset& asset) {
+    return dynamic_cast<const ModelBase*>(&asset)  ? "Model"
+           : dynamic_cast<const Material*>(&asset) ? "Material"
+                                                   : "Texture";
 }
 
 /// The first entry of a filter list that names the extension, else the last entry.
@@ -74,18 +73,11 @@ bool ModelEditor::OpenFile(const WString& path, const std::shared_ptr<Package>& 
 }
 
 bool ModelEditor::OpenModel(const WString& path, const std::shared_ptr<Package>& package) {
-    const uint32_t start = Millisecs();
-    // A model that somebody else loaded may lack the images that saving it needs.
-    const auto model =
-        package ? LoadModel(previewWorld, package->ReadFile(path), LOAD_KEEP_PIXMAPS | LOAD_WITHOUT_LOD_FILES)
-                : LoadModel(previewWorld, path, LOAD_KEEP_PIXMAPS | (FindCachedAsset(path) ? LOAD_UNMANAGED : 0));
-    if (!model) return false;
-    PrintLoadTime("Model", start);
-
-    BeginDocument(model->GetModelBase(), path, package);
-    modelInstance = model;
+    const auto model = std::make_shared<ModelBase>();
+    if (!ReadOwn(*model, path, package)) return false;
+    BeginDocument(model, path, package);
+    ShowAsset();
     FrameModel();
-    RebuildHierarchy();
     ShowDocument();
     return true;
 }
@@ -95,37 +87,72 @@ bool ModelEditor::OpenMaterial(const WString& path, const std::shared_ptr<Packag
         const auto stream = package ? package->ReadFile(path) : ReadFile(path);
         if (!stream || !Member(LoadJson(stream), "material").is_object()) return false;
     }
-    const uint32_t start = Millisecs();
-    // A material of its own, since edits must not show in a model that uses the file until they are saved.
-    constexpr int flags = LOAD_KEEP_PIXMAPS | LOAD_UNMANAGED;
-    const auto material = package ? LoadMaterial(package->ReadFile(path), flags) : LoadMaterial(path, flags);
-    if (!material) return false;
-    PrintLoadTime("Material", start);
-
+    const auto material = std::make_shared<Material>();
+    if (!ReadOwn(*material, path, package)) return false;
     BeginDocument(material, path, package);
     orbit = initialOrbit = MATERIAL_ORBIT;
-    previewSphere->SetMaterial(material);
-    previewSphere->SetHidden(false);
-    UpdateMaterialProperties(material);
-    ShowMenu(materialMenu);
-    ShowTextureView(false);
+    ShowAsset();
     ShowDocument();
     return true;
 }
 
 bool ModelEditor::OpenTexture(const WString& path, const std::shared_ptr<Package>& package) {
-    const uint32_t start = Millisecs();
-    const auto texture =
-        package ? LoadTexture(package->ReadFile(path), LOAD_KEEP_PIXMAPS) : LoadTextureWithImages(path);
-    if (!texture || texture->GetPixmaps().empty()) return false;
-    PrintLoadTime("Texture", start);
-
+    const auto texture = std::make_shared<Texture>();
+    if (!ReadOwn(*texture, path, package)) return false;
     BeginDocument(texture, path, package);
-    UpdateTextureProperties(texture);
-    ShowMenu(textureMenu);
-    ShowTextureView(true);
+    ShowAsset();
     ShowDocument();
     return true;
+}
+
+bool ModelEditor::ReadOwn(Asset& target, const WString& path, const std::shared_ptr<Package>& package) {
+    const WString kind = GetKindName(target);
+    const uint32_t start = Millisecs();
+    const auto packed = package ? package->ReadFile(path) : nullptr;
+    target.SetPath(packed ? packed->GetPath() : FindProgramData(path));
+    const bool complete = package ? target.ReloadFrom(packed, LOAD_KEEP_PIXMAPS | LOAD_WITHOUT_LOD_FILES)
+                                  : target.Reload(LOAD_KEEP_PIXMAPS);
+    const auto texture = dynamic_cast<Texture*>(&target);
+    if (!complete || (texture && texture->GetPixmaps().empty())) {
+        Print("Error: Failed to load " + kind.Lower() + " " + ShownPath(target.GetPath()) + ".");
+        target.SetPath({}); // so that its destructor announces nothing
+        return false;
+    }
+    if (texture && packed) {
+        packed->Seek(0);
+        texture->SetEmbeddedFile(packed->ReadRemaining());
+    }
+    Print(kind + " loaded in " + FormatTime(Millisecs() - start));
+    return true;
+}
+
+void ModelEditor::ShowAsset() {
+    if (Cast<ModelBase>(asset)) return ShowModel();
+    Cast<Material>(asset) ? ShowMaterial() : ShowTexture();
+}
+
+void ModelEditor::ShowModel() {
+    if (modelInstance) modelInstance->SetHidden(true);
+    modelInstance = Cast<ModelBase>(asset)->Instantiate(previewWorld);
+    modelTextures.clear();
+    textureInfos.clear();
+    RebuildHierarchy();
+}
+
+void ModelEditor::ShowMaterial() {
+    const auto material = Cast<Material>(asset);
+    previewSphere->SetMaterial(material);
+    previewSphere->SetHidden(false);
+    UpdateMaterialProperties(material);
+    ShowMenu(materialMenu);
+    ShowTextureView(false);
+}
+
+void ModelEditor::ShowTexture() {
+    textureInfos.clear();
+    UpdateTextureProperties(Cast<Texture>(asset));
+    ShowMenu(textureMenu);
+    ShowTextureView(true);
 }
 
 ModelEditor::Document ModelEditor::Document::Locate(const WString& path, const std::shared_ptr<Package>& package) {
@@ -150,8 +177,9 @@ void ModelEditor::BeginDocument(std::shared_ptr<Asset> opened, const WString& pa
     ClearAsset();
     asset = std::move(opened);
     document = Document::Locate(path, package);
-    knownTime = ExactFileTime(document.path);
+    baseFiles = ListFiles(*asset);
     projectFolder = program && program->project ? program->project->path : ExtractDir(document.path);
+    WatchFiles(*asset);
 }
 
 void ModelEditor::ShowDocument() {
@@ -173,66 +201,6 @@ void ModelEditor::ShowDocument() {
     window->Show();
     window->Activate();
     RenderPreview();
-}
-
-bool ModelEditor::YieldsToFile(const std::shared_ptr<Asset>& changed) {
-    const bool isDocument = changed == asset;
-    if (!isDocument && std::ranges::count(statistics.materials, changed) == 0) return true;
-    const int64_t time = ExactFileTime(document.path);
-    if (isDocument && std::exchange(knownTime, time) == time) return false;
-    FinishTyping();
-    if (modified &&
-        !Confirm("\"" + StripDir(changed->GetPath()) +
-                     "\" was changed by another program. Do you want to load it again and lose your changes?",
-                 "File Changed"))
-        return false;
-    if (isDocument) modified = false;
-    UpdateTitle();
-    return true;
-}
-
-void ModelEditor::FollowMove(const WString& from, const WString& to) {
-    if (!asset) return;
-
-    // What this window loaded for itself alone is not in the cache.
-    std::vector<std::shared_ptr<Asset>> own = {asset};
-    for (const auto& material : statistics.materials) own.push_back(material);
-    for (const auto& texture : statistics.textures) own.push_back(texture);
-    if (const auto material = Cast<Material>(asset))
-        for (const auto& texture : material->GetTextures()) own.push_back(texture);
-    for (const auto& used : own)
-        if (const auto path = used ? BrelkEngine::FollowMove(used->GetPath(), from, to) : std::nullopt)
-            used->SetPath(*path);
-
-    auto path = BrelkEngine::FollowMove(document.path, from, to);
-    if (const auto& package = document.package) {
-        const auto earlier = BrelkEngine::FollowMove(package->GetPath(), to, from);
-        if (earlier)
-            path = BrelkEngine::FollowMove(document.path, ExtractDir(*earlier), ExtractDir(package->GetPath()));
-    }
-    if (!path) return;
-    document.path = *path;
-    UpdateTitle();
-    UpdateFileInformation();
-}
-
-void ModelEditor::RefreshAsset() {
-    if (!asset) return;
-    if (const auto texture = Cast<Texture>(asset)) {
-        // A file that is damaged, or only half written, leaves the last good images.
-        if (!texture->GetPixmaps().empty()) textureInfos.clear();
-        UpdateTextureProperties(texture);
-    } else if (const auto material = Cast<Material>(asset)) {
-        UpdateMaterialProperties(material);
-    } else if (auto instance = Cast<ModelBase>(asset)->Instantiate(previewWorld)) {
-        modelInstance->SetHidden(true);
-        modelInstance = std::move(instance);
-        modelTextures.clear();
-        textureInfos.clear();
-        RebuildHierarchy();
-    }
-    UpdateFileInformation();
-    RequestRender();
 }
 
 bool ModelEditor::CloseFile() {
@@ -272,7 +240,8 @@ void ModelEditor::ClearAsset() {
     asset = nullptr;
     document = {};
     modified = false;
-    knownTime = 0;
+    baseFiles = watchedFiles = {};
+    outsideWatchers.clear();
 }
 
 void ModelEditor::SetModified() {
@@ -300,11 +269,12 @@ WString ModelEditor::BrowseFor(int kind, const std::shared_ptr<Asset>& current) 
 bool ModelEditor::Save() {
     if (!asset) return false;
     if (!CanSaveInPlace()) return SaveAs();
-    const int64_t time = ExactFileTime(document.path);
-    if (time != 0 && time != knownTime &&
-        !Confirm("\"" + StripDir(document.path) +
-                     "\" was changed by another program since it was opened. Do you want to replace it?",
-                 "Save File"))
+    WString newer;
+    for (const WString& file : baseFiles.FindChanged())
+        newer += (newer.empty() ? "\"" : ", \"") + StripDir(file) + "\"";
+    if (!newer.empty() && !Confirm("Another program has changed " + newer +
+                                       " since this file was opened. Do you want to save without those changes?",
+                                   "Save File"))
         return false;
     return ConfirmLosses(document.path) && SaveFile(document.path);
 }
@@ -330,9 +300,16 @@ bool ModelEditor::SaveAs() {
     return !path.empty() && ConfirmLosses(path) && SaveFile(path);
 }
 
+std::vector<std::shared_ptr<Texture>> ModelEditor::ListSavedTextures() const {
+    std::vector<std::shared_ptr<Texture>> textures;
+    for (const auto& material : statistics.materials)
+        for (const auto& texture : material->GetTextures()) AddOnce(textures, texture);
+    return textures;
+}
+
 std::vector<WString> ModelEditor::FindForeignFiles(const WString& target) const {
-    std::vector<WString> files = modelInstance->GetModelBase()->geometryFiles;
-    for (const auto& texture : statistics.textures) files.push_back(texture->GetPath());
+    std::vector<WString> files = modelInstance->GetModelBase()->sideFiles.GetPaths();
+    for (const auto& texture : ListSavedTextures()) files.push_back(texture->GetPath());
 
     const bool isInOpenProject = program->project && IsInsideDir(target, program->project->path);
     const WString project = RealPath(isInOpenProject ? program->project->path : projectFolder);
@@ -360,7 +337,7 @@ bool ModelEditor::ConfirmLosses(const WString& path) {
 
     // A model file holds plain images, and only refers to the files of other textures.
     WString names;
-    for (const auto& texture : statistics.textures) {
+    for (const auto& texture : ListSavedTextures()) {
         const auto entry = textureInfos.find(texture);
         if (entry == textureInfos.end() || !entry->second.edited) continue;
         if (!texture->GetPath().empty() || !IsPlainImage(entry->second)) names += "\n" + AssetDisplayName(*texture);
@@ -388,33 +365,40 @@ bool ModelEditor::SaveFile(const WString& path) {
 
     if (!Shows(path)) AdoptPath(AbsolutePath(path));
     modified = false;
-    knownTime = ExactFileTime(path);
+    NoteSavedFiles();
     UpdateTitle();
     UpdateFileInformation();
     return true;
 }
 
 bool ModelEditor::WriteAsset(const WString& path) {
-    if (const auto texture = Cast<Texture>(asset)) return GetTextureInfo(texture).Save(path);
+    if (const auto texture = Cast<Texture>(asset)) return WriteTexture(texture, path);
     if (!modelInstance) return asset->Save(path);
     for (const auto& [texture, info] : textureInfos)
         if (info.edited && texture->GetPath().empty() && IsPlainImage(info)) texture->SetPixmaps(info.GetPixmaps());
     return modelInstance->Save(path);
 }
 
+bool ModelEditor::WriteTexture(const std::shared_ptr<Texture>& texture, const WString& path) {
+    // What was not edited keeps its bytes, since a JPEG file loses a little each time that it is encoded.
+    const WString& source = texture->GetPath();
+    std::shared_ptr<Buffer> file;
+    if (!GetTextureInfo(texture).edited && baseFiles.FindChanged().empty() &&
+        ExtractExt(source).Lower() == ExtractExt(path).Lower())
+        file = texture->GetEmbeddedFile() ? texture->GetEmbeddedFile() : LoadBuffer(source, LOAD_QUIET);
+    return file ? BrelkEngine::SaveFile(path, file->Data(), file->GetSize()) : GetTextureInfo(texture).Save(path);
+}
+
 void ModelEditor::AdoptPath(const WString& path) {
     document = {path, nullptr};
     if (const auto texture = Cast<Texture>(asset)) {
-        // Materials may be using the old texture, which has to go on naming its own file.
-        const auto saved = LoadTexture(path, LOAD_KEEP_PIXMAPS | (FindCachedAsset(path) ? LOAD_UNMANAGED : 0));
-        if (!saved) return;
-        textureInfos.clear();
+        // The file may hold less, such as fewer mipmaps.
+        const auto saved = std::make_shared<Texture>();
+        if (!ReadOwn(*saved, path)) return;
         asset = saved;
-        UpdateTextureProperties(saved);
+        ShowTexture();
     } else {
-        asset->RemoveFromCache();
         asset->SetPath(path);
-        if (modelInstance && !FindCachedAsset(path)) asset->AddToCache();
     }
 }
 

@@ -155,6 +155,7 @@ void ModelEditor::ChooseTexture(const std::shared_ptr<Material>& material, int s
     if (texture == current) return;
 
     material->SetTexture(texture, slot);
+    WatchFolders(*asset);
     UpdateModelSummary();
     if (modelInstance) UpdateTextureNodes();
     UpdateMaterialProperties(material);

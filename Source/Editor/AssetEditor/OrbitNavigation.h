@@ -6,6 +6,8 @@ namespace BrelkEngine::Editor {
 
 /// Places a camera that circles a point.
 struct Orbit {
+    bool operator==(const Orbit&) const = default;
+
     Vec3 center;
 
     /// Pitch, yaw and roll in degrees.

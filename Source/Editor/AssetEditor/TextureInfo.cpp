@@ -114,10 +114,14 @@ iVec2 TextureInfo::GetLevelSize(int level, int blockSize) const {
     return iVec2(std::max(MipmapExtent(top.x, level), blockSize), std::max(MipmapExtent(top.y, level), blockSize));
 }
 
+bool TextureInfo::Replace(std::vector<MipChain> changed) {
+    edited |= changed != levels;
+    levels = std::move(changed);
+    return true;
+}
+
 bool TextureInfo::ClearMipmaps() {
-    if (!HasImages()) return false;
-    levels.resize(1);
-    return edited = true;
+    return HasImages() && Replace({levels[0]});
 }
 
 bool TextureInfo::BuildMipmaps() {
@@ -141,8 +145,7 @@ bool TextureInfo::BuildMipmaps() {
         }
         working = std::move(smaller);
     }
-    levels = std::move(built);
-    return edited = true;
+    return Replace(std::move(built));
 }
 
 bool TextureInfo::Convert(TextureFormat format) {
@@ -160,8 +163,7 @@ bool TextureInfo::Convert(TextureFormat format) {
             if (!layers.back()) return FailToConvert(image->format, format);
         }
     }
-    levels = std::move(converted);
-    return edited = true;
+    return Replace(std::move(converted));
 }
 
 bool TextureInfo::FitToBlocks() {
@@ -175,8 +177,7 @@ bool TextureInfo::FitToBlocks() {
         layers.push_back(Resized(image, fitted));
         if (!layers.back()) return Fail("Failed to resize pixmap.");
     }
-    levels = {layers};
-    return edited = true;
+    return Replace({layers});
 }
 
 bool TextureInfo::Save(const WString& path, int flags) const {

@@ -47,10 +47,12 @@ public:
     /// The file that Save() would write; null on failure.
     std::shared_ptr<Buffer> Encode(const WString& path, int flags = 0) const;
 
-    /// Set by each operation that succeeds.
+    /// Set once an operation has changed an image, or how many there are.
     bool edited = false;
 
 private:
+    /// Takes the result of an operation. Always true.
+    bool Replace(std::vector<MipChain> changed);
     bool HasImages() const;
     iVec2 GetLevelSize(int level, int blockSize) const;
 

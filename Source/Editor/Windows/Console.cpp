@@ -200,6 +200,7 @@ void Console::ExecuteInput(const WString& command) {
 }
 
 void Console::Update() {
+    const bool isTyping = GetInterface()->GetFocus() == inputfield;
     for (const Event& event : std::exchange(pendingEvents, {})) {
         if (event.id == EVENT_PRINT)
             AddLine(event.text);
@@ -211,6 +212,13 @@ void Console::Update() {
     if (errors.size() > 1) program->SetConsoleHidden(false);
     if (!errors.empty())
         Notify(errors.size() == 1 ? errors[0] : WString(errors.size()) + " errors occurred.", "Error", true);
+
+    // A box or dialog takes the keyboard from the whole window.
+    if (isTyping && !GetInterface()->GetFocus()) {
+        const int end = inputfield->GetText().GetSize();
+        inputfield->Activate();
+        inputfield->SetSelection(end, end);
+    }
 }
 
 } // namespace BrelkEngine::Editor

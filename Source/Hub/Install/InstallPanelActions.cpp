@@ -50,13 +50,13 @@ WString ApplyPatch(const UpdateJob& job) {
 
     if (manual) {
         RevealFile(path);
-    } else {
-        String complaint;
-        const auto outcome = InstallScript::Run(path, job.installPath, &complaint);
-        if (outcome != InstallScript::Outcome::Succeeded)
-            return ExplainFailure(outcome, job.installPath, INSTALL_FAILURE, complaint);
+        return CommitInstalledFiles() ? "" : INSTALL_FAILURE;
     }
-    return CommitInstalledFiles() ? "" : INSTALL_FAILURE;
+    String complaint;
+    const auto outcome = InstallScript::Run(path, job.installPath, &complaint);
+    if (outcome != InstallScript::Outcome::Succeeded)
+        return ExplainFailure(outcome, job.installPath, INSTALL_FAILURE, complaint);
+    return CommitInstalledFiles(job.releaseTimes, job.obsoleteFiles) ? "" : INSTALL_FAILURE;
 }
 
 /// The same for a removal. Tells the user why it failed, unless they refused it themselves.

@@ -5,6 +5,7 @@
 #include "Classes/GUI/Shell.h"
 #include "Hub/Archives.h"
 #include "Hub/Client.h"
+#include "Hub/Install/Channels.h"
 #include "Hub/Style.h"
 
 #include <filesystem>
@@ -16,6 +17,9 @@ namespace BrelkEngine::Hub {
 namespace {
 
 constexpr const char* SHORTCUT_NAME = "/Brelk Engine.desktop";
+
+/// The member of the record that InstalledRelease::times is kept in.
+constexpr const char* RELEASE_TIMES = "releaseTimes";
 
 WString GetPendingListPath() {
     return GetUpdateFolder() + "/pending.json";
@@ -33,13 +37,15 @@ std::set<String> LoadPendingFiles() {
     return FileSet(Member(LoadJson(GetPendingListPath()), "files"));
 }
 
-/// Merges paths into the "files" of a JSON file, whose other members stay.
-bool AddFiles(const WString& path, std::set<String> files) {
-    Json record = LoadJson(path);
-    if (!record.is_object()) record = Json::object();
-    files.merge(FileSet(record["files"]));
-    record["files"] = std::vector<std::string>(files.begin(), files.end());
-    return SaveJson(record, path);
+/// A JSON file with a list "files". Its other members stay as they are.
+Json LoadFileList(const WString& path) {
+    Json list = LoadJson(path);
+    return list.is_object() ? list : Json::object();
+}
+
+bool SaveFileList(Json list, const std::set<String>& files, const WString& path) {
+    list["files"] = std::vector<std::string>(files.begin(), files.end());
+    return SaveJson(list, path);
 }
 
 /// A link to a folder is removed like a file.
@@ -79,18 +85,42 @@ std::optional<char16_t> FindIllegalCharacter(const WString& path) {
     return illegal == path.end() ? std::nullopt : std::optional(*illegal);
 }
 
-std::set<String> LoadInstalledFiles() {
-    std::set<String> files = LoadPendingFiles();
-    files.merge(FileSet(Member(LoadJson(GetInstallRecordPath()), "files")));
-    return files;
+InstalledRelease LoadInstalledRelease() {
+    const Json record = LoadJson(GetInstallRecordPath());
+    InstalledRelease release{LoadPendingFiles(), {}, {}};
+    release.files.merge(FileSet(Member(record, "files")));
+    if (const Json& times = Member(record, RELEASE_TIMES); times.is_object())
+        for (const auto& [file, time] : times.items()) release.times[file] = JsonToUnsigned(time);
+
+    std::error_code missing;
+    const auto recorded = std::filesystem::last_write_time(DiskPath(GetInstallRecordPath()), missing);
+    if (!missing) release.recorded = recorded;
+    return release;
 }
 
 bool NotePendingFiles(const std::set<String>& files) {
-    return AddFiles(GetPendingListPath(), files);
+    const Json list = LoadFileList(GetPendingListPath());
+    std::set<String> pending = files;
+    pending.merge(FileSet(Member(list, "files")));
+    return SaveFileList(list, pending, GetPendingListPath());
 }
 
-bool CommitInstalledFiles() {
-    if (!AddFiles(GetInstallRecordPath(), LoadPendingFiles())) return false;
+bool CommitInstalledFiles(const std::map<String, uint64_t>& times, const std::set<String>& deleted) {
+    Json record = LoadFileList(GetInstallRecordPath());
+    std::set<String> files = FileSet(Member(record, "files"));
+    Json& releaseTimes = record[RELEASE_TIMES];
+    if (!releaseTimes.is_object()) releaseTimes = Json::object();
+    for (const String& file : LoadPendingFiles()) {
+        files.insert(file);
+        releaseTimes.erase(file);
+    }
+    for (const String& file : deleted) {
+        files.erase(file);
+        releaseTimes.erase(file);
+    }
+    for (const auto& [file, time] : times) releaseTimes[file] = time;
+
+    if (!SaveFileList(std::move(record), files, GetInstallRecordPath())) return false;
     DeleteFile(GetPendingListPath());
     return true;
 }
@@ -115,18 +145,9 @@ void CreateEditorShortcuts(bool onDesktop) {
         ShowError("Failed to create start menu shortcut.");
 }
 
-InstallScript ComposeRemovalScript(const WString& installFolder, const Json& recorded) {
-    InstallScript script(installFolder);
-    script.AddSection("Delete shortcuts");
-    for (const WString& folder : {GetPath(PATH_DESKTOP), GetProgramsFolder()})
-        if (FileType(folder + SHORTCUT_NAME, false) == FILE_FILE)
-            script.AddLine("rm -f " + QuoteArgument(folder + SHORTCUT_NAME));
-
-    script.AddSection("Delete installed files");
-    std::set<String> paths = LoadPendingFiles(), folders;
-    for (const Json& path : recorded) paths.insert(JsonToWString(path));
+void AddRemoval(InstallScript& script, const WString& installFolder, const std::set<String>& paths) {
+    std::set<String> folders;
     for (const String& path : paths) {
-        if (!MayRemove(path)) continue;
         if (IsRealFolder(installFolder + "/" + path))
             folders.insert(path);
         else
@@ -139,6 +160,20 @@ InstallScript ComposeRemovalScript(const WString& installFolder, const Json& rec
     for (const String& folder : folders | std::views::reverse)
         if (folder.find_first_not_of('/') != String::npos)
             script.AddBatched("rmdir", InstallScript::Below(InstallScript::INSTALL, folder), " 2>/dev/null || true");
+}
+
+InstallScript ComposeRemovalScript(const WString& installFolder, const Json& recorded) {
+    InstallScript script(installFolder);
+    script.AddSection("Delete shortcuts");
+    for (const WString& folder : {GetPath(PATH_DESKTOP), GetProgramsFolder()})
+        if (FileType(folder + SHORTCUT_NAME, false) == FILE_FILE)
+            script.AddLine("rm -f " + QuoteArgument(folder + SHORTCUT_NAME));
+
+    script.AddSection("Delete installed files");
+    std::set<String> paths = LoadPendingFiles();
+    for (const Json& path : recorded) paths.insert(JsonToWString(path));
+    std::erase_if(paths, [](const String& path) { return !MayRemove(path); });
+    AddRemoval(script, installFolder, paths);
     return script;
 }
 

@@ -3,6 +3,8 @@
 #include "Classes/Core/Json.h"
 #include "Hub/Install/InstallScript.h"
 
+#include <filesystem>
+#include <map>
 #include <optional>
 #include <set>
 
@@ -22,19 +24,36 @@ void ClearUpdateCache();
 /// backslashes with which bsdtar lists them.
 std::optional<char16_t> FindIllegalCharacter(const WString& path);
 
-/// The recorded and the pending files.
-std::set<String> LoadInstalledFiles();
+/// What the machine remembers of earlier installations.
+struct InstalledRelease {
+    /// The recorded and the pending files.
+    std::set<String> files;
+
+    /// When the release last changed a file, in seconds since 1970, for those where this is known. The files themselves
+    /// have the time of their installation, so that a game which was built before is built anew.
+    std::map<String, uint64_t> times;
+
+    /// Installed files that are newer than this have been changed by the user.
+    std::optional<std::filesystem::file_time_type> recorded;
+};
+
+InstalledRelease LoadInstalledRelease();
 
 /// Notes the files that a patch script is about to install. A script that fails half-way leaves files that the next
 /// update finds up to date, so they stay noted until CommitInstalledFiles() adds them to the record.
 bool NotePendingFiles(const std::set<String>& files);
-bool CommitInstalledFiles();
+
+/// Gives the added files the `times` of their release, which must be installed by now, and forgets `deleted` ones.
+bool CommitInstalledFiles(const std::map<String, uint64_t>& times = {}, const std::set<String>& deleted = {});
 
 /// Deletes the record, and the pending files' list with it.
 void ForgetInstalledFiles();
 
 /// Tells the user about a failure.
 void CreateEditorShortcuts(bool onDesktop);
+
+/// Adds lines that delete files, and then the folders that this leaves empty. Links to folders count as files.
+void AddRemoval(InstallScript& script, const WString& installFolder, const std::set<String>& paths);
 
 /// Deletes the shortcuts, the `recorded` and the pending files, and the folders that this leaves empty. Tells the user
 /// about paths with an illegal character, and leaves them out.

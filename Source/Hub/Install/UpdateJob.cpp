@@ -3,9 +3,10 @@
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
+#include "Classes/GUI/Shell.h"
 #include "Hub/Archives.h"
 #include "Hub/Client.h"
-#include "Hub/Install/Installation.h"
+#include "Hub/Utilities.h"
 #include "Hub/WebClient.h"
 #include "Platform/System/Disk.h"
 #include "Platform/System/Http.h"
@@ -103,6 +104,7 @@ bool UpdateJob::DownloadUpdate() try {
     // A launcher that was killed may have left its script at work.
     while (Platform::IsLocked(DiskPath(installPath))) StopIfCancelled(SCRIPT_CHECK_DELAY);
 
+    earlier = LoadInstalledRelease();
     const std::vector<Entry> entries = SelectEntries(FetchFileList());
     double total = 0, done = 0;
     for (const Entry& entry : entries) total += entry.size;
@@ -135,11 +137,11 @@ Json UpdateJob::FetchFileList() const {
     throw UpdateError{reason.empty() ? "Failed to retrieve file info." : reason};
 }
 
-std::vector<UpdateJob::Entry> UpdateJob::SelectEntries(const Json& list) const {
+std::vector<UpdateJob::Entry> UpdateJob::SelectEntries(const Json& list) {
     std::vector<Entry> entries;
     std::set<WString> paths;
     for (const Json& item : list) {
-        if (Member(item, "type") != FILE_FILE || !Member(item, "size").is_number()) continue;
+        if (Member(item, "type") != FILE_FILE) continue;
         const WString name = JsonToWString(Member(item, "name"));
         const Entry entry{name, name.Mid(name.Find("/") + 1), JsonToUnsigned(Member(item, "time")),
                           JsonToUnsigned(Member(item, "size"))};
@@ -148,11 +150,23 @@ std::vector<UpdateJob::Entry> UpdateJob::SelectEntries(const Json& list) const {
         if (platform != "common" && platform != "linux") continue;
         if (entry.path.empty() || entry.path.Contains("..")) continue;
         if (entry.path.find_first_not_of(ALLOWED_CHARACTERS) != WString::npos) continue;
-        if (entry.IsArchive() && entry.time <= lastUpdateTime) continue;
-        if (entry.IsAt(installPath + "/" + entry.path)) continue;
-        if (paths.insert(entry.path).second) entries.push_back(entry);
+        const bool hasSize = Member(item, "size").is_number();
+        if (entry.IsArchive() && (!hasSize || entry.time <= lastUpdateTime))
+            unchangedArchives.insert(ExtractDir(entry.path));
+        else if (!hasSize || IsInstalled(entry))
+            unchangedFiles.insert(entry.path);
+        else if (paths.insert(entry.path).second)
+            entries.push_back(entry);
     }
     return entries;
+}
+
+bool UpdateJob::IsInstalled(const Entry& entry) const {
+    const WString file = installPath + "/" + entry.path;
+    const auto known = earlier.times.find(entry.path);
+    if (known == earlier.times.end() || std::cmp_equal(FileTime(file, false), entry.time)) return entry.IsAt(file);
+    return known->second >= entry.time && FileType(file, false) == FILE_FILE &&
+           (std::cmp_equal(FileSize(file, false), entry.size) || IsUsers(entry.path));
 }
 
 void UpdateJob::Fetch(const Entry& entry) {
@@ -189,7 +203,10 @@ bool UpdateJob::Transfer(const Entry& entry) const {
 }
 
 void UpdateJob::ListContents(const Entry& entry) {
-    if (!entry.IsArchive()) return AddPath(entry.path, false);
+    if (!entry.IsArchive()) {
+        releaseTimes[entry.path] = entry.time;
+        return AddPath(entry.path, false);
+    }
 
     const auto members = ScreenArchive(entry.CachePath(), ArchiveLinks::AllowDownward);
     const auto isUnlisted = [](const String& name) { return FindIllegalCharacter(name).has_value(); };
@@ -223,8 +240,16 @@ void UpdateJob::ComposeScript(const std::vector<Entry>& entries) {
     script.AddLine("chmod -R u+rwX,go+rX,go-w \"$STAGEPATH\"");
     script.AddLine("sync -f \"$STAGEPATH\"");
 
+    FindObsoleteFiles();
+    KeepUsersFiles();
     MakeWay();
-    script.AddSection("Move them to their places");
+    if (!obsoleteFiles.empty()) {
+        script.AddSection("Delete what the release no longer has");
+        AddRemoval(script, installPath, obsoleteFiles);
+    }
+
+    script.AddSection("Move them to their places. What is newer than the record later on has been changed by the user");
+    script.AddLine("touch -c " + QuoteArgument(GetInstallRecordPath()));
     for (const String& folder : folders) script.AddBatched("mkdir -p", InstallScript::Below(INSTALL, folder));
     for (const String& file : installedFiles)
         script.AddBatched("mv -f -t " + InstallScript::Below(INSTALL, ExtractDir(file)),
@@ -246,39 +271,75 @@ void UpdateJob::ComposeScript(const std::vector<Entry>& entries) {
 void UpdateJob::Stage(const Entry& entry) {
     const String source = InstallScript::Below(TEMP, entry.path),
                  folder = InstallScript::Below(STAGE, ExtractDir(entry.path));
-    if (!entry.IsArchive())
-        return script.AddBatched(
-            (IsProgram(entry.CachePath()) ? "install -p -m 755 -t " : "install -p -m 644 -t ") + folder, source);
 
-    // Projects are compared with their templates by time, so these must not look changed after every update.
+    // Projects are compared with their templates by time, so these must not look changed after every update. All else
+    // gets the time of the installation, or a game would not be built anew with the new headers and libraries.
+    const bool keepTime = entry.path.StartsWith("Templates/");
+    if (!entry.IsArchive()) {
+        const String mode = IsProgram(entry.CachePath()) ? "-m 755" : "-m 644";
+        return script.AddBatched("install " + mode + (keepTime ? " -p" : "") + " -t " + folder, source);
+    }
     String line;
-    for (const String& word : UnpackCommand(entry.path.StartsWith("Templates/"))) line += word + " ";
+    for (const String& word : UnpackCommand(keepTime)) line += word + " ";
     script.AddLine(line + source + " -C " + folder);
+}
+
+void UpdateJob::FindObsoleteFiles() {
+    // A list that offers nothing is a fault of the service, and what an archive held that is not read again is unknown.
+    if (installedFiles.empty() && unchangedFiles.empty()) return;
+    const auto mayComeFromArchive = [this](const String& path) {
+        return std::ranges::any_of(
+            unchangedArchives, [&](const String& folder) { return folder.empty() || path.StartsWith(folder + "/"); });
+    };
+    for (const String& file : earlier.files)
+        if (!installedFiles.contains(file) && !unchangedFiles.contains(file) && !mayComeFromArchive(file) &&
+            !LeavesFolder(file) && !FindIllegalCharacter(file))
+            obsoleteFiles.insert(file);
+}
+
+bool UpdateJob::IsUsers(const String& path) const {
+    const fs::path place = fs::path(DiskPath(installPath)) / path.c_str();
+    std::error_code missing;
+    const fs::file_status status = fs::symlink_status(place, missing);
+    if (!fs::exists(status) || fs::is_directory(status)) return false;
+    if (!earlier.files.contains(path)) return true;
+    const auto changed = fs::last_write_time(place, missing);
+    return !missing && earlier.recorded && changed > *earlier.recorded;
+}
+
+void UpdateJob::KeepUsersFiles() {
+    script.AddSection("Keep what the user has changed");
+    for (const std::set<String>* files : {&installedFiles, &obsoleteFiles})
+        for (const String& file : *files) {
+            if (!IsUsers(file)) continue;
+            const String backup = GetBackupName(installPath, file);
+            script.AddLine("mkdir -p " + InstallScript::Below(INSTALL, ExtractDir(backup)));
+            script.AddLine("mv " + InstallScript::Below(INSTALL, file) + " " + InstallScript::Below(INSTALL, backup));
+        }
 }
 
 void UpdateJob::MakeWay() {
     script.AddSection("Delete old files in the place of new folders, and the reverse");
-    const std::set<String> installedEarlier = LoadInstalledFiles();
     const fs::path root = DiskPath(installPath);
     std::error_code missing;
     for (const String& folder : folders) {
         const fs::path place = root / folder.c_str();
-        const bool usersLink = !installedEarlier.contains(folder) && fs::is_directory(place, missing);
+        const bool usersLink = !earlier.files.contains(folder) && fs::is_directory(place, missing);
         const fs::file_status status = fs::symlink_status(place, missing);
-        if (fs::exists(status) && !fs::is_directory(status) && !usersLink) DeleteObstacle(folder, installedEarlier);
+        if (fs::exists(status) && !fs::is_directory(status) && !usersLink) DeleteObstacle(folder);
     }
     for (const String& file : installedFiles) {
         const fs::path place = root / file.c_str();
         if (!fs::is_directory(fs::symlink_status(place, missing))) continue;
         for (const auto& entry : fs::recursive_directory_iterator(place, missing))
             if (entry.is_symlink() || !entry.is_directory())
-                DeleteObstacle(entry.path().lexically_relative(root).string(), installedEarlier);
+                DeleteObstacle(entry.path().lexically_relative(root).string());
         script.AddLine("find " + InstallScript::Below(INSTALL, file) + " -depth -type d -exec rmdir {} +");
     }
 }
 
-void UpdateJob::DeleteObstacle(const String& path, const std::set<String>& installedEarlier) {
-    if (!installedEarlier.contains(path))
+void UpdateJob::DeleteObstacle(const String& path) {
+    if (!earlier.files.contains(path))
         throw UpdateError{"\"" + installPath + "/" + path +
                           "\" is in the way of a new file. Please move it elsewhere."};
     script.AddBatched("rm -f", InstallScript::Below(INSTALL, path));

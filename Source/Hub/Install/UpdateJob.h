@@ -1,13 +1,12 @@
 #pragma once
 
 #include "Hub/Install/Channels.h"
-#include "Hub/Install/InstallScript.h"
+#include "Hub/Install/Installation.h"
 
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
-#include <set>
 
 namespace BrelkEngine::Hub {
 
@@ -37,8 +36,11 @@ public:
     WString errorText;
     InstallScript script;
 
-    /// Relative to the install folder.
-    std::set<String> installedFiles;
+    /// What the script installs and what it deletes, as the release no longer has it. Relative to the install folder.
+    std::set<String> installedFiles, obsoleteFiles;
+
+    /// When the release last changed the files that come singly, in seconds since 1970.
+    std::map<String, uint64_t> releaseTimes;
 
 private:
     struct Entry {
@@ -54,7 +56,10 @@ private:
     };
 
     Json FetchFileList() const;
-    std::vector<Entry> SelectEntries(const Json& list) const;
+    std::vector<Entry> SelectEntries(const Json& list);
+
+    /// Whether the install folder has a file as it is in the release, or as the user has changed it since.
+    bool IsInstalled(const Entry& entry) const;
     void Fetch(const Entry& entry);
     bool Transfer(const Entry& entry) const;
     void ListContents(const Entry& entry);
@@ -64,10 +69,23 @@ private:
     void ComposeScript(const std::vector<Entry>& entries);
     void Stage(const Entry& entry);
 
+    void FindObsoleteFiles();
+
+    /// Whether a file is in place that the user has made, or changed since it was installed.
+    bool IsUsers(const String& path) const;
+
+    /// Moves the user's files to "backup/<path>.bak<N>" where the release has others or none.
+    void KeepUsersFiles();
+
     /// Lets files become folders, and the reverse. Only what was installed earlier is deleted for that.
     void MakeWay();
-    void DeleteObstacle(const String& path, const std::set<String>& installedEarlier);
+    void DeleteObstacle(const String& path);
     void StopIfCancelled(std::chrono::milliseconds patience = {});
+
+    InstalledRelease earlier;
+
+    /// What the release has unchanged: single files, and the folders of archives.
+    std::set<String> unchangedFiles, unchangedArchives;
 
     /// All that the new files need, relative to the install folder.
     std::set<String> folders;

@@ -201,7 +201,10 @@ bool GameManager::InstallMod(int id) {
     RemoveInterruptedInstalls(ExtractDir(files.record), game);
 
     const WorkFolder work(files.workFolder);
-    if (!UnpackArchive(files.archive, work.path)) return false;
+    if (!UnpackArchive(files.archive, work.path)) {
+        DeleteFile(files.archive); // so that it can be downloaded again; a gateway may have sent a page in its place
+        return false;
+    }
     const WString description = FromDiskPath(FindDiskFile(work.path + "/mod.json").value_or(""));
     Json record = LoadRecord(description);
     if (!description.empty()) DeleteFile(description);

@@ -6,6 +6,7 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Stream.h"
 #include "Hub/ClientSettings.h"
+#include "Hub/Utilities.h"
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
@@ -155,16 +156,13 @@ bool CreateProject(const Project& project, const WString& templateName) {
 }
 
 bool BackUpProjectFile(const Project& project, const WString& name) {
-    const WString original = JoinPath(project.path, name), stem = project.path + "/backup/" + name + ".bak";
+    const WString original = JoinPath(project.path, name);
     if (FileType(original, false) != FILE_FILE) return true;
-    if (!CreateDir(ExtractDir(stem), true)) {
-        Print("Error: Failed to create folder \"" + ExtractDir(stem) + "\"");
+    const WString backup = JoinPath(project.path, GetBackupName(project.path, name));
+    if (!CreateDir(ExtractDir(backup), true)) {
+        Print("Error: Failed to create folder \"" + ExtractDir(backup) + "\"");
         return false;
     }
-
-    int number = 1;
-    while (FileType(stem + WString(number), false) != FILE_NONE) ++number;
-    const WString backup = stem + WString(number);
     if (CopyFile(original, backup)) return true;
     Notify("Error: Failed to copy backup file \"" + original + "\" to \"" + backup + "\"", "");
     return false;

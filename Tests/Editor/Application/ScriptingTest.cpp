@@ -1,4 +1,5 @@
 #include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Window.h"
 #include "Editor/Windows/Console.h"
 #include "Tests/Editor/Support/EditorTest.h"
@@ -58,6 +59,24 @@ TEST_F(EditorScripting, ArrowKeysBrowseTheHistory) {
         program->window->SendEvent(EVENT_KEYDOWN, key);
         EXPECT_EQ(program->console->inputfield->GetText(), line);
     }
+}
+
+TEST_F(EditorScripting, ThePromptKeepsTheKeyboardAfterABox) {
+    Core::SetMessageBoxHandler([](const Core::MessageBox&) {
+        program->window->SendEvent(EVENT_WINDOWDEACTIVATE); // as a real one does
+        return Core::MessageAnswer::Yes;
+    });
+    for (const char* line : {"error('wrong')", "Notify('hello')"}) {
+        Enter(line);
+        EXPECT_EQ(program->ui->GetFocus(), program->console->inputfield) << line;
+    }
+
+    // What was being typed stays, and goes on.
+    program->console->inputfield->SetText("unfinish");
+    Print("Error: from elsewhere");
+    Settle();
+    program->window->SendEvent(EVENT_KEYCHAR, 'e');
+    EXPECT_EQ(program->console->inputfield->GetText(), "unfinishe");
 }
 
 TEST_F(EditorScripting, ErrorsGetTheirPageAndOneBoxForEachPass) {

@@ -80,6 +80,17 @@ protected:
         EmitEvent(EVENT_WIDGETSELECT, row, row->GetSelectedItem());
     }
 
+    /// Writes a file as another program does, and has the editor hear of it.
+    void ChangeOutside(const String& name, std::string_view bytes) {
+        SetFileTime(folder.Write(name, bytes), ++outsideTime);
+        TellOfChange(name);
+    }
+
+    void TellOfChange(const String& name) {
+        EmitEvent(EVENT_FILECHANGE, nullptr, 0, 0, 0, 0, 0, nullptr, folder / name);
+        Settle();
+    }
+
     /// Selects the first row of the hierarchy that stands for an object of this kind.
     template <class Kind>
     std::shared_ptr<Kind> SelectFirst(std::shared_ptr<Widget> below = nullptr) {
@@ -92,6 +103,7 @@ protected:
     }
 
     std::shared_ptr<Editor::ModelEditor> editor;
+    int64_t outsideTime = 1000;
 };
 
 TEST_F(ModelEditorTest, OneWindowServesEachKindAndRefusesWhatItCannotRead) {
@@ -406,7 +418,7 @@ TEST_F(ModelEditorTest, AChangeOnDiskAsksBeforeItTakesEdits) {
     EXPECT_EQ(change(R"({"material": {"metallic": 0.5}})"), 1) << "still being typed";
     EXPECT_EQ(boxes.size(), 4u);
 
-    // No event tells of files outside the project.
+    // Nothing may have told of the change yet.
     SetFileTime(folder.Write("wall.json", "theirs"), ++time);
     Command("Save");
     EXPECT_EQ(ReadBytes(folder / "wall.json"), "theirs");
@@ -423,6 +435,153 @@ TEST_F(ModelEditorTest, AChangedFileRefreshesTheWindowEvenWhenDamaged) {
         EXPECT_EQ(editor->modelInstance == before, bytes == "damaged");
         EXPECT_EQ(SelectFirst<Mesh>()->material, SelectFirst<Material>());
     }
+}
+
+/// A triangle whose file names its geometry or its materials in another one.
+String MakeGLTF(const char* buffer, float scale) {
+    Json document = Json::parse(R"({"asset": {"version": "2.0"}, "scenes": [{"nodes": [0]}], "nodes": [{"mesh": 0}],
+        "meshes": [{"primitives": [{"attributes": {"POSITION": 0}}]}], "buffers": [{"byteLength": 36}],
+        "bufferViews": [{"buffer": 0, "byteLength": 36}],
+        "accessors": [{"bufferView": 0, "componentType": 5126, "count": 3, "type": "VEC3"}]})");
+    document["buffers"][0]["uri"] = buffer;
+    document["nodes"][0]["scale"] = {scale, 1, 1};
+    return document.dump();
+}
+
+std::string MakeBuffer(float width) {
+    const float corners[] = {0, 0, 0, width, 0, 0, 0, 1, 0};
+    return {reinterpret_cast<const char*>(corners), sizeof corners};
+}
+
+String MakeOBJ(int width) {
+    return "mtllib part.mtl\nv 0 0 0\nv " + String(width) + " 0 0\nv 0 1 0\nusemtl Paint\nf 1 2 3\n";
+}
+
+TEST_F(ModelEditorTest, WhatAnotherProgramWritesToAnyFileOfAModelIsNeverLost) {
+    const struct {
+        const char *model, *changed;
+        std::string newer;
+        float width, red;
+    } cases[] = {
+        {"part.gltf", "part.gltf", MakeGLTF("part.bin", 2), 2, 1},
+        {"part.gltf", "part.bin", MakeBuffer(3), 3, 1},
+        {"part.obj", "part.obj", MakeOBJ(2), 2, 0.5f},
+        {"part.obj", "part.mtl", "newmtl Paint\nKd 0.25 1 1\n", 1, 0.25f},
+    };
+    for (const auto& [model, changed, newer, width, red] : cases) {
+        const auto expectNewer = [&, width = width, red = red] {
+            EXPECT_EQ(editor->modelInstance->GetBounds(BOUNDS_RECURSIVE).size.x, width);
+            const auto material = SelectFirst<Mesh>()->material;
+            EXPECT_EQ(material ? material->GetColor().x : 1, red);
+        };
+        for (const bool edited : {false, true}) {
+            SCOPED_TRACE(String(changed) + (edited ? ", with edits" : ""));
+            folder.Write("part.gltf", MakeGLTF("part.bin", 1));
+            folder.Write("part.bin", MakeBuffer(1));
+            folder.Write("part.obj", MakeOBJ(1));
+            folder.Write("part.mtl", "newmtl Paint\nKd 0.5 1 1\n");
+            ASSERT_TRUE(Open(model));
+            if (edited) editor->SetModified();
+            boxes.clear();
+            answer = MessageAnswer::Cancel;
+            ChangeOutside(changed, newer);
+            EXPECT_EQ(boxes.size(), edited ? 1u : 0u);
+            if (!edited) expectNewer();
+
+            Command("Save");
+            EXPECT_EQ(boxes.size(), edited ? 2u : 0u);
+            if (edited) {
+                EXPECT_TRUE(boxes.back().text.Contains(changed)) << boxes.back().text;
+                EXPECT_EQ(ReadBytes(folder / changed), newer);
+            }
+            answer = MessageAnswer::No;
+            Command("Close Window");
+            ASSERT_TRUE(Open(model));
+            expectNewer();
+
+            // The files of a save are watched like those that were opened.
+            answer = MessageAnswer::Yes;
+            Command("Save");
+            const auto saved = editor->modelInstance;
+            ChangeOutside(changed, ReadBytes(folder / changed));
+            EXPECT_NE(editor->modelInstance, saved);
+            Command("Close Window");
+        }
+    }
+}
+
+TEST_F(ModelEditorTest, AnExportIsReadOnceItIsComplete) {
+    folder.Write("part.gltf", MakeGLTF("part.bin", 1));
+    folder.Write("part.bin", MakeBuffer(1));
+    ASSERT_TRUE(Open("part.gltf"));
+    const auto before = editor->modelInstance;
+    const String newer = MakeGLTF("new.bin", 1);
+    ChangeOutside("part.gltf", newer);
+    ChangeOutside("new.bin", MakeBuffer(2).substr(0, 20));
+    EXPECT_EQ(editor->modelInstance, before);
+    answer = MessageAnswer::Cancel;
+    Command("Save");
+    EXPECT_EQ(ReadBytes(folder / "part.gltf"), newer);
+
+    // Some programs write under another name first.
+    const WString target = folder / "new.bin", temporary = folder.Write("new.tmp", MakeBuffer(2));
+    ASSERT_TRUE(DeleteFile(target) && RenameFile(temporary, target));
+    EmitEvent(EVENT_FILERENAME, nullptr, target.GetSize(), 0, 0, 0, 0, nullptr, target + temporary);
+    Settle();
+    EXPECT_EQ(editor->modelInstance->GetBounds(BOUNDS_RECURSIVE).size.x, 2);
+}
+
+TEST_F(ModelEditorTest, AFileOutsideTheProjectIsFollowedToo) {
+    folder.Write("project/Brelk.json", "{}");
+    program->OpenFolder(folder / "project");
+    folder.Write("part.obj", MakeOBJ(1));
+    folder.Write("part.mtl", "newmtl Paint");
+    ASSERT_TRUE(Open("part.obj"));
+    folder.Write("part.mtl", "newmtl Paint\nKd 0.25 1 1");
+    EXPECT_TRUE(WaitUntil([&] {
+        Settle();
+        return SelectFirst<Material>()->GetColor().x == 0.25f;
+    }));
+}
+
+TEST_F(ModelEditorTest, ARepaintedTextureShowsInAllThatUseIt) {
+    WriteImage("wall.png", Rgba(255, 0, 0));
+    folder.Write("wall.json", R"({"material": {"texture0": "wall.png"}})");
+    folder.Write("part.obj", MakeOBJ(1));
+    folder.Write("part.mtl", "newmtl Paint\nmap_Kd wall.png\n");
+    ASSERT_TRUE(Open("wall.json"));
+    const auto material = Cast<Material>(editor->asset);
+    ASSERT_TRUE(Open("part.obj"));
+    const auto texture = SelectFirst<Texture>();
+    WriteImage("wall.png", Rgba(0, 255, 0));
+    SetFileTime(folder / "wall.png", ++outsideTime);
+    TellOfChange("wall.png");
+    EXPECT_EQ(material->GetTexture(), texture);
+    for (const auto& image : {editor->textureView->GetPixmap(), Editor::TextureInfo(*texture).GetTexturePixmap()})
+        EXPECT_EQ(Green(image->ReadPixel(0, 0)), 255);
+
+    SelectFirst<Mesh>();
+    Command("Convert Textures to DDS");
+    const auto converted = LoadPixmap(folder / "wall.dds", 0, 0, LOAD_UNMANAGED);
+    ASSERT_TRUE(converted);
+    EXPECT_GT(Green(converted->Convert(TEXTURE_RGBA)->ReadPixel(0, 0)), 250);
+}
+
+TEST_F(ModelEditorTest, AnImageThatWasNotEditedKeepsItsBytes) {
+    WriteImage("wall.jpg", Rgba(255, 0, 0));
+    const std::string bytes = ReadBytes(folder / "wall.jpg") + "a camera's notes";
+    folder.Write("wall.jpg", bytes);
+    ASSERT_TRUE(Open("wall.jpg"));
+    Command("Save");
+    EXPECT_EQ(ReadBytes(folder / "wall.jpg"), bytes);
+    chosenPath = folder / "copy.jpg";
+    Command("Save As");
+    EXPECT_EQ(ReadBytes(folder / "copy.jpg"), bytes);
+    Command("Clear Mipmaps"); // of which there are none
+    Command("Save");
+    EXPECT_EQ(ReadBytes(folder / "copy.jpg"), bytes);
+    for (const char* command : {"Build Mipmaps", "Clear Mipmaps", "Save"}) Command(command);
+    EXPECT_NE(ReadBytes(folder / "copy.jpg"), bytes);
 }
 
 } // namespace

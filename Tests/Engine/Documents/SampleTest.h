@@ -23,6 +23,7 @@ protected:
         for (const char* name : {"stone.jpg", "Materials/brick.dds", "Materials/brick_normal.dds"})
             folder.Write(name, picture);
         folder.Write("Sounds/door.wav", ReadBytes(examples + "Game/Chime.wav"));
+        folder.Write("Scripts/Items.lua", "Items = {gold = 5}");
         folder.Write("Valley.r16", std::string(2 * 1024 * 1024, 'h'));
         folder.Write("Spin.lua", ReadSamples("Docs/Scene.md", "lua").at(2));
         folder.Write("Prefabs/shed.json", ReadBytes(examples + "Game/Level.json"));

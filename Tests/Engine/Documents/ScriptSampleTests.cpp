@@ -21,7 +21,9 @@ constexpr const char* PREPARE = R"lua(
         box.collisiontype = COLLISION_SCENE
         return box
     end
-    floor, guard, model = AddBox(), AddBox(), AddBox()
+    floor, guard, model, door = AddBox(), AddBox(), AddBox(), AddBox()
+    ui, Handle = CreateInterface(world, LoadFont("Fonts/arial.ttf"), iVec2(640, 480)), print
+    root = ui:GetWidgetAtPoint(0, 0)
     floor:SetScale(40, 0.1, 40)
     scene, entity = Scene(), {}
     scene.entities = {guard}
@@ -60,6 +62,35 @@ TEST_P(ScriptSamples, Run) {
 
 INSTANTIATE_TEST_SUITE_P(, ScriptSamples, testing::ValuesIn(NameScripts()),
                          [](const auto& info) { return info.param; });
+
+using MouseLook = SampleTest;
+
+TEST_F(MouseLook, TurnsOnlyByWhatTheMouseMovesInTheGame) {
+    Lua::Global("window", window);
+    Lua::Global("camera", camera);
+    ASSERT_TRUE(RunLua(ReadSamples("Docs/Recipes.md", "lua").at(1) + "\nlook = Look"));
+    const auto activate = [](const std::shared_ptr<Window>& next) {
+        next->Activate();
+        ASSERT_TRUE(WaitUntilShown(next) && PumpUntil([&] { return ActiveWindow() == next; }));
+    };
+    const auto yawAfterLooks = [&] {
+        for (int i = 0; i < 3; ++i) EXPECT_TRUE(RunLua("look()"));
+        return camera->GetRotation().y;
+    };
+    activate(window);
+    MovePointer(window, 900, 500);
+    EXPECT_EQ(yawAfterLooks(), 0) << "the pointer was elsewhere before the game began";
+    MovePointer(window, 580, 270);
+    EXPECT_NEAR(yawAfterLooks(), 10, 1e-3);
+
+    const auto other = CreateWindow("Other", 1000, 600, 200, 200, GetDisplays().at(0));
+    activate(other);
+    MovePointer(other, 100, 100);
+    EXPECT_NEAR(yawAfterLooks(), 10, 1e-3);
+    activate(window);
+    EXPECT_NEAR(yawAfterLooks(), 10, 1e-3) << "the pointer comes from another window";
+    Lua::Shutdown();
+}
 
 TEST(JsonSamples, AreWellFormed) {
     for (const String file : LoadDir(RepositoryFolder() + "/Docs")) {

@@ -89,6 +89,19 @@ TEST(Mechanics, AnOffCentrePushSpinsABodyByItsInertia) {
     }
 }
 
+TEST(Mechanics, EveryPartOfALargeColliderIsSolid) {
+    Laboratory lab;
+    constexpr int POSTS = 49;
+    const auto placeOf = [](int post) { return Vec3(post % 7 * 3, post % 5, post / 7 * 3); };
+    std::vector<std::shared_ptr<Collider>> posts;
+    for (int i = 0; i < POSTS; ++i) posts.push_back(CreateBoxCollider(Vec3(0.5f, 1, 0.5f), placeOf(i)));
+    posts.insert(posts.end(), POSTS, posts.front());
+    lab.Add(CreateCompoundCollider(posts), 0, {});
+    for (int i = 0; i < POSTS; ++i) lab.AddCube(1, placeOf(i) + Vec3(0, 1.02f, 0));
+    lab.Run(1);
+    for (int i = 0; i < POSTS; ++i) EXPECT_NEAR(PositionOf(lab.nodes[i + 1]).y, placeOf(i).y + 1, 0.02f) << i;
+}
+
 TEST(Mechanics, WhatTheGameMovesThrowsABodyWithItsOwnSpeed) {
     for (const float speed : {1.0f, 2.3f, 2.5f, 10.0f, 40.0f}) {
         for (const float mass : {0.1f, 10.0f}) {

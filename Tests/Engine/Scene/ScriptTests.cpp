@@ -118,6 +118,12 @@ TEST_F(SceneScripts, DroppedEntitiesEndHoweverTheyWereHeld) {
          "local button = CreateButton('Take', 0, 0, 9, 9, panel) button.panel, panel.coin = panel, coin "
          "ListenEvent(EVENT_WIDGETACTION, button, function() panel.coin:Turn(0, 1, 0) end) "
          "panel:SetParent(nil) return coin"},
+        {"a part that names its parent", "local chest, coin = CreatePivot(world), Coin() coin:SetParent(chest) "
+                                         "coin.chest = chest return chest"},
+        {"an event that it keeps", "local coin, event = Coin(), Event() event.source = coin coin.event = event "
+                                   "return coin"},
+        {"a pick that it keeps", "local coin, pick = Coin(), PickInfo() pick.entity = coin coin.pick = pick "
+                                 "return coin"},
         {"a query of every frame", "local coin = CreateBox(world) world:GetEntitiesInArea(coin.bounds) return coin"},
     };
     for (const auto& [holder, make] : cases) {
@@ -125,12 +131,37 @@ TEST_F(SceneScripts, DroppedEntitiesEndHoweverTheyWereHeld) {
             local held = {}
             for i = 1, 600 do
                 held[i % 10] = Make()
+                EmitEvent(901, held[i % 10])
+                while PeekEvent() do WaitEvent() end
                 world:Update(FAST)
             end
         )")) << holder;
         EXPECT_LT(world->GetEntities().size(), 400) << holder;
         Lua::CollectGarbage();
         EXPECT_EQ(world->GetEntities().size(), 0) << holder;
+    }
+}
+
+TEST_F(SceneScripts, ALevelThatIsDroppedWhileItRunsEndsWithTheFrame) {
+    folder.Write("Exit.lua", "function entity:Update() if self.restart then self.restart(self) end end");
+    const std::pair<const char*, const char*> cases[] = {
+        {"from its own Update", "exit.restart = Restart world:Update(FAST)"},
+        {"from a listener", "ListenEvent(902, exit, Restart) EmitEvent(902, exit)"},
+        {"with an event under way", "EmitEvent(902, exit) Restart()"},
+    };
+    for (const auto& [place, restart] : cases) {
+        EXPECT_TRUE(RunLua(R"(
+            function Restart()
+                exit = nil
+                collectgarbage()
+            end
+            exit = CreatePivot(world)
+            exit:AddComponent(folder .. "/Exit.lua")
+            exit.itself = exit
+        )")) << place;
+        EXPECT_TRUE(RunLua(restart)) << place;
+        EXPECT_TRUE(RunLua("while PeekEvent() do WaitEvent() end world:Update(FAST)"));
+        EXPECT_EQ(world->GetEntities().size(), 0) << place;
     }
 }
 

@@ -115,6 +115,15 @@ TEST(RunScriptProgram, TheErrorCommandGetsTheWholePathAsOneArgument) {
     EXPECT_EQ(RunProgram(folder, script).exitCode, 1);
     EXPECT_TRUE(WaitUntil([&] { return !ReadBytes(folder / "arguments").empty(); }));
     EXPECT_EQ(ReadBytes(folder / "arguments"), "+3\n" + script + "\n");
+
+    // It shows the script that fails, and not those that have run it.
+    DeleteFile(folder / "arguments");
+    folder.Write("outer.lua", "import('inner.lua')");
+    folder.Write("inner.lua", "\nCreatePivot(nil):AddComponent('part.lua')");
+    const String part = folder.Write("part.lua", "\n\n\nerror('no')");
+    EXPECT_EQ(RunProgram(folder, "outer.lua").exitCode, 1);
+    EXPECT_TRUE(WaitUntil([&] { return !ReadBytes(folder / "arguments").empty(); }));
+    EXPECT_EQ(ReadBytes(folder / "arguments"), "+4\n" + part + "\n");
 }
 
 TEST(GarbageCollection, FollowsTheSizeOfWhatScriptsDrop) {

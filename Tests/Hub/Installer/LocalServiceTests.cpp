@@ -31,6 +31,7 @@ TEST(LocalService, KeepsNoSecretInTheClearAndRemembersTokens) {
         password = std::exchange(service.password, "wrong");
         EXPECT_EQ(service.SignIn(), "");
         EXPECT_NE(RunningService(other.Path()).password, password);
+        EXPECT_NE(RunningService(folder.Path()).address, address) << "started again beside the first";
     }
     ASSERT_FALSE(token.empty());
     EXPECT_THAT(ReadBytes(folder / "account.json"), AllOf(Not(HasSubstr(password)), Not(HasSubstr(token))));

@@ -302,6 +302,14 @@ TEST_F(ModBrowserTest, AFailedDownloadOrInstallCanBeTriedAgain) {
     RenameFile(served / "away", served / "Mods/1/mod.zip");
     for (const char* action : {"Download", "Install", "Install"}) Act(action);
     EXPECT_THAT(TakeMessages(), ElementsAre("Mod failed to install.", "Mod failed to install."));
+
+    // A gateway's page takes the place of an archive until the next download.
+    const WString archive = dataFolder / "Quillet/Downloads/1.zip";
+    ASSERT_EQ(FileType(archive), FILE_FILE);
+    ASSERT_TRUE(SaveFile(archive, "<html>Please sign in</html>"));
+    Act("Install");
+    EXPECT_THAT(TakeMessages(), ElementsAre("Mod failed to install."));
+    EXPECT_EQ(page->actionButton->GetText(), "Download");
 }
 
 TEST_F(ModBrowserTest, APictureThatCannotBeShownIsFetchedAgain) {

@@ -73,7 +73,8 @@ protected:
     String Update(uint64_t lastUpdateTime = 0) {
         if (const String error = Download(lastUpdateTime); !error.empty()) return error;
         EXPECT_EQ(InstallScript::Run(patch, install), InstallScript::Outcome::Succeeded);
-        EXPECT_TRUE(NotePendingFiles(job->installedFiles) && CommitInstalledFiles());
+        EXPECT_TRUE(NotePendingFiles(job->installedFiles) &&
+                    CommitInstalledFiles(job->releaseTimes, job->obsoleteFiles));
         return "";
     }
 
@@ -147,6 +148,57 @@ TEST_F(UpdateJobTest, UnpacksArchivesOnceAndFetchesOnlyWhatChanged) {
     ASSERT_EQ(Update(RELEASED - 1), "");
     EXPECT_EQ(job->installedFiles.size(), 3u);
     EXPECT_EQ(downloads, 0) << "the archives are still in the cache";
+}
+
+TEST_F(UpdateJobTest, AGameIsBuiltAnewWithWhatAnUpdateBrings) {
+    const time_t before = time(nullptr);
+    Offer("linux/Include/Box.h", "old");
+    Offer("linux/Include/Moved.h", "old");
+    Offer("common/Templates/Game.cpp", "template");
+    Offer("common/Data/all.zip", MakeZip({{"packed", ""}}));
+    ASSERT_EQ(Update(), "");
+
+    // This release was made before the other one was installed, and its header is as long as the old one.
+    list.clear();
+    for (const String name : {"linux/Include/Box.h", "linux/Include/New/Moved.h", "common/Templates/Game.cpp"}) {
+        Offer(name, name.EndsWith(".h") ? "new" : "template");
+        list.back()["time"] = RELEASED + name.EndsWith(".h");
+    }
+    Offer("common/Data/all.zip", contents["common/Data/all.zip"]);
+    ASSERT_EQ(Update(RELEASED), "");
+    EXPECT_EQ(ReadTree(install + "/Include"), (Tree{{"Box.h", "new"}, {"New/", ""}, {"New/Moved.h", "new"}}));
+    EXPECT_EQ(ReadTree(install + "/Data"), (Tree{{"packed", ""}}));
+    EXPECT_GE(FileTime(install + "/Include/Box.h"), before);
+    EXPECT_EQ(FileTime(install + "/Templates/Game.cpp"), RELEASED) << "projects are compared with it";
+
+    downloads = 0;
+    ASSERT_EQ(Update(RELEASED), "");
+    EXPECT_EQ(downloads, 0);
+    list.clear();
+    ASSERT_EQ(Update(RELEASED), "");
+    EXPECT_EQ(ReadBytes(install + "/Include/Box.h"), "new") << "a service that lists nothing has a fault";
+}
+
+TEST_F(UpdateJobTest, AnUpdateKeepsWhatTheUserHasChanged) {
+    const String names[] = {"same.lua", "changed.lua", "dropped.lua"};
+    for (const String& name : names) Offer("common/Examples/" + name, "old");
+    ASSERT_EQ(Update(), "");
+    for (const String& name : names) ASSERT_TRUE(SaveFile(install + "/Examples/" + name, "my own " + name));
+    ASSERT_TRUE(SaveFile(install + "/Examples/new.lua", "my own new.lua"));
+
+    list.erase(2);
+    list[1]["time"] = RELEASED + 1;
+    Offer("common/Examples/new.lua", "theirs");
+    ASSERT_EQ(Update(), "");
+    EXPECT_EQ(ReadTree(install), (Tree{{"Examples/", ""},
+                                       {"Examples/same.lua", "my own same.lua"},
+                                       {"Examples/changed.lua", "old"},
+                                       {"Examples/new.lua", "theirs"},
+                                       {"backup/", ""},
+                                       {"backup/Examples/", ""},
+                                       {"backup/Examples/changed.lua.bak1", "my own changed.lua"},
+                                       {"backup/Examples/dropped.lua.bak1", "my own dropped.lua"},
+                                       {"backup/Examples/new.lua.bak1", "my own new.lua"}}));
 }
 
 TEST_F(UpdateJobTest, RefusesArchivesThatReachOutside) {
@@ -248,7 +300,7 @@ TEST_F(UpdateJobTest, AFullDiskLeavesTheOldVersionAndNothingHalfCopied) {
     }
 
     // A copy that was cut off is newer than the release.
-    ASSERT_TRUE(SaveFile(install + "/large", "cut"));
+    ASSERT_TRUE(SaveFile(install + "/large", "cut") && SetFileTime(install + "/large", RELEASED + 1));
     ASSERT_EQ(Update(), "");
     EXPECT_EQ(ReadTree(install), before);
 }
@@ -276,7 +328,7 @@ TEST_F(UpdateJobTest, AReleaseMayTurnFilesIntoFoldersAndBack) {
     EXPECT_EQ(ReadTree(install), expected);
     DeleteFile(install + "/data/mine");
     ASSERT_EQ(Update(), "");
-    EXPECT_EQ(ReadTree(install), (Tree{{"data", "file again"}, {"latest", "5"}, {"other", "4"}, {"tools", "2"}}));
+    EXPECT_EQ(ReadTree(install), (Tree{{"data", "file again"}, {"latest", "5"}, {"other", "4"}}));
 }
 
 TEST_F(UpdateJobTest, WhatIsInstalledBelongsToWhoeverRanTheScriptAndEverybodyCanReadIt) {

@@ -6,6 +6,7 @@
 #include "Hub/Install/InstallPanel.h"
 #include "Hub/Pages/SettingsPanel.h"
 #include "Hub/Pages/SidePanel.h"
+#include "Hub/Projects/ProjectsPanel.h"
 #include "Hub/Registry.h"
 #include "Tests/Hub/Support/LauncherTest.h"
 
@@ -70,6 +71,29 @@ TEST_F(SettingsTest, EditsAndUnknownKeysSurviveARestart) {
     EXPECT_TRUE(SettingsPage->RunsScriptsManually());
     EXPECT_EQ(SettingsPage->neverCopyField->GetText(), "A, b");
     EXPECT_TRUE(GetTextSetting("diffCommand").StartsWith("code --diff"));
+}
+
+TEST_F(SettingsTest, LaunchersOnTwoDisplaysKeepEachOthersChanges) {
+    const TempFolder home;
+    const auto list = [&](const std::vector<const char*>& names) {
+        Json projects = Json::array();
+        for (const char* name : names) {
+            CreateDir(home / name);
+            projects.push_back({{"path", (home / name).c_str()}, {"title", name}});
+        }
+        return projects;
+    };
+    dataFolder.Write(file, Json{{"projects", list({"old", "left"})}, {"mine", 5}}.dump());
+    Start();
+    dataFolder.Write(file, Json{{"projects", list({"theirs", "old"})}, {"mine", 6}}.dump());
+    for (const char* name : {"ours", "ours too"}) {
+        CreateDir(home / name);
+        ProjectsPage->AddProject({name, home / name});
+    }
+    Quit();
+    const Json saved = Json::parse(ReadBytes(dataFolder / file));
+    EXPECT_EQ(saved["projects"], list({"ours too", "ours", "old", "theirs"}));
+    EXPECT_EQ(saved["mine"], 6);
 }
 
 TEST_F(SettingsTest, TheSideColumnShowsOnePageAndMarksAnUpdate) {

@@ -9,6 +9,9 @@
 #include <LinearMath/btConvexHullComputer.h>
 #include <btBulletCollisionCommon.h>
 
+#include <algorithm>
+#include <span>
+
 namespace BrelkEngine::Physics {
 namespace {
 
@@ -82,6 +85,50 @@ private:
     };
 
     std::shared_ptr<HeightSamples> field;
+};
+
+/// Has its tree of children built in one go: Bullet adds them one by one, which takes very long where many lie in one
+/// place.
+class CompoundShape : public btCompoundShape {
+public:
+    CompoundShape() : btCompoundShape(false) {}
+
+    void BuildTree() {
+        std::vector<btDbvtNode*> leaves;
+        for (const btCompoundShapeChild& child : std::span(getChildList(), getNumChildShapes())) {
+            btVector3 low, high;
+            child.m_childShape->getAabb(child.m_transform, low, high);
+            btDbvtNode* const leaf = leaves.emplace_back(MakeNode(btDbvtVolume::FromMM(low, high)));
+            leaf->dataAsInt = std::ssize(leaves) - 1;
+        }
+        m_dynamicAabbTree = new (btAlignedAlloc(sizeof(btDbvt), alignof(btDbvt))) btDbvt;
+        m_dynamicAabbTree->m_leaves = std::ssize(leaves);
+        m_dynamicAabbTree->m_root = Join(leaves);
+    }
+
+private:
+    static btDbvtNode* MakeNode(const btDbvtVolume& volume) {
+        auto node = new (btAlignedAlloc(sizeof(btDbvtNode), alignof(btDbvtNode))) btDbvtNode{};
+        node->volume = volume;
+        return node;
+    }
+
+    /// Halves the nodes along the longest side of the box around them, and so on.
+    static btDbvtNode* Join(std::span<btDbvtNode*> nodes) {
+        if (nodes.size() == 1) return nodes.front();
+        btDbvtVolume whole = nodes.front()->volume;
+        for (const btDbvtNode* node : nodes) Merge(whole, node->volume, whole);
+        const int axis = whole.Lengths().maxAxis();
+        const size_t half = nodes.size() / 2;
+        std::ranges::nth_element(nodes, nodes.begin() + half, {},
+                                 [axis](const btDbvtNode* node) { return node->volume.Center()[axis]; });
+
+        btDbvtNode* const parent = MakeNode(whole);
+        parent->childs[0] = Join(nodes.first(half));
+        parent->childs[1] = Join(nodes.subspan(half));
+        for (btDbvtNode* child : parent->childs) child->parent = parent;
+        return parent;
+    }
 };
 
 } // namespace
@@ -288,9 +335,10 @@ void CollisionShape::Combine() {
     if (parts.empty()) {
         combined = std::make_unique<btEmptyShape>();
     } else if (parts.size() > 1 || !(parts.front().placement == massFrame)) {
-        auto compound = std::make_unique<btCompoundShape>(parts.size() > 1);
+        auto compound = std::make_unique<CompoundShape>();
         for (const Part& part : parts)
             compound->addChildShape(massFrame.inverseTimes(part.placement), part.shape.get());
+        if (parts.size() > 1) compound->BuildTree();
         combined = std::move(compound);
     }
 }

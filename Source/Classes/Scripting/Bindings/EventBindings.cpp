@@ -12,6 +12,7 @@ using ObjectPointer = std::shared_ptr<Object>;
 /// A listener consumes the event by returning false or 0. One that returns nothing passes it on.
 bool CallListener(const Reference& listener, const Event& event, const Reference& extra) {
     if (!listener) return true;
+    const Detail::EngineCall call;
     const StackGuard guard;
     listener.Push();
     Push(event);
@@ -69,6 +70,7 @@ void Describe(Event& event, const Table& table) {
 void BindEvents() {
     Class<Event>("Event")
         .Constructor<>()
+        .Owns<&Event::source, &Event::extra>()
         .Field("id", &Event::id)
         .Field("source", &Event::source)
         .Field("data", &Event::data)

@@ -52,7 +52,7 @@ std::vector<ScriptBlock> GetBlocks(Widget& widget) {
 
 void BindBlock() {
     Class<ScriptBlock> type("WidgetBlock");
-    type.Constructor<>();
+    type.Constructor<>().Owns<&ScriptBlock::widget>();
     BindBlockField<iVec2, &WidgetBlock::position>(type, "position");
     BindBlockField<iVec2, &WidgetBlock::size>(type, "size");
     BindBlockField<bool, &WidgetBlock::hidden>(type, "hidden");

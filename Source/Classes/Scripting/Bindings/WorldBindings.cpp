@@ -1,5 +1,6 @@
 #include "Classes/Materials/Framebuffer.h"
 #include "Classes/Materials/Texture.h"
+#include "Classes/Models/Mesh.h"
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/Binding.h"
@@ -61,6 +62,7 @@ void BindPickInfo() {
         std::ranges::copy(sets, info.texcoords.begin());
     };
     Class<PickInfo>("PickInfoClass")
+        .Owns<&PickInfo::entity, &PickInfo::mesh>()
         .Field("entity", &PickInfo::entity)
         .Field("position", &PickInfo::position)
         .Field("normal", &PickInfo::normal)
