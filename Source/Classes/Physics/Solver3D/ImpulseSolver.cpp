@@ -16,6 +16,9 @@ constexpr float MIN_WEIGHTS = 6;
 constexpr int BALANCE_ROUNDS = 50;
 constexpr float BALANCED = 1e-3f; ///< Metres per second by which a round still changes things.
 
+/// The share of an impulse by which it may still change when all is solved.
+constexpr float ROUNDING = 1e-5f;
+
 /// Four numbers that the processor handles at once. Bullet's vectors hold three and a zero.
 using Lanes [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
 
@@ -230,7 +233,7 @@ inline bool ImpulseSolver::Solve(btSolverConstraint& row, float least, float mos
     const float before = row.m_appliedImpulse;
     const float wanted = before + row.m_rhs - (gained[0] + gained[1] + gained[2]) * row.m_jacDiagABInv;
     Push(row, Min(Max(wanted, least), most) - before);
-    return row.m_appliedImpulse != before;
+    return Abs(row.m_appliedImpulse - before) > Abs(before) * ROUNDING;
 }
 
 inline void ImpulseSolver::Push(btSolverConstraint& row, float impulse) {
