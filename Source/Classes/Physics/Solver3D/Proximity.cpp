@@ -341,9 +341,8 @@ void CastCoreAtConvex(Hold& hold, const PlacedShape& a, const Piece& core, const
     const btSphereShape sphere(core.innerRadius), point(0);
     for (const Piece& probe : {core, {sphere, core.placement}, {point, a.shape.GetMassFrame()}}) {
         const auto touch = FindImpact(a, probe, b, obstacle);
-        if (touch && touch->fraction == 0 && touch->distance < -CORE_CLEARANCE) continue;
-        if (touch) HoldBefore(hold, touch->fraction, touch->normal, a.travel - b.travel);
-        return;
+        const bool isInside = touch && touch->fraction == 0 && touch->distance < -CORE_CLEARANCE;
+        if (touch && !isInside) HoldBefore(hold, touch->fraction, touch->normal, a.travel - b.travel);
     }
 }
 
