@@ -265,13 +265,13 @@ TEST(Player, WeighsAsMuchWalkingUphillAsStanding) {
     for (const float slope : {0.0f, 20.0f, 40.0f}) {
         for (const float speed : {0.0f, 3.0f, -3.0f}) {
             Walker walker;
-            const auto ramp = walker.Add(CreateBoxCollider(4, 1, 40, 0, -0.5f, 0), 1e5f, {0, 50, 0}, {-slope, 0, 0});
+            const auto ramp = walker.Add(CreateBoxCollider(4, 1, 40, 0, -0.5f, 0), 1e4f, {0, 50, 0}, {-slope, 0, 0});
             Set(ramp, &BodySettings::gravityMode, false);
             walker.player->SetMatrix(Mat4({0, 50.2f, 0}, Quat()));
             walker.Walk(0, speed, 1);
             const float before = ramp->GetVelocity().y;
             walker.Run(1);
-            EXPECT_NEAR((before - ramp->GetVelocity().y) * 1e5f / G, 70, 1) << slope << " degrees at " << speed;
+            EXPECT_NEAR((before - ramp->GetVelocity().y) * 1e4f / G, 70, 1) << slope << " degrees at " << speed;
         }
     }
 }
