@@ -160,7 +160,7 @@ WString Companions::AddPicture(FileSet& files, const WString& wanted, const std:
     for (int number = 1;; ++number) {
         const WString name = NumberedName(StripDir(CleanPath(wanted)), number), meta = name + ".meta";
         const Occupant* occupant = FindOccupant(name);
-        const bool isTaken = occupant || FindOccupant(meta);
+        const bool isTaken = occupant || FindOccupant(meta); // which may outlive its picture
         std::string present;
         if (occupant && occupant->pending)
             present = occupant->settings;
