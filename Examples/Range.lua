@@ -71,7 +71,7 @@ end
 
 local ROUND_TIME, DEGREES_PER_PIXEL = 30000, 0.1
 local hits, bestHits, roundEnd = 0, LoadBest(), nil
-local pitch, yaw = 0, 0
+local pitch, yaw, looking = 0, 0, false
 
 local function ShowMenu()
     roundEnd = nil
@@ -88,15 +88,16 @@ local function StartRound()
     hits, roundEnd = 0, world:GetTime() + ROUND_TIME
     menu:SetHidden(true)
     window:HideMouse()
-    window:SetMousePosition(middle)
+    looking = false
     window:MouseHit(MOUSE_LEFT) -- forgets the click on the button
 end
 
 -- The pointer goes back to the middle each time, so that it never meets the edge.
 local function Look()
-    if ActiveWindow() ~= window then return end
-    local mouse = window:GetMousePosition()
-    window:SetMousePosition(middle)
+    local mouse, hasLooked = window:GetMousePosition(), looking
+    looking = ActiveWindow() == window
+    if looking then window:SetMousePosition(middle) end
+    if not (looking and hasLooked) then return end -- at first and after Alt+Tab, the pointer comes from elsewhere
     yaw = yaw + (mouse.x - middle.x) * DEGREES_PER_PIXEL
     pitch = Clamp(pitch + (mouse.y - middle.y) * DEGREES_PER_PIXEL, -80, 80)
     camera:SetRotation(pitch, yaw, 0)

@@ -1,9 +1,9 @@
 #include "Classes/Files/BufferStream.h"
-#include "Classes/Models/Model.h"
+#include "Classes/Models/Primitives.h"
+#include "Classes/Scene/Scene.h"
+#include "Tests/Support/Folders.h"
 
 #include <benchmark/benchmark.h>
-
-// Grids of about 100,000 and 1,000,000 triangles; the triangles per second should stay alike.
 
 namespace BrelkEngine {
 namespace {
@@ -24,6 +24,7 @@ std::string WriteGrid(int side) {
     return text;
 }
 
+/// Grids of about 100,000 and 1,000,000 triangles; the triangles per second should stay alike.
 void LoadOBJ(benchmark::State& state) {
     const auto side = static_cast<int>(state.range(0));
     const std::string text = WriteGrid(side);
@@ -32,6 +33,24 @@ void LoadOBJ(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * 2 * (side - 1) * (side - 1));
 }
 BENCHMARK(LoadOBJ)->Arg(224)->Arg(708)->Unit(benchmark::kMillisecond);
+
+/// The cost per part should hardly depend on their number.
+void SaveCopiedParts(benchmark::State& state) {
+    const Testing::TempFolder folder;
+    const auto model = CreateModel(), box = CreateBox(nullptr);
+    for (int i = 0; i < state.range(0); ++i) {
+        const auto part = CreateModel();
+        part->AddMesh(box->lods[0]->meshes[0]);
+        part->SetParent(model, false);
+    }
+    model->Save(folder / "model.glb", SAVE_QUIET);
+
+    Scene scene;
+    scene.entities = {LoadModel(nullptr, folder / "model.glb", LOAD_QUIET)->Copy()};
+    for (auto _ : state) scene.Save(folder / "scene.json", SAVE_QUIET);
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(SaveCopiedParts)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);
 
 } // namespace
 } // namespace BrelkEngine

@@ -142,7 +142,19 @@ void MoveAnObstacle(benchmark::State& state) {
     state.counters["longest"] = longest;
 }
 
+/// `ratio` compares 4096 tiles to a single one, while something moves above them. It should stay below 2.
+void UpdateWithNothingToBuild(benchmark::State& state) {
+    const auto world = CreateWorld();
+    const auto large = CreateNavMesh(world, 640, 10, 640, 64, 64), small = CreateNavMesh(world, 10, 10, 10, 1, 1);
+    const auto update = [](NavMesh& mesh) {
+        for (int i = 0; i < 100; ++i) mesh.Invalidate({Vec3(0, 50, 0), Vec3(1, 51, 1)});
+        mesh.Update(60);
+    };
+    Testing::CompareSpeeds(state, [&] { update(*large); }, [&] { update(*small); });
+}
+
 BENCHMARK(BuildTiles)->Iterations(5)->Unit(benchmark::kMillisecond);
+BENCHMARK(UpdateWithNothingToBuild)->Iterations(2000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(MoveAnObstacle)->Iterations(300)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 } // namespace

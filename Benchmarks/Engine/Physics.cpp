@@ -1,5 +1,6 @@
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Collider.h"
+#include "Classes/Physics/PhysicsShape.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Support/CompareSpeeds.h"
 
@@ -133,9 +134,20 @@ void RollBalls(benchmark::State& state) {
     Testing::CompareSpeeds(state, roll, rollWithBullet);
 }
 
+/// `ratio` compares 10,000 boxes in one place to the same boxes side by side, and should stay below 2.
+void BuildCrowdedCollider(benchmark::State& state) {
+    const auto build = [](float distance) {
+        std::vector<std::shared_ptr<Collider>> boxes;
+        for (int i = 0; i < 10000; ++i) boxes.push_back(CreateBoxCollider(1, 1, 1, i * distance));
+        benchmark::DoNotOptimize(CreateCompoundCollider(boxes)->GetShape()->GetCollision(Vec3(1)));
+    };
+    Testing::CompareSpeeds(state, [&] { build(0); }, [&] { build(2); });
+}
+
 BENCHMARK(ThroughWorld)->Iterations(STEPS)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(BulletAlone)->Iterations(STEPS)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(RollBalls)->Iterations(20)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(BuildCrowdedCollider)->Iterations(5)->Unit(benchmark::kMillisecond);
 
 } // namespace
 } // namespace BrelkEngine

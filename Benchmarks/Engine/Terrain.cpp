@@ -7,7 +7,8 @@
 namespace BrelkEngine {
 namespace {
 
-/// Raises and paints one sample, and takes the edit through all that the main thread does for it in a frame.
+/// Raises and paints a sample near two opposite corners, and takes the edits through all that the main thread does for
+/// them in a frame.
 class Sculptor {
 public:
     explicit Sculptor(int size) : terrain(CreateTerrain(world, size, size)) {
@@ -19,8 +20,10 @@ public:
 
     void Edit() {
         const float value = ++edits % 2 ? 0.25f : 0.5f; // changes the bounds of the patch every time
-        terrain->SetHeight(100, 100, value);
-        terrain->SetMaterial(100, 100, paint, value);
+        for (const int place : {20, terrain->resolution.x - 20}) {
+            terrain->SetHeight(place, place, value);
+            terrain->SetMaterial(place, place, paint, value);
+        }
         terrain->UpdateCollision();
         terrain->UpdateRender();
         world->FlushOctreeUpdates();
@@ -40,12 +43,12 @@ private:
 };
 
 /// `ratio` is the cost on 2048 by 2048 samples over that on 256 by 256, and should stay below 2.
-void EditOneSample(benchmark::State& state) {
+void EditTwoCorners(benchmark::State& state) {
     Sculptor large(2048), small(256);
     Testing::CompareSpeeds(state, [&] { large.Edit(); }, [&] { small.Edit(); });
 }
 
-BENCHMARK(EditOneSample)->Iterations(2000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(EditTwoCorners)->Iterations(2000)->Unit(benchmark::kMicrosecond);
 
 } // namespace
 } // namespace BrelkEngine

@@ -51,6 +51,9 @@ bool Program::OpenFolder(const WString& folder) {
     // The old project writes its file first, since it may be the same one.
     project = nullptr;
     folderWatcher = CreateFileSystemWatcher(path, true);
+    // Called after the listeners of the program and its panels, which deal with each change. Thousands of copied files
+    // would push the user's commands out of the queue.
+    if (folderWatcher) ListenEvent(EVENT_NONE, folderWatcher, [](const Event&) { return false; });
     if (FileType(path + "/" + Project::FILE_NAME, false) != FILE_FILE) Print("Warning: No \"Brelk.json\" file found");
     project = std::make_shared<Project>(path);
     project->Load();

@@ -1,6 +1,7 @@
 #include "Classes/Core/Event.h"
 
 #include "Classes/Core/GameEngine.h"
+#include "Classes/Core/Report.h"
 #include "Classes/Core/ScopedFlag.h"
 #include "Classes/Core/Semaphore.h"
 
@@ -46,6 +47,10 @@ struct Events {
     uint64_t registrations = 0;
     size_t untilSweep = MIN_SWEEP_INTERVAL;
     std::deque<Event> queue;
+
+    /// Events that the program may have waited for were dropped. It hears of it when it takes one: a program that only
+    /// listens misses nothing.
+    std::atomic<bool> lostSome = false;
 
     /// The queued events that were there when the pump last ran.
     size_t untilPump = 0;
@@ -110,10 +115,18 @@ ListenerList FindListeners(const Events& events, const Event& event) {
     return found;
 }
 
+/// Nobody misses an old line, or where the pointer once was.
+bool IsLoss(const Event& dropped) {
+    return dropped.id != EVENT_PRINT && dropped.id != EVENT_MOUSEMOVE;
+}
+
 void HandToMainThread(Events& events, const Event& event, bool queue) {
     {
         std::scoped_lock lock(events.threadMutex);
-        if (events.threadEvents.size() == MAX_THREAD_EVENTS) return;
+        if (events.threadEvents.size() == MAX_THREAD_EVENTS) {
+            if (IsLoss(event)) events.lostSome = true;
+            return;
+        }
         events.threadEvents.push_back({event, queue});
     }
     events.threadEventArrived.Signal();
@@ -168,7 +181,7 @@ void EmitEvent(const Event& event, bool queue) {
     // A program that prints what it takes from the queue would never find that empty.
     if (!queue || (event.id == EVENT_PRINT && events.handlingPrint)) return;
     events.queue.push_back(event);
-    if (events.queue.size() > MAX_QUEUED_EVENTS) TakeOldest(events);
+    if (events.queue.size() > MAX_QUEUED_EVENTS && IsLoss(TakeOldest(events))) events.lostSome = true;
 }
 
 void EmitEvent(int id, std::shared_ptr<Object> source, int data, int x, int y, int width, int height,
@@ -206,6 +219,8 @@ Event WaitEvent() {
     if (events.untilPump == 0) Pump(events, false);
     while (events.queue.empty()) Pump(events, true);
     Event event = TakeOldest(events);
+    if (events.lostSome.exchange(false))
+        Warn("Warning: Events are lost, as more than 1000 were waiting. Take them more often, or use ListenEvent.");
     events.handlingPrint = event.id == EVENT_PRINT;
     return event;
 }
@@ -244,6 +259,7 @@ void ClearEvents() {
     const auto listeners = std::exchange(events.listeners, {});
     const auto queue = std::exchange(events.queue, {});
     events.untilPump = 0;
+    events.lostSome = false;
     std::unique_lock lock(events.threadMutex);
     const auto threadEvents = std::exchange(events.threadEvents, {});
     lock.unlock();

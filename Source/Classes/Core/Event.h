@@ -70,8 +70,9 @@ using EventListener = std::function<bool(const Event&)>;
 using EventCallback = std::function<bool(const Event&, std::shared_ptr<Object> extra)>;
 
 /// Calls the listeners in the order of their registration, then queues the event unless it was consumed or `queue` is
-/// false. The queue keeps the latest 1000 events. Any thread may emit, but listeners only run on the main thread: an
-/// event from another thread reaches them when the main thread next handles its messages.
+/// false. The queue keeps the latest 1000 events; WaitEvent() warns once if it lost others. Any thread may emit, but
+/// listeners only run on the main thread: an event from another thread reaches them when the main thread next handles
+/// its messages.
 void EmitEvent(const Event& event, bool queue = true);
 void EmitEvent(int id, std::shared_ptr<Object> source = nullptr, int data = 0, int x = 0, int y = 0, int width = 0,
                int height = 0, std::shared_ptr<Object> extra = nullptr, const WString& text = {});

@@ -92,7 +92,8 @@ std::shared_ptr<Thread> CreateThread(std::function<void()> body, bool start) {
 }
 
 int CountCores() {
-    return std::max(1u, std::thread::hardware_concurrency());
+    static const int count = std::max(1u, std::thread::hardware_concurrency()); // which reads a file
+    return count;
 }
 
 } // namespace BrelkEngine

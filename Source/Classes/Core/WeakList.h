@@ -2,18 +2,48 @@
 
 #include <algorithm>
 #include <memory>
+#include <set>
 #include <vector>
 
 namespace BrelkEngine {
 
-/// Objects in the order they were added, without owning them. Expired entries drop out by themselves, so nothing has
-/// to unregister. Readers get a snapshot, and may change the list while they walk it.
+/// What WeakList and WeakSet share: objects that they do not own. Expired entries drop out by themselves, so nothing
+/// has to unregister.
+template <class T, class Items>
+class WeakCollection {
+public:
+    /// Drops the expired entries and the live ones that `predicate` accepts.
+    template <class Predicate>
+    void RemoveIf(Predicate predicate) {
+        std::erase_if(items, [&](const auto& entry) {
+            const auto item = entry.lock();
+            return !item || predicate(*item);
+        });
+    }
+
+protected:
+    /// Before an entry is added. Takes constant time on average.
+    void MakeRoom() {
+        if (items.size() < pruneAt) return;
+        std::erase_if(items, [](const auto& entry) { return entry.expired(); });
+        pruneAt = std::max(MIN_PRUNE_SIZE, items.size() * 2);
+    }
+
+    Items items;
+
+private:
+    static constexpr size_t MIN_PRUNE_SIZE = 16;
+
+    size_t pruneAt = MIN_PRUNE_SIZE;
+};
+
+/// Objects in the order they were added. Readers get a snapshot, and may change the list while they walk it.
 template <class T>
-class WeakList {
+class WeakList : public WeakCollection<T, std::vector<std::weak_ptr<T>>> {
 public:
     /// Appends in amortised constant time, without looking for duplicates.
     void Add(std::weak_ptr<T> item) {
-        if (items.size() >= pruneAt) Prune();
+        this->MakeRoom();
         items.push_back(std::move(item));
     }
 
@@ -24,15 +54,6 @@ public:
 
     void Remove(const std::shared_ptr<T>& item) {
         std::erase_if(items, [&](const auto& entry) { return IsSame(entry, item); });
-    }
-
-    /// Drops the expired entries and the live ones that `predicate` accepts.
-    template <class Predicate>
-    void RemoveIf(Predicate predicate) {
-        std::erase_if(items, [&](const auto& entry) {
-            const auto item = entry.lock();
-            return !item || predicate(*item);
-        });
     }
 
     /// The live objects.
@@ -53,19 +74,22 @@ public:
     }
 
 private:
-    static constexpr size_t MIN_PRUNE_SIZE = 16;
+    using WeakCollection<T, std::vector<std::weak_ptr<T>>>::items;
 
     static bool IsSame(const std::weak_ptr<T>& entry, const std::shared_ptr<T>& item) {
         return !entry.owner_before(item) && !item.owner_before(entry);
     }
+};
 
-    void Prune() {
-        std::erase_if(items, [](const auto& entry) { return entry.expired(); });
-        pruneAt = std::max(MIN_PRUNE_SIZE, items.size() * 2);
+/// Objects in no order, each once.
+template <class T>
+class WeakSet : public WeakCollection<T, std::set<std::weak_ptr<T>, std::owner_less<>>> {
+public:
+    /// Takes logarithmic time.
+    void Add(std::weak_ptr<T> item) {
+        this->MakeRoom();
+        this->items.insert(std::move(item));
     }
-
-    std::vector<std::weak_ptr<T>> items;
-    size_t pruneAt = MIN_PRUNE_SIZE;
 };
 
 } // namespace BrelkEngine

@@ -1,11 +1,14 @@
 #include "Classes/Culling/CullingCamera.h"
 
 #include "Classes/Core/IDSystem.h"
+#include "Classes/Core/ThreadManager.h"
 #include "Classes/Culling/CullingBuffer.h"
 #include "Classes/Culling/CullingLight.h"
 #include "Classes/Culling/CullingView.h"
 #include "Classes/Culling/CullingWorld.h"
 #include "Classes/Culling/LightGrid.h"
+
+#include <utility>
 
 namespace BrelkEngine::Culling {
 
@@ -15,8 +18,17 @@ void CullingCamera::SetWorld(const std::shared_ptr<CullingWorld>& value) {
 }
 
 Lens CullingCamera::GetLens(const iVec2& size) const {
-    if (projectionMode == PROJECTION_PERSPECTIVE) return {true, Vec2(float(size.x) / float(size.y), 1) / zoom, range};
-    return {false, (fixedOrthoSize ? Vec2(*fixedOrthoSize) : Vec2(size) / zoom) / 2.0f, range};
+    if (fixedOrthoSize) return {false, Vec2(*fixedOrthoSize / 2), range};
+    return Lens::Make(projectionMode == PROJECTION_PERSPECTIVE, Vec2(size), zoom, range);
+}
+
+Mat4 CullingCamera::GetReach(const Lens& lens) {
+    const auto [last, lastButOne] = std::exchange(earlier, {matrix, earlier[0]});
+    const bool still = last == matrix && lastButOne == matrix;
+    if (still || GetThreadManager()->IsSynchronous()) return matrix;
+
+    // In the next two passes the camera is taken to move on as it has in these two.
+    return lens.Span({last, matrix, matrix * (lastButOne.Inverse() * matrix)});
 }
 
 std::vector<CullingLight*> CullingCamera::FindDirectionalLights(uint32_t mask) {
@@ -39,8 +51,9 @@ void CullingCamera::Cull(const CullingWorld& culledWorld, const CullingPass& pas
     if (!idHandle || IsHidden() || size.x < 1 || size.y < 1) return;
 
     const Lens lens = GetLens(size);
+    const Mat4 reach = GetReach(lens);
     CullingView view(pass, {.matrix = matrix,
-                            .volume = lens.GetVolume().Transform(matrix),
+                            .volume = lens.GetVolume().Transform(reach),
                             .perspective = lens.perspective,
                             .far = range.y,
                             .pictureSize = Vec2(size),
@@ -53,6 +66,8 @@ void CullingCamera::Cull(const CullingWorld& culledWorld, const CullingPass& pas
 
     CameraVisibilityList& list = view.Build();
     list.camera = renderCamera;
+    list.lens = lens;
+    list.inverseView = reach.Inverse();
     pass.list.reservations.push_back(idHandle);
     CollectLights(culledWorld, view, lens, list);
 }

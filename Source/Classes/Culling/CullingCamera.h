@@ -52,6 +52,11 @@ protected:
 
 private:
     Lens GetLens(const iVec2& size) const;
+
+    /// The camera's matrix, stretched to what it will see until the list after this one has come: with a rendering
+    /// thread, the camera moves on while a list is drawn. Call it once in each pass.
+    Mat4 GetReach(const Lens& lens);
+
     std::vector<CullingLight*> FindDirectionalLights(uint32_t mask);
     /// Writes the light grid of a built view, and has its lights cull their shadows.
     void CollectLights(const CullingWorld& culledWorld, const CullingView& view, const Lens& lens,
@@ -66,6 +71,7 @@ private:
     std::shared_ptr<CullingBuffer> renderTarget;
     std::optional<iVec2> viewportSize;
     std::optional<float> fixedOrthoSize;
+    std::array<Mat4, 2> earlier; // matrices, in the last pass and the one before
     std::weak_ptr<CullingCamera> referenceCamera;
     std::vector<std::weak_ptr<CullingLight>> directionalLights;
 };

@@ -11,6 +11,7 @@ namespace BrelkEngine::Culling {
 namespace {
 
 constexpr int MIN_PASS_MILLISECONDS = 30;
+constexpr int MAX_AWAITED_MILLISECONDS = 1000;
 
 struct Instance {
     Instance() { manager->SetSynchronous(!GetEngine()->IsMultithreaded()); }
@@ -45,8 +46,14 @@ bool CullingThreadManager::Update(bool wait) {
 
     const uint32_t start = Millisecs();
     Cull();
-    if (!IsSynchronous()) Sleep(MIN_PASS_MILLISECONDS - int(Millisecs() - start));
+    const int pause = MIN_PASS_MILLISECONDS - int(Millisecs() - start);
+    if (!IsSynchronous() && pause > 0) hurry.Wait(pause);
     return true;
+}
+
+bool CullingThreadManager::AwaitPass() {
+    hurry.Signal();
+    return passEnded.Wait(MAX_AWAITED_MILLISECONDS) && !IsStopping();
 }
 
 void CullingThreadManager::Cull() {
@@ -63,6 +70,7 @@ void CullingThreadManager::Cull() {
 
     list->stats.cullingtime = int(Millisecs() - start);
     PostResult(std::move(list));
+    passEnded.Signal();
 }
 
 } // namespace BrelkEngine::Culling

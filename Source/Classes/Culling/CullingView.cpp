@@ -98,7 +98,6 @@ void CullingView::AddSky(const CullingSurface& surface) {
 
 CameraVisibilityList& CullingView::Build() {
     CameraVisibilityList& list = pass.list.cameraLists.emplace_back();
-    list.inverseView = inverseView;
     list.staticCasters = casterDigests[BATCHES_STATIC];
     list.refraction = std::ranges::any_of(groups[BATCHES_MAIN].batches,
                                           [](const SurfaceBatch& batch) { return batch.material->refraction; });

@@ -2,6 +2,8 @@
 
 #include "Classes/Culling/ConvexVolume.h"
 
+#include <array>
+
 namespace BrelkEngine::Culling {
 
 /// The shape of a camera's view, in the camera's own space.
@@ -10,10 +12,26 @@ struct Lens {
     Vec2 halfSize; ///< half the width and height of the view; in perspective, at a depth of 1
     Vec2 range;
 
-    ConvexVolume GetVolume() const {
-        if (perspective) return ConvexVolume::MakeFrustum(halfSize, range);
-        return ConvexVolume::MakeBox(Aabb(-halfSize.x, -halfSize.y, range.x, halfSize.x, halfSize.y, range.y));
-    }
+    /// `zoom` is 1 / tan(half the vertical field of view), or pixels per unit when orthographic.
+    static Lens Make(bool perspective, const Vec2& pictureSize, float zoom, const Vec2& range);
+
+    ConvexVolume GetVolume() const;
+
+    /// A camera's way from the first pose to the last.
+    using Way = std::array<Mat4, 3>;
+
+    /// A matrix with its axes stretched so that this lens shows from there what it does anywhere on the way. When that
+    /// is too much for one view, as after a leap, it is the pose in the middle.
+    Mat4 Span(const Way& way) const;
+
+    /// Whether this lens, in the space to which `inverseView` leads, shows all that the other one does from `pose`, but
+    /// for what is too little to be noticed.
+    bool Covers(const Lens& other, const Mat4& pose, const Mat4& inverseView) const;
+
+private:
+    std::array<Vec3, 8> GetCorners() const;
+    Mat4 SpanPerspective(const Way& way) const;
+    Mat4 SpanOrthographic(const Way& way) const;
 };
 
 } // namespace BrelkEngine::Culling

@@ -4,9 +4,10 @@
 #include "Classes/Core/Statistics.h"
 #include "Classes/Culling/DrawBatch.h"
 #include "Classes/Culling/DrawRecords.h"
-#include "Classes/Math/Mat4.h"
+#include "Classes/Culling/Lens.h"
 
 #include <deque>
+#include <optional>
 #include <set>
 
 namespace BrelkEngine::Render {
@@ -29,8 +30,12 @@ struct CameraVisibilityList {
     /// Per BatchGroup, in drawing order.
     std::array<std::vector<ShaderBatch>, BATCH_GROUP_COUNT> shaderBatches;
 
+    /// What a camera's list and light grid hold: all that the lens shows of the space to which `inverseView` leads from
+    /// the world. A light has neither.
+    std::optional<Lens> lens;
+    Mat4 inverseView;
+
     int lightGridOffset = -1;   ///< into VisibilityList::lightGrid; -1 for a light
-    Mat4 inverseView;           ///< world to camera, as culled
     float tessellation = 0;     ///< the camera's factor when some batch is tessellated, else 0
     bool refraction = false;    ///< some visible surface refracts
     uint64_t staticCasters = 0; ///< a digest of the static group, which tells when a cache of it is out of date

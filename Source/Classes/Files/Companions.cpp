@@ -87,11 +87,15 @@ bool Mentions(const std::string& text, const std::string& name, bool isJson) {
     return false;
 }
 
-/// By name, in the formats that load what they name; or, in a scene with geometry, as its side file.
+/// By name, in the formats that load what they name; or else a scene with geometry its side file, and a model the
+/// collider of its name.
 bool Uses(const WString& document, const WString& file) {
     const WString kind = ExtractExt(document).Lower();
     const bool namesFiles = kind == "gltf" || kind == "glb" || kind == "obj";
-    const bool mayBeScene = ExtractExt(file).Lower() == "bin" && StripExt(document).Lower() == StripExt(file).Lower();
+    const bool hasItsName = StripExt(document).Lower() == StripExt(file).Lower();
+    const bool mayBeScene = hasItsName && ExtractExt(file).Lower() == "bin";
+    if (hasItsName && ExtractExt(file).Lower() == "phy" && (namesFiles || kind == "mdl" || kind == "gmf"))
+        return FileType(document, false) == FILE_FILE;
     if (!namesFiles && !mayBeScene) return false;
     const std::string text = Unescape(ReadText(document));
     return (namesFiles && Mentions(text, String(StripDir(file)), kind != "obj")) ||

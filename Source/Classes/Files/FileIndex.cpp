@@ -3,6 +3,7 @@
 #include "Classes/Files/Package.h"
 
 #include <filesystem>
+#include <limits>
 #include <map>
 #include <mutex>
 #include <set>
@@ -11,10 +12,11 @@ namespace BrelkEngine {
 
 namespace {
 
-/// More than projects have. The current folder may also be the root of the disk, which would take many seconds.
-constexpr int MAX_ENTRIES = 20'000;
+/// A project is searched whole, but the whole disk would take minutes.
+constexpr const char* WHOLE_DISK = "/";
+constexpr int MAX_ENTRIES_OF_DISK = 20'000;
 
-/// Of what LoadDir() has listed. FileType() would look for broken links in other places too.
+/// Of what LoadDir() has listed. For a broken link, FileType() would also look for other letter cases.
 int GetListedType(const WString& path) {
     int type = FileType(path, false);
     for (const auto& [package, inside] : LocateInPackages(path))
@@ -35,8 +37,10 @@ public:
     void Rebuild(const WString& folder) {
         root = folder;
         paths.clear();
-        entriesLeft = MAX_ENTRIES;
+        const bool isWholeDisk = root == WHOLE_DISK;
+        entriesLeft = isWholeDisk ? MAX_ENTRIES_OF_DISK : std::numeric_limits<int>::max();
         std::set<std::string> visited;
+        if (!isWholeDisk) visited.insert(WHOLE_DISK); // where a link may lead
         Add(root, visited);
     }
 

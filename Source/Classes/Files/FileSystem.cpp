@@ -28,20 +28,13 @@ struct Found {
     std::optional<PackageLocation> entry;
 };
 
-Found FindAt(const WString& path) {
-    if (const auto status = Platform::GetFileStatus(DiskPath(path))) return {status, {}};
+/// Without `searchPackages`, only exactly that path on disk.
+Found Find(const WString& path, bool searchPackages = true) {
+    if (const auto status = Platform::GetFileStatus(DiskPath(path)); status || !searchPackages) return {status, {}};
     if (const auto file = FindDiskFile(path)) return {Platform::GetFileStatus(*file), {}};
     for (const PackageLocation& location : LocateInPackages(path))
         if (location.package->FileType(location.path) != FILE_NONE) return {{}, location};
     return {};
-}
-
-/// Looks where ReadFile() does or, without `everywhere`, for exactly that path on disk.
-Found Find(const WString& path, bool everywhere) {
-    if (!everywhere) return {Platform::GetFileStatus(DiskPath(path)), {}};
-    if (const Found found = FindAt(path)) return found;
-    const auto beside = PathBesideProgram(path);
-    return beside ? FindAt(*beside) : Found();
 }
 
 WString HiddenListPath(const WString& path) {
@@ -112,6 +105,12 @@ int FileType(const WString& path, bool searchPackages) {
     return status->isFolder ? FILE_FOLDER : status->isFile ? FILE_FILE : FILE_NONE;
 }
 
+bool CanReadFile(const WString& path) {
+    if (FileType(path) == FILE_FILE) return true;
+    const auto beside = IsUrl(path) ? std::nullopt : PathBesideProgram(path);
+    return beside && FileType(*beside) == FILE_FILE;
+}
+
 int64_t FileSize(const WString& path, bool searchPackages) {
     if (IsUrl(path)) return FileType(path) == FILE_FILE ? -1 : 0;
     const Found found = Find(path, searchPackages);
@@ -133,8 +132,8 @@ int64_t ExactFileTime(const WString& path, bool searchPackages) {
 
 WString FindProgramData(const WString& path) {
     const WString absolute = AbsolutePath(path);
-    const auto beside = FindAt(absolute) ? std::nullopt : PathBesideProgram(path);
-    return beside && FindAt(*beside) ? *beside : absolute;
+    const auto beside = Find(absolute) ? std::nullopt : PathBesideProgram(path);
+    return beside && Find(*beside) ? *beside : absolute;
 }
 
 bool SetFileTime(const WString& path, int64_t time) {
@@ -197,7 +196,7 @@ bool CopyDir(const WString& source, const WString& destination, bool recursive) 
 }
 
 std::vector<WString> LoadDir(const WString& path, bool searchPackages) {
-    const WString folder = searchPackages ? FindProgramData(path) : AbsolutePath(path);
+    const WString folder = AbsolutePath(path);
     std::vector<std::pair<std::u16string, std::u16string>> sorted;
     const auto add = [&](const WString& name) { sorted.emplace_back(name.Lower(), name); };
 

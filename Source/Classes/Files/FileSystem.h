@@ -17,9 +17,12 @@ class Stream;
 
 enum FileKind { FILE_NONE = 0, FILE_FILE = 1, FILE_FOLDER = 2 };
 
-/// A FileKind. With `searchPackages` it looks wherever ReadFile() does, except among the built-in files; without, only
-/// for exactly that path on disk. A URL is downloaded into the web cache.
+/// A FileKind: what lies at that path on disk or, with `searchPackages`, in a mounted package. A URL is downloaded into
+/// the web cache. To find out whether something can be loaded, use CanReadFile().
 int FileType(const WString& path, bool searchPackages = true);
+
+/// Whether ReadFile() finds the file, which may lie beside the program. Built-in files do not count.
+bool CanReadFile(const WString& path);
 
 /// In bytes; 0 when there is no such file, -1 when it cannot be examined.
 int64_t FileSize(const WString& path, bool searchPackages = true);
@@ -65,8 +68,8 @@ bool RenameFile(const WString& oldPath, const WString& newPath);
 bool MoveFile(const WString& oldPath, const WString& newPath);
 
 /// The full path of a file of that name, in any letter case, anywhere below the current folder or else the program's;
-/// or empty. The first 20,000 entries of each are indexed once and not watched. It may well be another file than the
-/// one that was meant, so use what it finds, but never save its path.
+/// or empty. Both are indexed once and not watched. It may well be another file than the one that was meant, so use
+/// what it finds, but never save its path.
 WString FindFile(const WString& name);
 void ClearFileIndex();
 bool RebuildFileIndex();

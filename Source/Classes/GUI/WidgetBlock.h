@@ -19,7 +19,8 @@ enum TextAlignment {
     TEXT_RIGHT = 2,
     TEXT_MIDDLE = 4,
     TEXT_WORDWRAP = 16,
-    TEXT_BOTTOM = 64, ///< world interfaces only
+    TEXT_BOTTOM = 64,    ///< world interfaces only
+    TEXT_VERBATIM = 512, ///< never translated, for what the user types
 };
 
 /// One thing that a widget draws: an image when it has a pixmap, else a text when `istext` is set, else a rectangle.

@@ -138,6 +138,9 @@ public:
     /// Raw mouse motion accumulated since ResetMouse(), divided by `divisor`; z is the wheel position in notches.
     Vec3 GetMouseAxis(float divisor = 1);
 
+    /// How often that motion has started again at 0. Compare it before taking the difference of two readings.
+    int CountMouseResets() const { return mouseResets; }
+
     /// Like MouseDown(), without pumping.
     bool IsButtonHeld(int button) const;
 
@@ -301,6 +304,7 @@ private:
     std::array<Click, BUTTON_COUNT> lastClicks{};
     std::optional<iVec2> lastMotion;
     Vec2 rawMotion;
+    int mouseResets = 0;
     float wheelPosition = 0;
     int cursor = CURSOR_ARROW;
     bool cursorVisible = true;

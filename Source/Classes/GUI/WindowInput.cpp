@@ -108,6 +108,7 @@ void Window::ResetKeys() {
 
 void Window::ResetMouse() {
     rawMotion = Vec2();
+    ++mouseResets;
     wheelPosition = 0;
     mouseDown = mouseHit = {};
 }

@@ -179,7 +179,8 @@ bool Font::PrepareSize(int size) {
 
     PreparedSize prepared;
     const FT_Size_Metrics& metrics = face->handle->size->metrics;
-    prepared.height = (metrics.ascender - metrics.descender) / UNITS_PER_PIXEL * LINE_HEIGHT_FACTOR;
+    prepared.ascent = metrics.ascender / UNITS_PER_PIXEL;
+    prepared.descent = -metrics.descender / UNITS_PER_PIXEL;
     FT_UInt index = 0;
     for (FT_ULong code = FT_Get_First_Char(face->handle, &index); index != 0;
          code = FT_Get_Next_Char(face->handle, code, &index))
@@ -209,7 +210,15 @@ std::shared_ptr<Texture> Font::GetTexture(int size) {
 }
 
 float Font::GetHeight(int size) {
-    return PrepareSize(size) ? sizes[size].height : 0;
+    return PrepareSize(size) ? (sizes[size].ascent + sizes[size].descent) * LINE_HEIGHT_FACTOR : 0;
+}
+
+float Font::GetAscent(int size) {
+    return PrepareSize(size) ? sizes[size].ascent : 0;
+}
+
+float Font::GetDescent(int size) {
+    return PrepareSize(size) ? sizes[size].descent : 0;
 }
 
 int Font::GetTextWidth(const WString& text, int size) {

@@ -50,6 +50,10 @@ public:
     /// Line height in pixels: two thirds of the extent from ascender to descender. 0 when the size cannot be prepared.
     float GetHeight(int size);
 
+    /// How far the font's letters, accents included, reach above the baseline and below it.
+    float GetAscent(int size);
+    float GetDescent(int size);
+
     /// The sum of the advances of the widest line, without kerning.
     int GetTextWidth(const WString& text, int size);
 
@@ -62,7 +66,7 @@ private:
 
     struct PreparedSize {
         GlyphMap glyphs;
-        float height = 0;
+        float ascent = 0, descent = 0;
         std::shared_ptr<Pixmap> atlas;
         std::shared_ptr<Texture> texture;
     };

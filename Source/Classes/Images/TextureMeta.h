@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Core/String.h"
+#include "Classes/Images/TextureFormat.h"
 
 namespace BrelkEngine {
 
@@ -9,5 +10,8 @@ struct TextureDescription;
 /// Adds the clamp flags and takes the filter that "metaInfo" > "texture" gives in the ".meta" file beside a texture.
 /// Whatever is missing or malformed changes nothing.
 void ApplyTextureMeta(const WString& texturePath, TextureDescription& description);
+
+/// The text of such a file. Empty for a texture that is smooth and repeats, which needs none.
+std::string DescribeTextureMeta(TextureFlags flags, TextureFilter filter);
 
 } // namespace BrelkEngine

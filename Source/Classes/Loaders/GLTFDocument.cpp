@@ -126,7 +126,7 @@ std::vector<GLTFPlacement> GLTFDocument::PlaceNodes() const {
 WString GLTFDocument::FindFileOf(const std::string& uri) const {
     const WString literal = PathBeside(path, uri);
     const bool isPlain = uri.find('%') == std::string::npos || IsUrl(path);
-    return isPlain || FileType(literal) == FILE_FILE ? literal : PathBeside(path, DecodeUri(uri));
+    return isPlain || CanReadFile(literal) ? literal : PathBeside(path, DecodeUri(uri));
 }
 
 std::span<const uint8_t> GLTFDocument::GetBufferBytes(int index) {

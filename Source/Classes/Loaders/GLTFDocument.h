@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Json.h"
 #include "Classes/Files/FileTimes.h"
+#include "Classes/Images/TextureFormat.h"
 #include "Classes/Loaders/GLTFAccessor.h"
 #include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Math/Mat4.h"
@@ -53,8 +54,12 @@ struct GLTFImage {
 struct GLTFTexture {
     std::string name;
     int source = -1;
-    bool repeats = true; ///< Else its sampler clamps or mirrors it, which is not loaded.
     std::shared_ptr<Json> extras;
+
+    // From its sampler
+    TextureFlags clamp = TEXTURE_DEFAULT;
+    bool isMirrored = false;
+    bool isUnfiltered = false;
 };
 
 struct GLTFTextureInfo {

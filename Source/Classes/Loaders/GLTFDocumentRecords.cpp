@@ -3,6 +3,7 @@
 #include "Classes/Loaders/GLTFDocument.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Loaders/GLTFSampler.h"
 
 #include <nlohmann/json.hpp>
 
@@ -28,7 +29,6 @@ constexpr std::string_view OPTIONAL_EXTENSIONS[] = {"KHR_draco_mesh_compression"
                                                     "MSFT_packing_occlusionRoughnessMetallic"};
 
 constexpr Vec3 LUMINANCE(0.2126f, 0.7152f, 0.0722f);
-constexpr int GL_NEAREST = 9728, GL_REPEAT = 10497;
 
 [[noreturn]] void WrongType(std::string_view key, const char* expected) {
     throw FormatError("\"" + std::string(key) + "\" must be " + expected);
@@ -138,17 +138,20 @@ GLTFImage ReadImage(const Json& source) {
     return {Text(source, "uri"), Text(source, "mimeType"), Index(source, "bufferView")};
 }
 
-GLTFTexture ReadTexture(const Json& source, std::span<const Json> samplers, Omissions& omissions) {
-    int image = Index(source, "source");
+GLTFTexture ReadTexture(const Json& source, std::span<const Json> samplers) {
+    GLTFTexture texture{Text(source, "name"), Index(source, "source"), Extras(source)};
     for (const char* name : {"MSFT_texture_dds", "KHR_texture_basisu"})
-        image = Index(Extension(source, name), "source", image);
+        texture.source = Index(Extension(source, name), "source", texture.source);
 
-    bool repeats = true;
-    if (const auto sampler = static_cast<size_t>(Index(source, "sampler")); sampler < samplers.size()) {
-        for (const char* axis : {"wrapS", "wrapT"}) repeats &= Index(samplers[sampler], axis, GL_REPEAT) == GL_REPEAT;
-        if (Index(samplers[sampler], "magFilter") == GL_NEAREST) omissions.try_emplace("unfiltered textures");
+    const auto sampler = static_cast<size_t>(Index(source, "sampler"));
+    if (sampler >= samplers.size()) return texture;
+    texture.isUnfiltered = Index(samplers[sampler], "magFilter") == GLTF_NEAREST;
+    for (const auto& [axis, flag] : GLTF_WRAPPED_AXES) {
+        const int wrapping = Index(samplers[sampler], axis, GLTF_REPEAT);
+        if (wrapping == GLTF_CLAMP_TO_EDGE) texture.clamp |= flag;
+        texture.isMirrored |= wrapping == GLTF_MIRRORED_REPEAT;
     }
-    return {Text(source, "name"), image, repeats, Extras(source)};
+    return texture;
 }
 
 /// Leaves `info` as it is when there is no such texture.
@@ -393,8 +396,7 @@ void GLTFDocument::ReadRecords(const Json& root) {
     defaultScene = Index(root, "scene", 0);
     skins = ReadList(root, "skins", "Skin", ReadSkin);
     images = ReadList(root, "images", "Image", ReadImage);
-    textures =
-        ReadList(root, "textures", "Texture", [&](const Json& item) { return ReadTexture(item, samplers, omissions); });
+    textures = ReadList(root, "textures", "Texture", [&](const Json& item) { return ReadTexture(item, samplers); });
     materials = ReadList(root, "materials", "Material", noting(ReadMaterial));
     scenes = ReadList(root, "scenes", "Scene", ReadScene);
     if (scenes.size() > 1) Omit("further scenes");

@@ -125,7 +125,13 @@ std::shared_ptr<Texture> GLTFMaterials::GetTexture(int index) {
         if (!meta.is_object()) meta = Json::object();
         meta["mimeType"] = mimeType;
     }
-    if (texture->GetPath().empty()) texture->name = record.name;
+    if (texture->GetPath().empty()) {
+        texture->name = record.name;
+        if (record.isUnfiltered) texture->SetFilter(TEXTUREFILTER_NEAREST);
+        if (record.clamp) texture->SetClamp(record.clamp);
+    } else if (record.isUnfiltered && texture->GetFilter() != TEXTUREFILTER_NEAREST) {
+        document.Omit("unfiltered textures"); // a picture that others may use is sampled as its own ".meta" file says
+    }
     return texture;
 }
 

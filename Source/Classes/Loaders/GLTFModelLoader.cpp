@@ -5,6 +5,8 @@
 #include "Classes/Loaders/GLTFMaterials.h"
 #include "Classes/Loaders/GLTFRig.h"
 #include "Classes/Loaders/LoaderSupport.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Models/ModelBase.h"
 
@@ -131,12 +133,15 @@ private:
         return mesh;
     }
 
-    /// Textures always repeat, which shows only where the coordinates leave the image.
+    /// A texture that repeats against the file's wish shows it only where the coordinates leave the image.
     void NoteWrapping(const GLTFPrimitive& primitive, const GLTFGeometry& geometry) {
         if (static_cast<size_t>(primitive.material) >= document.materials.size()) return;
         const GLTFTextureInfo& info = document.materials[primitive.material].baseColorTexture;
-        if (static_cast<size_t>(info.index) >= document.textures.size() || document.textures[info.index].repeats)
-            return;
+        if (static_cast<size_t>(info.index) >= document.textures.size()) return;
+        const GLTFTexture& record = document.textures[info.index];
+        const auto& texture = materials.materials[primitive.material]->GetTexture(TEXTURE_BASE);
+        const int clamp = texture ? texture->GetFlags() & record.clamp : TEXTURE_DEFAULT;
+        if (!record.isMirrored && clamp == record.clamp) return;
         constexpr float TOLERANCE = 0.01f;
         if (std::ranges::any_of(geometry.vertices, [&](const Vertex& vertex) {
                 const Vec2 place = vertex.texcoords.xy() * info.scale + info.offset - 0.5f;

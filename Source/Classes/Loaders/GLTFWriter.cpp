@@ -91,6 +91,7 @@ bool GLTFWriter::Write(const Entity& root) {
         for (const auto& material : file->materials) FindMaterial(material); // also those that no mesh uses
     }
     WriteMaterials();
+    if (!AddColliderFile(files, root, path)) return false;
 
     const WString bufferName = binaryContainer || buffer.GetSize() == 0 ? WString() : companions.ChoosePart("bin");
     if (buffer.GetSize() > 0) {

@@ -63,7 +63,7 @@ private:
     /// For a file that was not there when the material was loaded.
     int AddMissingTexture(const WString& file);
     Json EmbedImage(const ImageFile& image);
-    Json AddImageFile(const ImageFile& image);
+    Json AddImageFile(const ImageFile& image, const Texture& texture);
 
     const WString path;
     const bool binaryContainer;

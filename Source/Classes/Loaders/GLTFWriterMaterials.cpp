@@ -4,6 +4,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Loaders/GLTFSampler.h"
 #include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/ShaderFamily.h"
@@ -34,6 +35,18 @@ const char* AlternativeFor(const WString& path) {
 
 WString GetFamilyName(const Material& material) {
     return material.GetShaderFamily() ? StripAll(material.GetShaderFamily()->GetPath()) : WString();
+}
+
+/// Null for a texture that is smooth and repeats, as glTF's are without a sampler.
+Json DescribeSampling(const Texture& texture) {
+    Json sampler;
+    if (texture.GetFilter() == TEXTUREFILTER_NEAREST) {
+        sampler["magFilter"] = GLTF_NEAREST;
+        sampler["minFilter"] = texture.CountMipmaps() > 1 ? GLTF_NEAREST_MIPMAP_NEAREST : GLTF_NEAREST;
+    }
+    for (const auto& [axis, flag] : GLTF_WRAPPED_AXES)
+        if (texture.GetFlags() & flag) sampler[axis] = GLTF_CLAMP_TO_EDGE;
+    return sampler;
 }
 
 template <int N>
@@ -152,12 +165,14 @@ std::optional<int> GLTFWriter::AddTexture(const Texture& texture, int slot) {
         Print("Warning: The texture \"" + label + "\" in slot " + String(slot) + " could not be saved.");
         return std::nullopt;
     }
-    Json record = {{"source", Add("images", binaryContainer ? EmbedImage(*image) : AddImageFile(*image))}};
+    Json record = {{"source", Add("images", binaryContainer ? EmbedImage(*image) : AddImageFile(*image, texture))}};
     if (const char* extension = binaryContainer ? nullptr : AlternativeFor(original->name)) {
-        record["extensions"][extension]["source"] = Add("images", AddImageFile(*original));
+        record["extensions"][extension]["source"] = Add("images", AddImageFile(*original, texture));
         UseExtension(extension);
     }
     if (!texture.name.empty()) record["name"] = ToValidUtf8(texture.name);
+    if (Json sampler = DescribeSampling(texture); !sampler.is_null())
+        record["sampler"] = Add("samplers", std::move(sampler));
     return Add("textures", std::move(record));
 }
 
@@ -166,8 +181,8 @@ Json GLTFWriter::EmbedImage(const ImageFile& image) {
             {"mimeType", ExtractExt(image.name).Lower() == "png" ? "image/png" : "image/jpeg"}};
 }
 
-Json GLTFWriter::AddImageFile(const ImageFile& image) {
-    const WString name = companions.AddPicture(files, image.name, image.bytes);
+Json GLTFWriter::AddImageFile(const ImageFile& image, const Texture& texture) {
+    const WString name = AddPicture(files, companions, image, texture);
     if (name.empty()) picturesComplete = false;
     return {{"uri", EncodeUri(name.ToUtf8())}};
 }

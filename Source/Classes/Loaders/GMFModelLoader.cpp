@@ -74,7 +74,7 @@ private:
 
     std::shared_ptr<Material> FindMaterial(const WString& name) const {
         if (name.empty()) return nullptr;
-        if (FileType(name) == FILE_FILE) return LoadMaterial(name, flags);
+        if (CanReadFile(name)) return LoadMaterial(name, flags);
         const auto standIn = LoadMaterial(FindFile(StripDir(name)), flags);
         if (standIn) asset.standIns.insert(standIn);
         return standIn;

@@ -45,7 +45,7 @@ constexpr int TEXEL_SIZE = 4;
 std::shared_ptr<Material> FindMaterial(const WString& path) {
     if (path.empty()) return nullptr;
     for (const WString& file : {StripExt(CleanPath(path)) + ".json", CleanPath(path)})
-        if (FileType(file) == FILE_FILE) return LoadMaterial(file);
+        if (CanReadFile(file)) return LoadMaterial(file);
     return nullptr;
 }
 

@@ -34,13 +34,13 @@ WString PathBeside(const WString& owner, const WString& name) {
         return WString(file.substr(0, file.rfind(u'/') + 1) + CleanPath(name));
     };
     const WString beside = join(CleanPath(owner));
-    if (FileType(beside) != FILE_NONE) return beside;
+    if (CanReadFile(beside)) return beside;
     const WString besideLinked = join(RealPath(owner));
     if (FileType(besideLinked, false) == FILE_FILE) return besideLinked;
 
     // The name may have been converted when the file was copied.
     const WString converted = IsUnicode(name) ? WString() : PathBeside(owner, ToValidUtf8(name));
-    return converted.empty() || FileType(converted) == FILE_NONE ? beside : converted;
+    return CanReadFile(converted) ? converted : beside;
 }
 
 WString NameBeside(const WString& owner, const WString& path) {

@@ -65,7 +65,7 @@ public:
 private:
     void ReadTexture(const String& value, int slot) {
         const WString file = PathBeside(path, StripDir(value));
-        if (FileType(file) != FILE_FILE) {
+        if (!CanReadFile(file)) {
             material.SetMissingTexture(file, slot);
             return Print("Error: Texture \"" + value + "\" not found.");
         }

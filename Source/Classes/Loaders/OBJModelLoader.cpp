@@ -35,7 +35,7 @@ std::string_view WithoutComment(std::string_view name) {
 /// The file that a statement names, blanks and all; if there is none, the one that its first word names.
 WString FindFileOf(const WordReader& line, const WString& modelPath) {
     const WString path = PathBeside(modelPath, WString(line.GetName()));
-    return line.words.size() == 2 || FileType(path) == FILE_FILE ? path : PathBeside(modelPath, WString(line.words[1]));
+    return line.words.size() == 2 || CanReadFile(path) ? path : PathBeside(modelPath, WString(line.words[1]));
 }
 
 /// False for a setting that materials have no place for.
@@ -201,7 +201,7 @@ private:
             UseMaterial(entry == library.end() ? nullptr : entry->second);
         } else if (is("mtllib", 1)) {
             WString file = FindFileOf(line, path);
-            if (FileType(file) != FILE_FILE) file = PathBeside(path, WString(WithoutComment(line.GetName())));
+            if (!CanReadFile(file)) file = PathBeside(path, WString(WithoutComment(line.GetName())));
             libraryFiles.Note(file);
             isLibraryComplete &= ReadLibrary(path, file, library);
             UseMaterial(nullptr);

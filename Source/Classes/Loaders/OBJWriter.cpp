@@ -78,7 +78,7 @@ class OBJWriter {
 public:
     explicit OBJWriter(const WString& path) : path(path), companions(path) { usedNames.Take(DEFAULT_MATERIAL); }
 
-    bool Write(const std::vector<Part>& parts) {
+    bool Write(const Model& model, const std::vector<Part>& parts) {
         for (const auto& [mesh, object] : parts)
             if (mesh->material && !materialNames.contains(mesh->material)) WriteMaterial(mesh->material);
         const WString library = materialNames.empty() ? WString() : companions.ChoosePart("mtl");
@@ -88,6 +88,7 @@ public:
             WriteMesh(*mesh);
         }
 
+        if (FitsColliderInOBJ(model) && !AddColliderFile(files, model, path)) return false;
         return picturesComplete && (library.empty() || files.Add(companions.GetPath(library), mtl, SAVE_IN_FOLDER)) &&
                files.Add(path, obj) && files.Commit();
     }
@@ -118,7 +119,7 @@ private:
         if (!texture) return;
         const auto image = ReadImageFile(*texture, path);
         if (!image) return Print("Warning: The texture \"" + texture->name + "\" has no image to save.");
-        const WString name = companions.AddPicture(files, image->name, image->bytes);
+        const WString name = AddPicture(files, companions, *image, *texture);
         if (name.empty()) picturesComplete = false;
         WriteLine(mtl, String(keyword + name));
     }
@@ -160,7 +161,11 @@ private:
 bool WriteOBJ(Model& model, const WString& path) {
     std::vector<Part> parts;
     GatherParts(*model.InstantiateInto(nullptr, true, false), parts); // which leaves out where its parent is
-    return OBJWriter(path).Write(parts);
+    return OBJWriter(path).Write(model, parts);
+}
+
+bool FitsColliderInOBJ(const Entity& model) {
+    return model.GetPosition() == Vec3() && model.GetRotation() == Vec3() && model.GetScale() == Vec3(1);
 }
 
 } // namespace BrelkEngine::Core

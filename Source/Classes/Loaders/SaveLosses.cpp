@@ -3,6 +3,7 @@
 #include "Classes/Core/Settings.h"
 #include "Classes/Files/Path.h"
 #include "Classes/Loaders/GLTFMaterials.h"
+#include "Classes/Loaders/OBJWriter.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Models/Model.h"
@@ -23,13 +24,16 @@ enum Formats : int { GLTF = 1, OBJ = 2, PLUGIN = 4, EXCHANGE = GLTF | OBJ, ALL =
 
 class LossFinder {
 public:
-    explicit LossFinder(Formats format) : format(format) {}
+    LossFinder(Formats format, const Model& root) : format(format), root(root) {
+        if (root.GetCollider() && HasColliderFile(root)) withCollider->SetCollider(root.GetCollider());
+    }
 
     void Visit(const Entity& entity) {
         const auto* model = dynamic_cast<const Model*>(&entity);
         if (model) VisitModel(*model);
         Note(model || dynamic_cast<const Pivot*>(&entity), "cameras and lights", EXCHANGE);
-        Note(!entity.GetCollider() || !entity.GetCollider()->GetPath().empty(), "colliders", EXCHANGE);
+        Note(!entity.GetCollider() || HasColliderFile(entity), "colliders", EXCHANGE);
+        Note(!entity.FindLeaningMatrix(), "slanted shapes of turned parts", GLTF);
         if (format == OBJ) NoteSettings(entity, FindOriginal(model));
         Note(!entity.extras || entity.extras->empty(), "custom properties", OBJ);
         Note(entity.GetKids().empty(), "a hierarchy of parts", OBJ);
@@ -49,10 +53,16 @@ public:
     std::shared_ptr<ModelBase> source;
 
 private:
+    /// Only that of the root is saved along.
+    bool HasColliderFile(const Entity& entity) const {
+        return &entity == &root && !entity.GetCollider()->GetPath().empty() &&
+               (format != OBJ || FitsColliderInOBJ(entity));
+    }
+
     const Entity* FindOriginal(const Model* model) const {
-        if (!source || !model || model->partNumber < 0) return nullptr;
-        return size_t(model->partNumber) < source->GetParts().size() ? source->GetParts()[model->partNumber].get()
-                                                                     : nullptr;
+        if (source && model && size_t(model->partNumber) < source->GetParts().size())
+            return source->GetParts()[model->partNumber].get();
+        return model == &root ? withCollider.get() : nullptr;
     }
 
     void NoteSettings(const Entity& entity, const Entity* original) {
@@ -112,6 +122,8 @@ private:
     }
 
     const Formats format;
+    const Model& root;
+    const std::shared_ptr<Model> withCollider = CreateModel(); ///< What the file of its collider makes of a new root.
     std::set<std::shared_ptr<Material>> usedMaterials;
 };
 
@@ -119,7 +131,7 @@ private:
 
 std::vector<String> FindSaveLosses(const Model& model, const WString& extension) {
     const WString kind = extension.Lower();
-    LossFinder finder(kind == "gltf" || kind == "glb" ? GLTF : kind == "obj" ? OBJ : PLUGIN);
+    LossFinder finder(kind == "gltf" || kind == "glb" ? GLTF : kind == "obj" ? OBJ : PLUGIN, model);
     const auto& asset = model.GetModelBase();
     if (asset && ExtractExt(asset->GetPath()).Lower() == kind) finder.source = asset;
     finder.Visit(model);

@@ -1,10 +1,16 @@
 #include "Classes/Loaders/WriterSupport.h"
 
+#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BufferStream.h"
+#include "Classes/Files/Companions.h"
+#include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Images/Pixmap.h"
+#include "Classes/Images/TextureMeta.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Mesh.h"
+#include "Classes/Physics/Collider.h"
+#include "Classes/Scene/Entity.h"
 
 namespace BrelkEngine::Core {
 
@@ -55,6 +61,30 @@ std::optional<ImageFile> ToPlainImage(const ImageFile& image) {
     if (IsPlain(image)) return image;
     const auto png = EncodeAsPng(LoadPixmap(CreateBufferStream(image.bytes, image.name), 0, 0, LOAD_UNMANAGED));
     return png ? std::optional(ImageFile{StripExt(image.name) + ".png", png}) : std::nullopt;
+}
+
+WString AddPicture(FileSet& files, Companions& companions, const ImageFile& image, const Texture& texture) {
+    const WString name = companions.AddPicture(files, image.name, image.bytes);
+    const std::string meta = DescribeTextureMeta(texture.GetFlags(), texture.GetFilter());
+    const bool isNew = !name.empty() && FileType(companions.GetPath(name), false) == FILE_NONE;
+    if (!isNew || meta.empty()) return name;
+    return companions.AddPicture(files, name + ".meta", CreateBuffer(meta.data(), meta.size())).empty() ? "" : name;
+}
+
+bool AddColliderFile(FileSet& files, const Entity& model, const WString& path) {
+    const auto& collider = model.GetCollider();
+    const auto bytes = collider ? LoadBuffer(collider->GetPath(), LOAD_QUIET) : nullptr;
+    if (!bytes) return true;
+    const WString target = StripExt(AbsolutePath(path)) + ".phy";
+    if (FileType(target, false) != FILE_NONE) {
+        const auto present = LoadBuffer(target, LOAD_QUIET | LOAD_SKIP_PACKAGES);
+        if (present && std::ranges::equal(present->Bytes(), bytes->Bytes())) return true;
+        if (!BelongsTo(target, path)) {
+            Print("Warning: The collider is not saved, since " + ShownPath(target) + " belongs to another model.");
+            return true;
+        }
+    }
+    return files.Add(target, bytes->Bytes(), SAVE_IN_FOLDER);
 }
 
 WString UniqueNames::Take(const WString& stem, const WString& suffix) {

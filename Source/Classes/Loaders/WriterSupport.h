@@ -12,6 +12,9 @@
 
 namespace BrelkEngine {
 class Buffer;
+class Companions;
+class Entity;
+class FileSet;
 class Mesh;
 class Texture;
 } // namespace BrelkEngine
@@ -38,6 +41,14 @@ std::optional<ImageFile> ReadImageFile(const Texture& texture, const WString& mo
 
 /// The same image in a form that every reader takes: converted to PNG unless it is a PNG or JPEG file.
 std::optional<ImageFile> ToPlainImage(const ImageFile& image);
+
+/// Adds a texture's picture to a save and gives its name, as Companions does. A new picture is joined by a ".meta" file
+/// if the texture is sampled in a way of its own.
+WString AddPicture(FileSet& files, Companions& companions, const ImageFile& image, const Texture& texture);
+
+/// Has the collider that a model got from a file lie beside the saved model, as "NAME.phy", where loading finds it.
+/// What belongs to another model stays as it is, which a warning tells. False when the file cannot be written.
+bool AddColliderFile(FileSet& files, const Entity& model, const WString& path);
 
 /// The corners of a mesh's triangles or quads, in the order that keeps their fronts once X is mirrored.
 std::vector<uint32_t> GetMirroredCorners(const Mesh& mesh);

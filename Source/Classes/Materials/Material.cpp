@@ -169,9 +169,7 @@ void Material::SetTexture(std::shared_ptr<Texture> texture, int index) {
         emissionChosen = false;
     }
     Post(&RenderMaterial::SetTexture, renderMaterial, texture ? texture->GetRenderTexture() : nullptr, index);
-    if (!texture) return;
-    std::erase_if(texture->users, [](const auto& user) { return user.expired(); });
-    texture->users.insert(Self<Material>());
+    if (texture) texture->users.Add(Self<Material>());
 }
 
 const std::shared_ptr<Texture>& Material::GetTexture(int index) const {

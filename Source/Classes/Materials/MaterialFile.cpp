@@ -136,7 +136,7 @@ private:
     }
 
     Located Find(const WString& written) const {
-        return FileType(Beside(written)) == FILE_FILE ? Located{Beside(written)} : Locate(written);
+        return CanReadFile(Beside(written)) ? Located{Beside(written)} : Locate(written);
     }
 
     void ReadTextureArray() {
@@ -210,7 +210,7 @@ private:
 
     /// The path itself, else a file of the same name anywhere in the project.
     static Located Locate(const WString& path) {
-        if (path.empty() || FileType(path) == FILE_FILE) return {path};
+        if (path.empty() || CanReadFile(path)) return {path};
         return {FindFile(StripDir(path)), true};
     }
 

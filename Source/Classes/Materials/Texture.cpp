@@ -116,10 +116,7 @@ bool Texture::Reload(int loadFlags) {
     if (!path.empty() && !(loadFlags & LOAD_QUIET)) Print("Loading texture " + ShownPath(path));
     if (!stream || !Load(stream, loadFlags)) return false;
 
-    std::erase_if(users, [this](const auto& user) {
-        const auto material = user.lock();
-        return !material || !material->RebindTexture(*this);
-    });
+    users.RemoveIf([this](Material& material) { return !material.RebindTexture(*this); });
     return true;
 }
 
@@ -235,6 +232,11 @@ void Texture::SetFilter(TextureFilter value) {
     const std::array<bool, 3> clamp = {(flags & TEXTURE_CLAMP_U) != 0, (flags & TEXTURE_CLAMP_V) != 0,
                                        (flags & TEXTURE_CLAMP_W) != 0};
     GetRenderingThreadManager()->Post(&RenderTexture::SetSamplerState, renderTexture, clamp, filter);
+}
+
+void Texture::SetClamp(TextureFlags axes) {
+    flags = TextureFlags((flags & ~TEXTURE_CLAMP_UVW) | (axes & TEXTURE_CLAMP_UVW));
+    SetFilter(filter);
 }
 
 int Texture::CountLayers(int level) const {

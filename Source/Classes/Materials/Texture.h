@@ -1,10 +1,10 @@
 #pragma once
 
+#include "Classes/Core/WeakList.h"
 #include "Classes/Files/Asset.h"
 #include "Classes/Images/TextureTarget.h"
 #include "Classes/Math/Vector.h"
 
-#include <set>
 #include <vector>
 
 namespace BrelkEngine {
@@ -63,6 +63,9 @@ public:
 
     void SetFilter(TextureFilter value);
     TextureFilter GetFilter() const { return filter; }
+
+    /// Takes the flags for clamping, and has the other axes repeat.
+    void SetClamp(TextureFlags axes);
 
     TextureType GetType() const { return type; }
     TextureFormat GetFormat() const { return format; }
@@ -139,7 +142,7 @@ private:
     std::vector<std::shared_ptr<Pixmap>> pixmaps;
     std::shared_ptr<Pixmap> preview;
     std::shared_ptr<Buffer> embeddedFile;
-    std::set<std::weak_ptr<Material>, std::owner_less<>> users;
+    WeakSet<Material> users;
     std::shared_ptr<Render::RenderTexture> renderTexture;
 };
 

@@ -69,6 +69,7 @@ void ModelBase::Unload() {
     root.reset();
     parts.clear();
     materials.clear();
+    suppliedMaterials.clear();
     standIns.clear();
     loaderObjects.clear();
     embeddedTextures.clear();
@@ -82,7 +83,7 @@ bool ModelBase::Reload(int flags) {
     Unload();
     const auto stream = OpenSource(flags);
     if (!stream || !Load(stream, flags)) return false;
-    if (const WString colliderPath = StripExt(path) + ".phy"; !path.empty() && FileType(colliderPath) == FILE_FILE) {
+    if (const WString colliderPath = StripExt(path) + ".phy"; !path.empty() && CanReadFile(colliderPath)) {
         sideFiles.Note(colliderPath);
         if (auto collider = LoadCollider(colliderPath, flags & LOAD_QUIET)) root->SetCollider(std::move(collider));
     }
@@ -124,14 +125,27 @@ void ModelBase::SetRoot(std::shared_ptr<Model> model) {
             for (const auto& mesh : lod->meshes)
                 if (mesh->material && std::ranges::find(materials, mesh->material) == materials.end())
                     materials.push_back(mesh->material);
+    NoteMaterials();
+}
+
+void ModelBase::NoteMaterials() {
+    for (const auto& part : parts)
+        for (const auto& lod : part->lods)
+            for (const auto& mesh : lod->meshes) suppliedMaterials.try_emplace(mesh.get(), mesh->material);
+}
+
+bool ModelBase::HasSupplied(const Mesh& mesh, const std::shared_ptr<Material>& material) const {
+    const auto entry = suppliedMaterials.find(&mesh);
+    return entry != suppliedMaterials.end() && entry->second == material;
 }
 
 void ModelBase::LoadLodSiblings(int flags) {
     for (int level = 1; level <= MAX_LOD_SIBLINGS; ++level) {
         const WString siblingPath = StripExt(path) + "_LOD" + WString(level) + "." + ExtractExt(path);
-        if (FileType(siblingPath) != FILE_FILE) return;
+        if (!CanReadFile(siblingPath)) return;
         const auto sibling = LoadModel(nullptr, siblingPath, flags | LOAD_LOD_SIBLING);
         if (!sibling || root->AddLod(sibling) < 0) return;
+        NoteMaterials();
     }
 }
 

@@ -5,12 +5,14 @@
 
 #include <memory>
 #include <set>
+#include <unordered_map>
 #include <vector>
 
 namespace BrelkEngine {
 
 class Collider;
 class Material;
+class Mesh;
 class Model;
 class Texture;
 class World;
@@ -49,6 +51,9 @@ public:
     /// The template's models by Model::partNumber.
     const std::vector<std::shared_ptr<Model>>& GetParts() const { return parts; }
 
+    /// Whether the file gave that material, or none, to that mesh of the template. A game may have changed it since.
+    bool HasSupplied(const Mesh& mesh, const std::shared_ptr<Material>& material) const;
+
     /// Builds the template from the chunks of the legacy model file at `filePath`. False when they hold no node;
     /// throws FormatError when they are damaged.
     bool ReadChunk(const Core::Chunk& file, const WString& filePath, int flags);
@@ -64,10 +69,12 @@ public:
 
 private:
     void LoadLodSiblings(int flags);
+    void NoteMaterials();
     void NumberEmbeddedTextures();
 
     std::vector<std::shared_ptr<Model>> parts;
     std::vector<std::shared_ptr<Texture>> embeddedTextures;
+    std::unordered_map<const Mesh*, std::shared_ptr<Material>> suppliedMaterials;
     std::shared_ptr<Collider> meshCollider;
     std::shared_ptr<Collider> convexCollider;
 };

@@ -183,7 +183,7 @@ private:
             if (key == "name" && parent.bone) parent.bone->name = value;
             if (key != "material" || !parent.surface || value.empty()) continue;
             const WString file = PathBeside(path, value);
-            if (const auto material = FileType(file) == FILE_FILE ? LoadMaterial(file, flags) : nullptr)
+            if (const auto material = CanReadFile(file) ? LoadMaterial(file, flags) : nullptr)
                 parent.surface->material = material;
         }
     }

@@ -37,7 +37,7 @@ bool SaveEmbeddedImages(const Entity& entity, const WString& path, Scene& scene,
             const int position = isOwn ? scene.AddMaterial(mesh->material) : 0;
             if (position == 0) continue;
             const auto image = Core::ReadImageFile(*texture, path);
-            const WString name = companions.AddPicture(files, image->name, image->bytes);
+            const WString name = Core::AddPicture(files, companions, *image, *texture);
             if (name.empty()) return false;
             scene.GetDocument()["scene"]["materials"][position - 1]["texture" + std::to_string(slot)] =
                 WStringToJson(RelativePath(companions.GetPath(name)));
@@ -76,7 +76,10 @@ bool SaveWithPlugin(Model& model, const WString& path, const WString& extension,
 
     const auto before = WriteTime(path);
     const auto encoded = (*plugin)->SaveModel(scene.GetDocument().dump(), binary->GetBuffer()->Bytes(), path, flags);
-    if (encoded ? encoded->Save(path) : FileType(path, false) == FILE_FILE && WriteTime(path) != before) return true;
+    const bool written =
+        encoded ? encoded->Save(path) : FileType(path, false) == FILE_FILE && WriteTime(path) != before;
+    FileSet others;
+    if (written && Core::AddColliderFile(others, model, path) && others.Commit()) return true;
     return fail("Error: Failed to write file \"" + path + "\".");
 }
 

@@ -16,11 +16,11 @@ std::shared_ptr<Model> ModelParts::Take(const Json& record, const std::shared_pt
     const Json& model = Member(record, "model");
     if (!ValueOr(Member(model, "isLimb"), false)) return nullptr;
     const int number = ValueOr(Member(model, "part"), -1);
-    const WString name = JsonToWString(Member(record, "name"));
+    const WString name = JsonToWString(model.contains("partName") ? model["partName"] : Member(record, "name"));
     if (number >= 0 && number < std::ssize(offered) && offered[number] && offered[number]->name == name)
         return std::exchange(offered[number], nullptr);
 
-    // The file has changed since the save, or the game has renamed the part, or the scene is an older one.
+    // The file has changed since the save, or the scene is an older one.
     const auto rate = [&](const std::shared_ptr<Model>& part) {
         if (!part) return 0;
         const bool isNear = part->GetParent() == parent;

@@ -4,18 +4,28 @@
 
 #include <memory>
 #include <set>
+#include <unordered_map>
 #include <vector>
 
 namespace BrelkEngine {
 
 class Entity;
 class Model;
+class ModelBase;
 
 /// Matches the records of a scene file with the parts that model files bring along. See Model::partNumber.
 class ModelParts {
 public:
     /// For a save: false when another entity has already been written as that part of the instance `root`.
     bool Claim(const Model& root, int number) { return written.emplace(&root, number).second; }
+
+    /// For a save: the file by whose path a model is written, or null. `find(model)` is asked only once.
+    template <class Find>
+    std::shared_ptr<ModelBase> RecallFile(const Model& model, Find find) {
+        const auto [entry, isNew] = files.try_emplace(&model);
+        if (isNew) entry->second = find(model);
+        return entry->second.lock();
+    }
 
     /// For a load: sets what a new instance has brought, by number, and returns the parts that were set before.
     std::vector<std::shared_ptr<Model>> Offer(std::vector<std::shared_ptr<Model>> parts);
@@ -25,6 +35,7 @@ public:
 
 private:
     std::set<std::pair<const Model*, int>> written;
+    std::unordered_map<const Model*, std::weak_ptr<ModelBase>> files;
     std::vector<std::shared_ptr<Model>> offered;
 };
 

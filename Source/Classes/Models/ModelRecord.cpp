@@ -36,37 +36,43 @@ bool AnyNeedsItsFile(const Model& model) {
 }
 
 /// The file by whose path the model is saved, or null. A copy has its geometry in the scene file if that will do.
-std::shared_ptr<ModelBase> FindFile(const Model& model) {
+std::shared_ptr<ModelBase> FindFileAnew(const Model& model) {
     const auto& file = model.copiedFrom ? model.copiedFrom : model.GetModelBase();
     if (!file || file->GetPath().empty() || file->GetParts().empty()) return nullptr;
     if (model.copiedFrom) return model.partNumber == 0 && AnyNeedsItsFile(model) ? file : nullptr;
     return HasMeshesOf(model, *file->GetParts()[0]) || NeedsItsFile(model) ? file : nullptr;
 }
 
+/// The same. In a copy of many parts, each of them asks this of the root.
+std::shared_ptr<ModelBase> FindFile(const Model& model, Scene& scene) {
+    return scene.modelParts.RecallFile(model, FindFileAnew);
+}
+
 /// The model whose loading brings this one along, or null. A copy of a part comes with no instance.
-std::shared_ptr<Model> FindInstance(Model& model) {
+std::shared_ptr<Model> FindInstance(Model& model, Scene& scene) {
     const auto root = model.isPartOfAsset && model.partNumber > 0 ? Cast<Model>(model.GetAssetRoot()) : nullptr;
-    const auto file = root && root->copiedFrom == model.copiedFrom ? FindFile(*root) : nullptr;
+    const auto file = root && root->copiedFrom == model.copiedFrom ? FindFile(*root, scene) : nullptr;
     if (!file || model.partNumber >= std::ssize(file->GetParts())) return nullptr;
     const auto& parts = file->GetParts();
     const bool belongs = HasMeshesOf(model, *parts[model.partNumber]) || NeedsItsFile(model);
     return belongs || !HasMeshesOf(*root, *parts[0]) ? root : nullptr;
 }
 
-void FindParts(const Entity& entity, const std::shared_ptr<Model>& root, std::set<int>& found) {
+void FindParts(const Entity& entity, const std::shared_ptr<Model>& root, Scene& scene, std::set<int>& found) {
     for (const auto& kid : entity.GetKids()) {
-        if (const auto model = Cast<Model>(kid); model && FindInstance(*model) == root) found.insert(model->partNumber);
-        FindParts(*kid, root, found);
+        const auto model = Cast<Model>(kid);
+        if (model && FindInstance(*model, scene) == root) found.insert(model->partNumber);
+        FindParts(*kid, root, scene, found);
     }
 }
 
 /// Describes the parts that the game has taken away, as the records of the others do.
-Json DescribeMissingParts(const std::shared_ptr<Model>& root, const ModelBase& file) {
+Json DescribeMissingParts(const std::shared_ptr<Model>& root, const ModelBase& file, Scene& scene) {
     Json missing = Json::array();
     const auto& parts = file.GetParts();
     if (!HasMeshesOf(*root, *parts[0])) return missing; // they may have been merged into it
     std::set<int> found;
-    FindParts(*root, root, found);
+    FindParts(*root, root, scene, found);
     for (int part = 1; part < std::ssize(parts); ++part)
         if (!found.contains(part))
             missing.push_back(
@@ -83,12 +89,19 @@ void CollectParts(const Entity& entity, std::vector<std::shared_ptr<Model>>& par
     }
 }
 
-/// The material of a mesh that comes from a model file.
-Json DescribeMaterial(const std::shared_ptr<Material>& material, const ModelBase* file, Scene& scene) {
+/// Null where the part has no such mesh.
+const Mesh* MeshAt(const Model* part, size_t lod, size_t index) {
+    const bool exists = part && lod < part->lods.size() && index < part->lods[lod]->meshes.size();
+    return exists ? part->lods[lod]->meshes[index].get() : nullptr;
+}
+
+/// The material of a mesh that comes from a model file, where it is the mesh `original`.
+Json DescribeMaterial(const std::shared_ptr<Material>& material, const ModelBase* file, const Mesh* original,
+                      Scene& scene) {
     if (file && file->standIns.contains(material)) return {{"material", nullptr}};
     Json record = {{"material", material ? scene.ReferTo(material) : Json()}};
-    const bool isReplaced = file && material && std::ranges::find(file->materials, material) == file->materials.end();
-    if (isReplaced && record["material"].is_number()) record["isReplaced"] = true;
+    const bool isReplaced = file && !(original && file->HasSupplied(*original, material));
+    if (isReplaced && (!material || record["material"].is_number())) record["isReplaced"] = true;
     return record;
 }
 
@@ -96,24 +109,29 @@ Json DescribeMaterial(const std::shared_ptr<Material>& material, const ModelBase
 
 bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
     Json& settings = record["model"];
-    const auto file = FindFile(*this);
+    const auto file = FindFile(*this, scene);
     if (file) {
         settings["path"] = Core::ScenePathToJson(file->GetPath());
-        if (Json missing = DescribeMissingParts(Self<Model>(), *file); !missing.empty())
+        if (copiedFrom) settings["isCopy"] = true;
+        if (Json missing = DescribeMissingParts(Self<Model>(), *file, scene); !missing.empty())
             settings["missing"] = std::move(missing);
     }
-    const auto root = FindInstance(*this);
+    const auto root = FindInstance(*this, scene);
     const bool limb = root && scene.modelParts.Claim(*root, partNumber);
+    const auto source = file || !limb ? file : FindFile(*root, scene);
+    const auto part = source ? source->GetParts().at(partNumber) : nullptr;
     settings["isLimb"] = limb;
     if (limb) settings["part"] = partNumber;
+    if (limb && part->name != name) settings["partName"] = WStringToJson(part->name);
 
     const bool materialsOnly = file || limb || (flags & SAVE_SKIP_MESHES);
-    const auto source = file || !limb ? file : FindFile(*root);
-    for (const auto& lod : lods) {
+    for (size_t lod = 0; lod < lods.size(); ++lod) {
         Json& level = settings["lods"].emplace_back(Json::object());
-        for (const auto& mesh : lod->meshes) {
+        for (size_t i = 0; i < lods[lod]->meshes.size(); ++i) {
+            const auto& mesh = lods[lod]->meshes[i];
             if (materialsOnly)
-                level["meshes"].push_back(DescribeMaterial(mesh->material, source.get(), scene));
+                level["meshes"].push_back(
+                    DescribeMaterial(mesh->material, source.get(), MeshAt(part.get(), lod, i), scene));
             else if (const int position = scene.AddMesh(mesh, side, flags))
                 level["meshes"].push_back(position);
             else
@@ -121,10 +139,9 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
         }
     }
     if (!Entity::Save(record, side, scene, flags)) return false;
-    if (!source) return true;
-    const Model& part = *source->GetParts().at(partNumber);
-    GetSettings().WriteChanges(*this, part, record);
-    if (extras && part.extras && *extras == *part.extras) record.erase("extras");
+    if (!part) return true;
+    GetSettings().WriteChanges(*this, *part, record);
+    if (extras && part->extras && *extras == *part->extras) record.erase("extras");
     return true;
 }
 
@@ -139,15 +156,17 @@ bool Model::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene&
 
             // A material without a file of its own is the one that the model file supplies, unless the game changed it.
             const Json& material = Member(entries[i], "material");
-            const bool isSupplied = material.is_number() && !ValueOr(Member(entries[i], "isReplaced"), false);
-            if (isSupplied || i >= lods[lod]->meshes.size()) continue;
-            if (auto found = scene.ResolveMaterial(material)) lods[lod]->meshes[i]->SetMaterial(std::move(found));
+            const bool isReplaced = ValueOr(Member(entries[i], "isReplaced"), false);
+            if ((material.is_number() && !isReplaced) || i >= lods[lod]->meshes.size()) continue;
+            if (auto found = scene.ResolveMaterial(material); found || (isReplaced && material.is_null()))
+                lods[lod]->meshes[i]->SetMaterial(std::move(found));
         }
     }
-    if (!modelBase || (flags & LOAD_REUSE_ENTITIES)) return Entity::Load(record, side, scene, flags);
+    const auto& file = copiedFrom && partNumber == 0 ? copiedFrom : modelBase;
+    if (!file || (flags & LOAD_REUSE_ENTITIES)) return Entity::Load(record, side, scene, flags);
 
     // The records of the file's parts take them out of this list, wherever they stand now.
-    std::vector<std::shared_ptr<Model>> parts(modelBase->GetParts().size());
+    std::vector<std::shared_ptr<Model>> parts(file->GetParts().size());
     CollectParts(*this, parts);
     const auto outer = scene.modelParts.Offer(std::move(parts));
     for (const Json& missing : Member(settings, "missing"))

@@ -23,8 +23,8 @@ struct SpriteMaterials : MaterialCache {
     SpriteMaterials() : MaterialCache("Shaders/Sprite.json") {}
 };
 
-WString Localize(const WString& text) {
-    return GetLanguage() ? GetLanguage()->Translate(text) : text;
+WString Localize(const WString& text, const Sprite::TextStyle& style) {
+    return GetLanguage() && !(style.alignment & TEXT_VERBATIM) ? GetLanguage()->Translate(text) : text;
 }
 
 std::shared_ptr<Sprite> MakeImage(const std::shared_ptr<World>& world, const std::shared_ptr<Texture>& texture) {
@@ -74,10 +74,10 @@ std::shared_ptr<Sprite> Sprite::MakeText(const std::shared_ptr<World>& world, co
     if (!style.font) RuntimeError("Font is NULL");
     const auto atlas = style.font->GetTexture(style.size);
     if (!atlas) return nullptr;
-    const auto mesh = BuildTextMesh(Localize(text), style);
+    const auto mesh = BuildTextMesh(Localize(text, style), style);
     mesh->SetMaterial(Core::Global<SpriteMaterials>().GetForText(atlas));
     auto sprite = Make(world, mesh, listed);
-    sprite->text = Localize(text);
+    sprite->text = Localize(text, style);
     sprite->style = style;
     return sprite;
 }
@@ -85,7 +85,7 @@ std::shared_ptr<Sprite> Sprite::MakeText(const std::shared_ptr<World>& world, co
 void Sprite::SetText(const WString& value) {
     if (value == text || !style.font || !style.font->PrepareSize(style.size)) return;
     text = value;
-    const auto fresh = BuildTextMesh(Localize(text), style);
+    const auto fresh = BuildTextMesh(Localize(text, style), style);
     if (fresh->CountVertices() > mesh->CountVertices()) {
         fresh->SetMaterial(mesh->material);
         mesh = fresh;

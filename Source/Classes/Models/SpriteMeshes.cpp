@@ -49,10 +49,13 @@ std::vector<Vec2> RoundedOutline(const Vec2& low, const Vec2& high, float radius
 }
 
 /// The height of the first line's baseline.
-float FirstBaseline(int alignment, int lines, float fontHeight, float lineAdvance) {
-    if (alignment & TEXT_BOTTOM) return (lines - 1) * lineAdvance;
-    if (alignment & TEXT_MIDDLE) return ((lines - 1) * lineAdvance - fontHeight) / 2;
-    return -fontHeight;
+float FirstBaseline(const Sprite::TextStyle& style, int lines, float lineAdvance) {
+    Font& font = *style.font;
+    const float above = style.boxed ? font.GetAscent(style.size) : font.GetHeight(style.size);
+    const float below = (lines - 1) * lineAdvance + (style.boxed ? font.GetDescent(style.size) : 0);
+    if (style.alignment & TEXT_BOTTOM) return below;
+    if (style.alignment & TEXT_MIDDLE) return (below - above) / 2;
+    return -above;
 }
 
 const Font::Glyph* FindGlyph(const Font::GlyphMap& glyphs, char16_t character) {
@@ -119,7 +122,7 @@ std::shared_ptr<Mesh> BuildTextMesh(const WString& text, const Sprite::TextStyle
     const Vec2 texel = Vec2(1, 1) / Vec2(font.GetAtlas(style.size)->size);
     const float lineAdvance = font.GetHeight(style.size) * style.lineSpacing;
     const std::vector<WString> lines = BreakLines(text, style);
-    float baseline = FirstBaseline(style.alignment, std::ssize(lines), font.GetHeight(style.size), lineAdvance);
+    float baseline = FirstBaseline(style, std::ssize(lines), lineAdvance);
 
     std::vector<int> shifts{0};
     if (style.bold) shifts.push_back(std::max(style.size / SIZE_PER_BOLD_PIXEL, 1));

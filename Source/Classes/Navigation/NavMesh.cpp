@@ -62,12 +62,16 @@ NavMesh::NavMesh() = default;
 NavMesh::~NavMesh() = default;
 
 void NavMesh::StartBuilds() {
-    auto running = std::ranges::count_if(tiles, &NavTile::IsBuilding);
-    for (const auto& tile : tiles) {
-        if (running >= 2 * CountCores()) return;
-        if (!tile->IsQueued() || tile->IsBuilding()) continue;
-        tile->StartBuild(world.get(), settings, matrix);
-        ++running;
+    static const size_t maxBuilds = 2 * CountCores();
+    for (size_t left = waiting.size(); left > 0 && building.size() < maxBuilds; --left) {
+        NavTile* const tile = waiting.front();
+        waiting.pop_front();
+        if (tile->IsBuilding()) {
+            waiting.push_back(tile); // until its last build is in
+        } else {
+            tile->StartBuild(world.get(), settings, matrix);
+            building.push_back(tile);
+        }
     }
 }
 
@@ -81,27 +85,43 @@ void NavMesh::Build(float maxEdgeLength) {
     Clear();
     if (world) world->InvalidateNavigation(); // what has moved so far is about to be built anyway
     for (const auto& tile : tiles) tile->Invalidate();
-    for (const auto& tile : tiles) {
+    for (size_t left = tiles.size(); left > 0; --left) {
         StartBuilds();
+        NavTile* const tile = building.front();
+        building.pop_front();
         AddTile(*tile);
     }
 }
 
 void NavMesh::Clear() {
+    building.clear();
     for (const auto& tile : tiles) tile->Clear(*detour);
 }
 
 void NavMesh::Invalidate(const Aabb& area) {
     if (tiles.empty()) return;
     const Aabb reach = settings.Widen(TransformAABB(area, matrix.Inverse()));
-    for (const auto& tile : tiles)
-        if (tile->GetBounds().IntersectsAabb(reach)) tile->Invalidate();
+    const Vec3 origin = tiles.front()->GetBounds().min;
+    const Vec3 first = (reach.min - origin) / settings.GetTileSize(),
+               last = (reach.max - origin) / settings.GetTileSize();
+    for (int x = Max(Floor(first.x), 0); x <= Min(Floor(last.x), tileCount.x - 1); ++x) {
+        for (int z = Max(Floor(first.z), 0); z <= Min(Floor(last.z), tileCount.y - 1); ++z) {
+            NavTile& tile = *tiles[x * tileCount.y + z];
+            if (tile.GetBounds().IntersectsAabb(reach)) tile.Invalidate();
+        }
+    }
 }
 
 void NavMesh::Update(int frequency) {
     StartBuilds();
-    for (const auto& tile : tiles)
-        if (tile->IsBuildDone()) AddTile(*tile);
+    for (size_t left = building.size(); left > 0; --left) {
+        NavTile* const tile = building.front();
+        building.pop_front();
+        if (tile->IsBuildDone())
+            AddTile(*tile);
+        else
+            building.push_back(tile);
+    }
     if (!empty && frequency > 0) UpdateAgents(1.0f / frequency);
 }
 
@@ -192,11 +212,12 @@ std::shared_ptr<NavMesh> CreateNavMesh(const std::shared_ptr<World>& world, floa
     mesh->boxHeight = height;
     mesh->settings = {tileSize / tileCells, tileCells, agentRadius, agentHeight, maxClimb};
     mesh->detour = std::make_unique<Detour>(mesh->settings, origin, tilesX * tilesZ);
+    mesh->tileCount = {tilesX, tilesZ};
     for (int x = 0; x < tilesX; ++x) {
         for (int z = 0; z < tilesZ; ++z) {
             const Vec3 low = origin + Vec3(x, 0, z) * tileSize;
-            mesh->tiles.push_back(
-                std::make_shared<NavTile>(iVec2(x, z), Aabb(low, low + Vec3(tileSize, height, tileSize))));
+            const Aabb bounds(low, low + Vec3(tileSize, height, tileSize));
+            mesh->tiles.push_back(std::make_shared<NavTile>(mesh->waiting, iVec2(x, z), bounds));
         }
     }
     if (world) world->navMeshes.Add(mesh);

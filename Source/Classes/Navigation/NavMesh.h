@@ -5,6 +5,8 @@
 #include "Classes/Math/Mat4.h"
 #include "Classes/Navigation/TileBuilder.h"
 
+#include <deque>
+
 namespace BrelkEngine {
 
 class Material;
@@ -81,8 +83,10 @@ private:
     std::shared_ptr<Material> faceMaterial;
     std::shared_ptr<Material> edgeMaterial;
     WeakList<NavAgent> agents;
-    std::vector<std::shared_ptr<Navigation::NavTile>> tiles;
-    std::unique_ptr<Navigation::Detour> detour; // after the tiles, whose data it reads until it is gone
+    iVec2 tileCount{0, 0};
+    std::vector<std::shared_ptr<Navigation::NavTile>> tiles; ///< Column by column.
+    std::deque<Navigation::NavTile*> waiting, building;      ///< For a build, and for its result to be added.
+    std::unique_ptr<Navigation::Detour> detour;              // after the tiles, whose data it reads until it is gone
 };
 
 /// An empty mesh over a box around the origin. Slopes below 45 degrees are walkable. Null, with an error line, unless

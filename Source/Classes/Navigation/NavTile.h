@@ -4,6 +4,8 @@
 #include "Classes/Math/Mat4.h"
 #include "Classes/Navigation/TileBuilder.h"
 
+#include <deque>
+
 namespace BrelkEngine {
 
 class Entity;
@@ -20,14 +22,17 @@ struct Detour;
 /// tile waits for.
 class NavTile : public Object {
 public:
-    NavTile(const iVec2& index, const Aabb& bounds) : index(index), bounds(bounds) {}
+    /// `waiting` is the mesh's list of tiles to rebuild.
+    NavTile(std::deque<NavTile*>& waiting, const iVec2& index, const Aabb& bounds)
+        : waiting(waiting), index(index), bounds(bounds) {}
 
     /// In the mesh's space.
     const Aabb& GetBounds() const { return bounds; }
 
     /// Has the mesh's next update rebuild the tile.
-    void Invalidate() { queued = true; }
-    bool IsQueued() const { return queued; }
+    void Invalidate() {
+        if (!std::exchange(queued, true)) waiting.push_back(this);
+    }
 
     /// Notes what stands in the tile and starts to build from it. `placement` is the mesh's matrix.
     void StartBuild(World* world, const BuildSettings& settings, const Mat4& placement);
@@ -47,6 +52,7 @@ public:
 private:
     void Gather(Entity& entity, const Mat4& toMesh, TileInput& input);
 
+    std::deque<NavTile*>& waiting;
     const iVec2 index;
     const Aabb bounds;
     bool queued = false;

@@ -57,6 +57,30 @@ rcConfig MakeConfig(const TileInput& input) {
     return config;
 }
 
+/// Triangles in the mesh's space, each with what Recast calls its area.
+struct PlacedSurface {
+    std::vector<Vec3> corners;
+    std::vector<unsigned char> areas;
+};
+
+/// Takes away what lies below a coordinate on one axis, or with a sign of -1 above it. Two triangles that share an edge
+/// get the same new corner on it.
+void CutOff(std::vector<dVec3>& polygon, int axis, double limit, int sign) {
+    const auto getDepth = [&](const dVec3& corner) { return (limit - corner[axis]) * sign; };
+    const auto isOutside = [&](const dVec3& corner) { return getDepth(corner) > 0; };
+    if (std::ranges::none_of(polygon, isOutside)) return;
+
+    std::vector<dVec3> rest;
+    for (size_t i = 0; i < polygon.size(); ++i) {
+        const dVec3 &corner = polygon[i], &next = polygon[(i + 1) % polygon.size()];
+        if (!isOutside(corner)) rest.push_back(corner);
+        if (isOutside(corner) == isOutside(next)) continue;
+        const auto& [outside, inside] = isOutside(corner) ? std::tie(corner, next) : std::tie(next, corner);
+        rest.push_back(inside + (outside - inside) * (getDepth(inside) / (getDepth(inside) - getDepth(outside))));
+    }
+    polygon = std::move(rest);
+}
+
 /// The stages of one build and what they hand on.
 class Builder {
 public:
@@ -78,8 +102,9 @@ private:
         }
         std::vector<SolidStretch> inside;
         for (const Obstacle& obstacle : input.obstacles) {
-            const auto surface = PlaceTriangles(obstacle);
-            RasterizeSurface(surface);
+            const auto [surface, areas] = Place(obstacle);
+            if (surface.empty()) continue;
+            rcRasterizeTriangles(&context, &surface.data()->x, areas.data(), std::ssize(areas), *solid, 1);
             if (CanHideAgent(surface)) std::ranges::copy(FindInside(surface, GetColumns()), std::back_inserter(inside));
             triangles.insert(triangles.end(), surface.begin(), surface.end());
         }
@@ -91,38 +116,37 @@ private:
         return true;
     }
 
-    /// The triangles above, in and below the tile and its border, in the mesh's space.
-    std::vector<Vec3> PlaceTriangles(const Obstacle& obstacle) const {
+    /// What lies above, in and below the tile and its border. The rest is cut off, since Recast overruns its buffers
+    /// with triangles that reach out very far.
+    PlacedSurface Place(const Obstacle& obstacle) const {
         Aabb area = input.settings.Widen(input.bounds);
         area.min.y = -FAR_UP;
         area.max.y = FAR_UP;
         const Mat4& matrix = obstacle.matrix;
-        auto found = obstacle.surface.findTriangles(TransformAABB(area, matrix.Inverse()));
+        const auto found = obstacle.surface.findTriangles(TransformAABB(area, matrix.Inverse()));
         const bool mirrored = matrix.GetDeterminant() < 0;
-        size_t count = 0;
-        for (size_t i = 0; i + 2 < found.size(); i += 3) {
-            const Vec3 a = matrix * found[i], b = matrix * found[i + 1], c = matrix * found[i + 2];
-            const Vec3 low = Min(Min(a, b), c), high = Max(Max(a, b), c);
-            if (low.x > area.max.x || low.z > area.max.z || high.x < area.min.x || high.z < area.min.z) continue;
-            found[count++] = a;
-            found[count++] = mirrored ? c : b;
-            found[count++] = mirrored ? b : c;
-        }
-        found.resize(count);
-        return found;
-    }
+        const double flattest = Cos(MAX_SLOPE);
 
-    void RasterizeSurface(std::span<const Vec3> surface) {
-        const float flattest = Cos(MAX_SLOPE);
-        for (size_t i = 0; i < surface.size(); i += 3) {
-            const Vec3 &a = surface[i], &b = surface[i + 1], &c = surface[i + 2];
-            const bool walkable = (b - a).Cross(c - a).Normalize().y > flattest;
-            rcRasterizeTriangle(&context, &a.x, &c.x, &b.x, walkable ? RC_WALKABLE_AREA : RC_NULL_AREA, *solid, 1);
+        PlacedSurface placed;
+        std::vector<dVec3> polygon;
+        for (size_t i = 0; i + 2 < found.size(); i += 3) {
+            polygon.clear();
+            for (const int corner : {0, mirrored ? 2 : 1, mirrored ? 1 : 2})
+                polygon.emplace_back(matrix * found[i + corner]);
+            const dVec3 normal = (polygon[1] - polygon[0]).Cross(polygon[2] - polygon[0]).Normalize();
+            for (const int axis : {0, 2}) {
+                CutOff(polygon, axis, area.min[axis], 1);
+                CutOff(polygon, axis, area.max[axis], -1);
+            }
+            for (size_t last = 2; last < polygon.size(); ++last) {
+                for (const size_t corner : {size_t(0), last - 1, last}) placed.corners.emplace_back(polygon[corner]);
+                placed.areas.push_back(normal.y > flattest ? RC_WALKABLE_AREA : RC_NULL_AREA);
+            }
         }
+        return placed;
     }
 
     bool CanHideAgent(std::span<const Vec3> surface) const {
-        if (surface.empty()) return false;
         const auto [low, high] = std::ranges::minmax(surface, {}, &Vec3::y);
         return high.y - low.y >= input.settings.agentHeight;
     }

@@ -16,7 +16,10 @@ constexpr enet_uint8 CHANNEL = 0;
 
 /// "No message" ends the loop in which a caller reads what has arrived, so packets that hold none must not cause it.
 /// One peer that sends nothing else must not keep the caller for ever either.
-constexpr int MAX_SKIPPED_PACKETS = 1000;
+constexpr int MAX_SKIPPED_PACKETS = 10000;
+
+/// enet reads no more from the socket in one go.
+constexpr int PACKETS_AT_ONCE = 256;
 
 /// An eighth of a server's places.
 constexpr int MAX_UNCONFIRMED_PEERS = 128;
@@ -43,6 +46,10 @@ int LimitUnconfirmedPeers(ENetHost* host, ENetEvent*) {
     if (silent) enet_peer_reset(silent);
     return silent ? 0 : 1;
 }
+
+/// What the clients of a full server send, and what it answers, waits here between two updates. A datagram takes up a
+/// kilobyte at least. The system may grant less.
+constexpr int SERVER_BUFFER_SIZE = 4 << 20;
 
 using Packet = std::unique_ptr<ENetPacket, decltype(&enet_packet_destroy)>;
 
@@ -88,8 +95,13 @@ std::unique_ptr<NetworkHost> NetworkHost::Create(const NetworkAddress* address, 
     InitializeEnet();
     const ENetAddress bound = address ? ENetAddress{address->host, address->port} : ENetAddress{};
     ENetHost* host = enet_host_create(address ? &bound : nullptr, maxPeers, channels, 0, 0);
-    if (host && address) host->intercept = LimitUnconfirmedPeers;
-    return host ? std::make_unique<NetworkHost>(host) : nullptr;
+    if (!host) return nullptr;
+    if (address) {
+        host->intercept = LimitUnconfirmedPeers;
+        for (const ENetSocketOption buffer : {ENET_SOCKOPT_RCVBUF, ENET_SOCKOPT_SNDBUF})
+            enet_socket_set_option(host->socket, buffer, SERVER_BUFFER_SIZE);
+    }
+    return std::make_unique<NetworkHost>(host);
 }
 
 NetworkHost::~NetworkHost() {
@@ -147,9 +159,16 @@ NetworkMessage NetworkHost::Update(int timeout) {
     const enet_uint32 start = enet_time_get();
     for (int skipped = 0; skipped < MAX_SKIPPED_PACKETS; ++skipped) {
         const int left = timeout - static_cast<int>(enet_time_get() - start);
+        const enet_uint32 readBefore = host->totalReceivedPackets;
         ENetEvent event{};
-        if (enet_host_service(host, &event, std::max(left, 0)) <= 0) break;
-        if (NetworkMessage message = ReadEvent(event); message.id != MESSAGE_NONE) return message;
+        if (enet_host_service(host, &event, std::max(left, 0)) < 0) break;
+        if (event.type == ENET_EVENT_TYPE_NONE) {
+            const int read = host->totalReceivedPackets - readBefore;
+            if (read < PACKETS_AT_ONCE) break;
+            skipped += read; // confirmations and repeated packets, with more behind them
+        } else if (NetworkMessage message = ReadEvent(event); message.id != MESSAGE_NONE) {
+            return message;
+        }
     }
     return {};
 }

@@ -82,6 +82,12 @@ public:
     /// The angle of a hinge or the travel of a slider, else 0. In a 2-D world always the angle between the bodies.
     float GetPose() const;
 
+    JointKind GetKind() const { return settings.kind; }
+
+    /// Null until the joint is built, and for the world.
+    PhysicsNode* GetParent() const { return parent; }
+    PhysicsNode* GetChild() const { return child; }
+
     bool Joins(const PhysicsNode& node) const { return &node == parent || &node == child; }
 
     const std::weak_ptr<Joint>& GetOwner() const { return owner; }

@@ -134,8 +134,29 @@ void RenderCamera::SetVoxelCascades(bool enabled, int resolution, float voxelSiz
     RequestRefresh();
 }
 
+iVec2 RenderCamera::GetTargetSize(const RenderBuffer& window) const {
+    return (settings.renderTarget ? *settings.renderTarget : window).GetSize();
+}
+
+Vec2 RenderCamera::GetPictureSize(const iVec2& targetSize) const {
+    const iVec2 pixels = settings.viewport ? iVec2(settings.viewport->z, settings.viewport->w) : targetSize;
+    return Vec2(Max(pixels, iVec2(1)));
+}
+
+Culling::Lens RenderCamera::GetLens(const iVec2& targetSize) const {
+    return Culling::Lens::Make(settings.projectionMode == PROJECTION_PERSPECTIVE, GetPictureSize(targetSize),
+                               settings.zoom, settings.range);
+}
+
+bool RenderCamera::IsServedBy(const Culling::CameraVisibilityList& list, const RenderBuffer& window) const {
+    if (!NeedsRender()) return IsActive() || cascadeRole;
+    const Culling::Lens lens = GetLens(GetTargetSize(window));
+    return list.lens->Covers(lens, GetMatrix(), list.inverseView) &&
+           list.lens->Covers(lens, GetTargetMatrix(), list.inverseView);
+}
+
 void RenderCamera::Render(const RenderBuffer& window, const Culling::CameraVisibilityList& list) {
-    const iVec2 size = (settings.renderTarget ? *settings.renderTarget : window).GetSize();
+    const iVec2 size = GetTargetSize(window);
     if (HasKeptPicture() && size != targets.size) RequestRender();
     if (!NeedsRender()) return;
 
@@ -147,14 +168,14 @@ void RenderCamera::Render(const RenderBuffer& window, const Culling::CameraVisib
 
     projection = GetProjection(size);
     pictureHeight = float(settings.viewport ? settings.viewport->w : size.y);
-    cullingView = list.inverseView;
+    // Shaders find the cells of the light grid with the lens of today.
+    cullingView = Mat4::MakeScale(Vec3(GetLens(size).halfSize / list.lens->halfSize, 1)) * list.inverseView;
     if (voxelCascades) voxelCascades->Follow(GetTargetMatrix().GetPosition());
     RequestRefresh();
 }
 
 Mat4 RenderCamera::GetProjection(const iVec2& targetSize) const {
-    const iVec2 pixels = settings.viewport ? iVec2(settings.viewport->z, settings.viewport->w) : targetSize;
-    const Vec2 size(Max(pixels, iVec2(1)));
+    const Vec2 size = GetPictureSize(targetSize);
     if (settings.projectionMode == PROJECTION_ORTHOGRAPHIC)
         return MakeOrthographic(size / settings.zoom, settings.range);
     return MakePerspective(size.x / size.y, settings.zoom, settings.range);

@@ -6,6 +6,7 @@
 namespace BrelkEngine::Culling {
 class CullingCamera;
 struct CameraVisibilityList;
+struct Lens;
 } // namespace BrelkEngine::Culling
 
 namespace BrelkEngine::Render {
@@ -94,6 +95,10 @@ public:
     /// the frames in between show it. True once it has.
     bool HasKeptPicture() const;
 
+    /// Whether a list holds all that the camera shows now. False for a camera that is off by now, since whatever took
+    /// its place is missing.
+    bool IsServedBy(const Culling::CameraVisibilityList& list, const RenderBuffer& window) const;
+
     /// Prepares a frame: the off-screen images and the projection. `window` is the frame's target.
     virtual void Render(const RenderBuffer& window, const Culling::CameraVisibilityList& list);
 
@@ -135,6 +140,9 @@ private:
     std::shared_ptr<Culling::CullingCamera> GetCullingCamera() const;
     bool IsActive() const;
     bool KeepsPicture() const;
+    iVec2 GetTargetSize(const RenderBuffer& window) const;
+    Vec2 GetPictureSize(const iVec2& targetSize) const;
+    Culling::Lens GetLens(const iVec2& targetSize) const;
 
     const uint64_t serial;
     std::vector<std::shared_ptr<RenderPostEffect>> postEffects;

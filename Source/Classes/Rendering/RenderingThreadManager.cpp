@@ -201,12 +201,18 @@ void RenderingThreadManager::RunPass() {
 
     // With a culling thread, the list asked for here is culled while this pass draws an earlier one.
     if (IsSynchronous()) SendCullingData();
-    const bool newList = TakeVisibilityList();
+    bool newList = TakeVisibilityList();
     if (!IsSynchronous()) SendCullingData();
 
     // Without a rendering thread there is one frame for each update, and nothing to show in between.
     if (IsSynchronous()) world.ClearMovingNodes();
     world.UpdateInterpolation(start, std::exchange(updated, false));
+
+    // After a cut the old picture stays until there is a list for the new one. Nothing glides from one to the other.
+    if (!IsSynchronous() && visibilityList && !IsListComplete()) {
+        newList |= AwaitVisibilityList();
+        world.ClearMovingNodes();
+    }
 
     rebuildSwapchain |= resized;
     const bool drawn = visibilityList && DrawFrame();
@@ -258,6 +264,27 @@ bool RenderingThreadManager::TakeVisibilityList() {
     stats.Reset();
     stats.Accumulate(visibilityList->stats);
     return true;
+}
+
+// Waits for the answer to the latest request, which sees exactly what this pass draws.
+bool RenderingThreadManager::AwaitVisibilityList() {
+    const auto& culling = GetCullingThreadManager();
+    bool newList = false;
+    while (visibilityList->serial < cullingSerial) {
+        if (TakeVisibilityList())
+            newList = true;
+        else if (!culling->AwaitPass())
+            break;
+    }
+    return newList;
+}
+
+bool RenderingThreadManager::IsListComplete() const {
+    return std::ranges::all_of(visibilityList->cameraLists, [&](const Culling::CameraVisibilityList& list) {
+        if (!list.lens) return true;
+        const auto camera = list.camera.lock();
+        return camera && camera->IsServedBy(list, *frame.target);
+    });
 }
 
 void RenderingThreadManager::DropVisibilityList() {

@@ -144,6 +144,8 @@ private:
     void RunPass();
     void SendCullingData();
     bool TakeVisibilityList();
+    bool AwaitVisibilityList();
+    bool IsListComplete() const;
     void DropVisibilityList();
     bool DrawFrame();
     void ReportPass(bool newList, bool drawn);

@@ -47,7 +47,7 @@ void AssignField(Entity& entity, const std::string& field, Push push, const Valu
 } // namespace
 
 bool Entity::AttachScript(const WString& path, bool start) {
-    if (FileType(path) != FILE_FILE) {
+    if (!CanReadFile(path)) {
         Print("Error: Failed to run script \"" + path + "\".");
         return false;
     }

@@ -79,10 +79,11 @@ std::string Text(const Json& record, const char* key) {
     return value.is_string() ? value.get<std::string>() : std::string();
 }
 
-/// The path of a material from an OBJ file's library is only its name.
+/// The path of a material from an OBJ file's library is only its name, whatever files there are.
 bool HasFile(const Material& material) {
     const WString& path = material.GetPath();
-    return !path.empty() && (IsAbsolutePath(path) || IsUrl(path) || FileType(path) == FILE_FILE);
+    const bool wasRead = material.GetExactFileTime() != 0;
+    return !path.empty() && (wasRead || (IsAbsolutePath(path) && path != material.name));
 }
 
 /// Depth first. The lists are copied, since a script may change them.
@@ -134,7 +135,12 @@ std::shared_ptr<Entity> CreateEntity(const std::shared_ptr<World>& world, const 
     if (const Json& model = Member(record, "model"); model.is_object()) {
         const WString path = CleanPath(JsonToWString(Member(model, "path")));
         if (path.empty()) return CreateModel(world);
-        return LoadModel(world, PathMemory::Recall(&PathMemory::files, path, FindProgramData), flags);
+        const WString file = PathMemory::Recall(&PathMemory::files, path, FindProgramData);
+        if (!ValueOr(Member(model, "isCopy"), false)) return LoadModel(world, file, flags);
+        const auto instance = LoadModel(nullptr, file, flags);
+        const auto copy = instance ? instance->CopyInto(world, true, false) : nullptr;
+        if (copy) copy->TakeSettings(*instance);
+        return copy;
     }
     if (Member(record, "camera").is_object()) return CreateCamera(world);
     if (Member(record, "pointLight").contains("probe")) return CreateProbe(world);

@@ -27,6 +27,10 @@ int MaterialLayers::Sample::FindSlot(int number) const {
     return slot;
 }
 
+bool MaterialLayers::Sample::HasWeight() const {
+    return weights != Bytes{};
+}
+
 void MaterialLayers::Sample::Paint(uint8_t number, float weight, bool normalize) {
     if (normalize && ToWeight(weight) == FULL_WEIGHT) {
         *this = {{number}, {FULL_WEIGHT}};
@@ -35,6 +39,7 @@ void MaterialLayers::Sample::Paint(uint8_t number, float weight, bool normalize)
     int slot = FindSlot(number);
     if (slot == SLOTS) slot = FindSlot(0);
     if (slot == SLOTS) return;
+    const Sample before = *this;
     numbers[slot] = number;
     weights[slot] = ToWeight(weight);
     if (!normalize) return;
@@ -42,6 +47,13 @@ void MaterialLayers::Sample::Paint(uint8_t number, float weight, bool normalize)
     const float sum = ToFraction(std::accumulate(weights.begin(), weights.end(), 0));
     for (int other = 0; other < SLOTS; ++other)
         if (other != slot) weights[other] = ToWeight((1 - weight) * ToFraction(weights[other]) * sum);
+
+    // The faint rim of a brush must not wipe out what it passes over.
+    if (HasWeight()) return;
+    if (before.HasWeight())
+        *this = before;
+    else if (weight > 0)
+        weights[slot] = 1;
 }
 
 MaterialLayers::Bytes MaterialLayers::Sample::Share(const Bytes& chosen) const {

@@ -48,6 +48,7 @@ private:
 
         /// SLOTS when there is none.
         int FindSlot(int number) const;
+        bool HasWeight() const;
         void Paint(uint8_t number, float weight, bool normalize);
         /// The weights of the given materials, scaled to add up to 255.
         Bytes Share(const Bytes& chosen) const;

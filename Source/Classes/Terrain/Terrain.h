@@ -188,7 +188,7 @@ private:
     void SendRecord();
 
     std::vector<std::shared_ptr<TerrainPatch>> patches;
-    SampleRegion changedGround;                ///< Since the last UpdateCollision().
+    SampleRegions changedGround;               ///< Since the last UpdateCollision().
     std::set<std::pair<int, int>> boundsQueue; ///< Column and row of the patches whose heights changed.
     Vec3 lastScale{1, 1, 1};
     bool normalsStale = false;

@@ -53,14 +53,14 @@ TerrainSurface::TerrainSurface(const iVec2& size) : field(size), layers(size) {
 }
 
 void TerrainSurface::UpdateTextures() {
-    if (!staleHeights.IsEmpty()) {
-        staleNormals.Add(staleHeights.Widen(1, 1, field.size));
-        Upload(TERRAIN_HEIGHTS, field.heights, std::exchange(staleHeights, {}));
+    for (const SampleRegion& region : staleHeights.Take()) {
+        staleNormals.Add(region.Widen(1, 1, field.size));
+        Upload(TERRAIN_HEIGHTS, field.heights, region);
     }
-    if (!staleNormals.IsEmpty()) UpdateNormals(std::exchange(staleNormals, {}));
-    if (!staleLayers.IsEmpty()) UpdateLayers(std::exchange(staleLayers, {}));
-    if (!staleHoles.IsEmpty()) {
-        Upload(TERRAIN_HOLES, field.holes, std::exchange(staleHoles, {}));
+    for (const SampleRegion& region : staleNormals.Take()) UpdateNormals(region);
+    for (const SampleRegion& region : staleLayers.Take()) UpdateLayers(region);
+    for (const SampleRegion& region : staleHoles.Take()) {
+        Upload(TERRAIN_HOLES, field.holes, region);
         material->SetAlphaMask(true); // only the masked shaders pay for discarding pixels
     }
 }
@@ -118,9 +118,9 @@ void TerrainSurface::UpdateCollider(Physics::PhysicsThreadManager& thread) {
     const auto send = [&](auto setter, const SampleRegion& region, auto values) {
         thread.Post(setter, collider->GetShape(), region.min.x, region.min.y, region.Width(), region.Height(), values);
     };
-    if (const auto region = std::exchange(staleCollisionHeights, {}); !region.IsEmpty())
+    for (const SampleRegion& region : staleCollisionHeights.Take())
         send(&Physics::PhysicsShape::SetElevations, region, Extract<uint16_t>(*field.heights, region));
-    if (const auto region = std::exchange(staleCollisionHoles, {}); !region.IsEmpty())
+    for (const SampleRegion& region : staleCollisionHoles.Take())
         send(&Physics::PhysicsShape::SetAttributes, region, Extract<uint8_t>(*field.holes, region));
 }
 

@@ -37,8 +37,8 @@ public:
     std::vector<std::weak_ptr<Terrain>> terrains;
 
     /// Where the textures are out of date, and where the collider is.
-    SampleRegion staleHeights, staleNormals, staleHoles, staleLayers;
-    SampleRegion staleCollisionHeights, staleCollisionHoles;
+    SampleRegions staleHeights, staleNormals, staleHoles, staleLayers;
+    SampleRegions staleCollisionHeights, staleCollisionHoles;
 
     void UpdateTextures();
     void UpdateCollider(Physics::PhysicsThreadManager& thread);

@@ -126,7 +126,7 @@ void Terrain::QueueRenderUpdate() {
 void Terrain::UpdateRender() {
     if (std::exchange(normalsStale, false) && surface->normalScale != lastScale) {
         surface->normalScale = lastScale;
-        surface->staleNormals = SampleRegion::Whole(resolution);
+        surface->staleNormals.Add(SampleRegion::Whole(resolution));
         ForEachTerrain(*surface, [](Terrain& terrain) { terrain.SendRecord(); });
     } else {
         SendRecord();
@@ -142,12 +142,12 @@ void Terrain::UpdateCollision() {
     surface->UpdateCollider(*home->GetPhysicsThread());
 
     // Only the tiles around the change are built again.
-    const SampleRegion ground = std::exchange(changedGround, {});
-    if (ground.IsEmpty()) return;
-    const SampleRegion cells = ground.Widen(1, 1, resolution);
-    const Vec3 low = Vec3(cells.min.x, 0, cells.min.y) - GetGridOffset(),
-               high = Vec3(cells.max.x, 1, cells.max.y) - GetGridOffset();
-    for (const auto& mesh : home->navMeshes.Lock()) mesh->Invalidate(TransformAABB({low, high}, matrix));
+    for (const SampleRegion& ground : changedGround.Take()) {
+        const SampleRegion cells = ground.Widen(1, 1, resolution);
+        const Vec3 low = Vec3(cells.min.x, 0, cells.min.y) - GetGridOffset(),
+                   high = Vec3(cells.max.x, 1, cells.max.y) - GetGridOffset();
+        for (const auto& mesh : home->navMeshes.Lock()) mesh->Invalidate(TransformAABB({low, high}, matrix));
+    }
 }
 
 int Terrain::GetPatchIndex(int column, int row) const {

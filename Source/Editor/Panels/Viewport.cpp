@@ -159,9 +159,10 @@ bool Viewport::ProcessEvent(const Event& event) {
         if (IsInWindow(event.position)) TurnWheel(event.data);
         break;
     case EVENT_WINDOWDEACTIVATE:
-        // The releases will go to another window.
+        // The releases will go to another window, and the axes start again at 0.
         heldKeys.clear();
         rightButtonHeld = false;
+        lastMouseAxis = Vec2();
         break;
     }
     return true;

@@ -53,9 +53,17 @@ TEST_F(Events, ListenersEndWithTheirSourceOrOwner) {
     EXPECT_EQ(extra.use_count(), 1);
 }
 
-TEST_F(Events, TheQueueKeepsTheLatestThousand) {
-    for (int i = 0; i < 1005; ++i) EmitEvent(EVENT_KEYUP, nullptr, i);
-    EXPECT_EQ(WaitEvent().data, 5);
+TEST_F(Events, TheQueueKeepsTheLatestThousandAndWarnsOnceOfWhatItLost) {
+    Testing::PrintCapture printed;
+    for (int i = 0; i < 1005; ++i) Print("line"), EmitEvent(EVENT_MOUSEMOVE);
+    WaitEvent();
+    EXPECT_FALSE(printed.Contains("Warning"));
+
+    for (int round = 0; round < 2; ++round) {
+        for (int i = 0; i < 1005; ++i) EmitEvent(EVENT_KEYUP, nullptr, i);
+        EXPECT_EQ(WaitEvent().data, 5);
+    }
+    EXPECT_EQ(printed.Count("Events are lost"), 1);
 }
 
 TEST_F(Events, AnotherThreadWakesTheMainThreadWhichRunsTheListeners) {

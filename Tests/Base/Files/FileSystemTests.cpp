@@ -101,6 +101,17 @@ TEST_F(FileSystem, FindsFilesByName) {
     EXPECT_EQ(FindFile(StripDir(AppPath())), AppPath());
 }
 
+TEST_F(FileSystem, SearchesALargeProjectButNotTheWholeDisk) {
+    for (int i = 0; i < 20'000; ++i) folder.Write("a/" + String(i), "");
+    folder.Write("b/rock.png", "x");
+    const TempFolder elsewhere;
+    elsewhere.Write("outside.png", "x");
+    ASSERT_TRUE(Shell("ln -s / disk"));
+    ClearFileIndex();
+    EXPECT_EQ(FindFile("rock.png"), folder / "b/rock.png");
+    EXPECT_EQ(FindFile("outside.png"), "");
+}
+
 TEST_F(FileSystem, AFailedSaveLeavesTheOldFileWhole) {
     folder.Write("file", "old");
     const auto thenThrow = [](const std::shared_ptr<Stream>& stream) -> bool {

@@ -140,9 +140,7 @@ TEST_F(Packages, AReadOnlyPackageIsNotReplacedNorIsALink) {
 }
 
 TEST_F(PackagesBesideTheProgram, ServeAsInTheirOwnFolder) {
-    EXPECT_EQ(FileType(name + "/Maps"), FILE_FOLDER);
-    EXPECT_THAT(LoadDir(name), ElementsAre("empty", "large", "Maps"));
-    EXPECT_EQ(FileSize(name + "/large"), std::ssize(large));
+    EXPECT_TRUE(CanReadFile(name + "/large"));
     EXPECT_EQ(PortablePath(place + "/large"), name + "/large");
 
     ASSERT_TRUE(Shell("cd " + place + " && zip -qrm data.zip Maps"));
@@ -150,9 +148,11 @@ TEST_F(PackagesBesideTheProgram, ServeAsInTheirOwnFolder) {
     ASSERT_TRUE(package);
     EXPECT_EQ(LoadPackage(place + "/data.zip"), package);
     EXPECT_EQ(FindProgramData(name + "/maps"), place + "/maps");
+    EXPECT_TRUE(CanReadFile(name + "/Maps/Größe.txt"));
+    EXPECT_EQ(FileType(name + "/Maps"), FILE_NONE);
     EXPECT_EQ(LoadString(name + "/Maps/Größe.txt"), "packed");
     EXPECT_TRUE(package->AddFile("Maps/new.txt", BufferOf("new")));
-    EXPECT_THAT(LoadDir(name + "/Maps"), ElementsAre("Größe.txt", "new.txt"));
+    EXPECT_THAT(LoadDir(place + "/Maps"), ElementsAre("Größe.txt", "new.txt"));
 
     folder.Write(name + "/Maps/new.txt", "mine");
     EXPECT_EQ(LoadString(name + "/Maps/new.txt"), "mine");

@@ -67,6 +67,14 @@ TEST_F(Paths, ProgramDataIsFoundHereFirstThenBesideTheProgram) {
     const WString name = StripDir(AppPath());
     EXPECT_EQ(FindProgramData(name), BinFolder() + "/FilesTests");
     EXPECT_EQ(ReadFile(AbsolutePath(name))->ReadString(4), "\177ELF");
+
+    // A game asks these what it still has to make.
+    EXPECT_TRUE(CanReadFile(name));
+    EXPECT_EQ(FileType(name), FILE_NONE);
+    EXPECT_EQ(FileType("Materials"), FILE_NONE);
+    EXPECT_EQ(FileSize(name) + FileTime(name), 0);
+    EXPECT_THAT(LoadDir("Materials"), IsEmpty());
+
     folder.Write(name, "mine");
     EXPECT_EQ(FindProgramData(name), folder / name);
     EXPECT_EQ(LoadString(name), "mine");

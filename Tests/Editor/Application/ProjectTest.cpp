@@ -2,6 +2,7 @@
 
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Files/FileSystemWatcher.h"
 #include "Classes/GUI/Widget.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Images/Pixmap.h"
@@ -99,6 +100,15 @@ TEST_F(ProjectTest, ChangedFilesAreConvertedAndReloaded) {
     program->settings["hotReloadAssets"] = false;
     EmitEvent(EVENT_FILECHANGE, nullptr, 0, 0, 0, 0, 0, nullptr, folder.Write("other.src", "fine"));
     EXPECT_EQ(Runs(), 1u);
+}
+
+TEST_F(ProjectTest, ThousandsOfChangesPushNoCommandOutOfTheQueue) {
+    Open();
+    while (PeekEvent()) WaitEvent();
+    EmitEvent(EVENT_QUIT);
+    for (int i = 0; i < 1000; ++i)
+        EmitEvent(EVENT_FILECREATE, program->folderWatcher, 0, 0, 0, 0, 0, nullptr, folder / "copied.txt");
+    EXPECT_EQ(WaitEvent().id, EVENT_QUIT);
 }
 
 TEST_F(ProjectTest, AChangeWithinTheSameSecondCounts) {

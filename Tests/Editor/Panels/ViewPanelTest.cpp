@@ -89,8 +89,12 @@ TEST_F(Views, WheelKeysAndMouseSteerTheCameras) {
     EXPECT_TRUE(RunUntil([&] { return Difference(view.camera->GetRotation(), Vec3(6, 12, 0)) < 0.1; }))
         << view.camera->GetRotation();
     EXPECT_EQ(view.window->GetMousePosition().xy(), iVec2(60, 60));
-    Xdotool("mouseup 3");
+    program->window->Activate();
     ASSERT_TRUE(RunUntil([&] { return !view.IsNavigating(); }));
+    EXPECT_LT(Difference(view.camera->GetRotation(), Vec3(6, 12, 0)), 0.1) << "the view leaps as it loses the focus";
+    Xdotool("mouseup 3");
+    view.window->Activate();
+    ASSERT_TRUE(PumpUntil([&] { return ActiveWindow() == view.window; }));
 
     const Vec3 start = view.camera->GetPosition();
     Xdotool("keydown w");

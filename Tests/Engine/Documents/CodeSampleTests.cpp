@@ -3,6 +3,7 @@
 #include "Tests/Engine/Documents/SampleTest.h"
 #include "Tests/Engine/Support/RunLua.h"
 #include "Tests/Support/IsNear.h"
+#include "Tests/Support/WaitUntil.h"
 
 #include "Classes/Core/Settings.h"
 #include "Classes/Core/ThreadManager.h"
@@ -83,6 +84,7 @@ TEST_F(CodeSamples, GUI) {
     EmitEvent(EVENT_WINDOWCLOSE, this->window);
 #include "Samples/GUI.inc"
     EXPECT_EQ(button->GetText(), "Quit");
+    EXPECT_TRUE(WaitUntil([&] { return PeekEvent(), filesRead == 5000; }));
 }
 
 TEST_F(CodeSamples, HUD) {
@@ -123,6 +125,7 @@ TEST_F(CodeSamples, Recipes) {
     const auto box = CreateBox(world);
     box->SetPosition(0, 0, 5);
     Vec2 lastMouse;
+    int mouseResets = -1;
 #include "Samples/Recipes.inc"
     EXPECT_EQ(hit.entity, box);
     box->SetMaterial(unseen);

@@ -63,6 +63,35 @@ TEST_P(ScriptSamples, Run) {
 INSTANTIATE_TEST_SUITE_P(, ScriptSamples, testing::ValuesIn(NameScripts()),
                          [](const auto& info) { return info.param; });
 
+using MouseLook = SampleTest;
+
+TEST_F(MouseLook, TurnsOnlyByWhatTheMouseMovesInTheGame) {
+    Lua::Global("window", window);
+    Lua::Global("camera", camera);
+    ASSERT_TRUE(RunLua(ReadSamples("Docs/Recipes.md", "lua").at(1) + "\nlook = Look"));
+    const auto activate = [](const std::shared_ptr<Window>& next) {
+        next->Activate();
+        ASSERT_TRUE(WaitUntilShown(next) && PumpUntil([&] { return ActiveWindow() == next; }));
+    };
+    const auto yawAfterLooks = [&] {
+        for (int i = 0; i < 3; ++i) EXPECT_TRUE(RunLua("look()"));
+        return camera->GetRotation().y;
+    };
+    activate(window);
+    MovePointer(window, 900, 500);
+    EXPECT_EQ(yawAfterLooks(), 0) << "the pointer was elsewhere before the game began";
+    MovePointer(window, 580, 270);
+    EXPECT_NEAR(yawAfterLooks(), 10, 1e-3);
+
+    const auto other = CreateWindow("Other", 1000, 600, 200, 200, GetDisplays().at(0));
+    activate(other);
+    MovePointer(other, 100, 100);
+    EXPECT_NEAR(yawAfterLooks(), 10, 1e-3);
+    activate(window);
+    EXPECT_NEAR(yawAfterLooks(), 10, 1e-3) << "the pointer comes from another window";
+    Lua::Shutdown();
+}
+
 TEST(JsonSamples, AreWellFormed) {
     for (const String file : LoadDir(RepositoryFolder() + "/Docs")) {
         if (ExtractExt(file) != "md") continue;

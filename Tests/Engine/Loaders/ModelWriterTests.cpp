@@ -4,6 +4,7 @@
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Primitives.h"
+#include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Loaders/Fixtures.h"
@@ -170,6 +171,47 @@ TEST_F(ModelWriter, AnEmbeddedTextureIsSavedAgain) {
     }
 }
 
+TEST_F(ModelWriter, TexturesAreSampledAsBefore) {
+    folder.Write("art/skin.png.meta", R"({"metaInfo": {"texture": {"clamp": [true, false], "filter": 0}}})");
+    AddSurface("", TextureFile("art/skin.png", MakeNoise(4, 4, TEXTURE_RGBA)));
+    for (const String name : {"a/car.glb", "b/car.gltf", "c/car.glb", "d/car.obj"}) { // each from the one before
+        CreateDir(ExtractDir(folder / name));
+        ASSERT_TRUE(model->Save(folder / name));
+        model = LoadModel(nullptr, folder / name);
+        const auto texture = model->lods[0]->meshes.at(0)->material->GetTexture();
+        ASSERT_TRUE(texture) << name;
+        EXPECT_EQ(texture->GetFilter(), TEXTUREFILTER_NEAREST) << name;
+        EXPECT_EQ(texture->GetFlags() & TEXTURE_CLAMP_UVW, TEXTURE_CLAMP_U) << name;
+    }
+    EXPECT_EQ(LoadJson(folder / "b/car.gltf")["samplers"],
+              Json::array({{{"magFilter", 9728}, {"minFilter", 9984}, {"wrapS", 33071}}}));
+}
+
+TEST_F(ModelWriter, AColliderFileIsSavedAlong) {
+    const std::string shape = R"({"collider": {"subShapes": [{"shape": "BOX", "size": [1, 2, 3]}]}})";
+    folder.Write("car.phy", shape);
+    AddSurface("");
+    ASSERT_TRUE(model->Save(folder / "car.glb"));
+    model = LoadModel(nullptr, folder / "car.glb");
+    const auto plugin = LoadPlugin(BuildFolder() + "/TestPlugins/SamplePlugin");
+    for (const String name : {"van", "truck"}) folder.Write(name + ".phy", "another's");
+    for (const String name : {"van.glb", "truck.obj"}) folder.Write(name, "");
+    for (const String name : {"a.glb", "b.gltf", "c.obj", "d.tri", "van.glb", "truck.glb"}) {
+        EXPECT_TRUE(Core::FindSaveLosses(*model, ExtractExt(name)).empty()) << name;
+        ASSERT_TRUE(model->Save(folder / name));
+        EXPECT_EQ(ReadBytes(folder / StripExt(name) + ".phy"), name == "truck.glb" ? "another's" : shape) << name;
+    }
+    const auto collider = LoadModel(nullptr, folder / "c.obj")->GetCollider();
+    ASSERT_TRUE(collider);
+    EXPECT_THAT(collider->GetBounds().size, IsNear(Vec3(1, 2, 3)));
+
+    model->SetPosition(1, 0, 0); // which an OBJ file has in its geometry
+    EXPECT_THAT(Core::FindSaveLosses(*model, "obj"), testing::Contains("colliders"));
+    const auto trailer = CreateModel();
+    model->SetParent(trailer);
+    EXPECT_THAT(Core::FindSaveLosses(*trailer, "glb"), testing::ElementsAre("colliders"));
+}
+
 TEST_F(ModelWriter, GLTFKeepsWhatTheEditorSetsOnAnEntity) {
     model->name = "Car";
     model->extras = std::make_shared<Json>(Json{{"mine", 1}});
@@ -226,6 +268,14 @@ TEST_F(ModelWriter, LossesAreNamed) {
     EXPECT_THAT(Core::FindSaveLosses(*skinned, "GLTF"), testing::ElementsAre("animations", "bone weights", "cameras"));
     const auto grouped = LoadModelBytes("v 0 0 0\nv 1 0 0\nv 0 1 0\ng a\nf 1 2 3\ng b\nf 1 2 3", "a.obj");
     EXPECT_THAT(Core::FindSaveLosses(*grouped, "obj"), testing::ElementsAre("groups of faces"));
+
+    model->SetScale(6, 1, 1);
+    for (const bool keepsItsShape : {false, true}) {
+        const auto plank = CreateModel();
+        plank->SetRotation(0, 30, 0);
+        plank->SetParent(model, keepsItsShape);
+        EXPECT_THAT(Core::FindSaveLosses(*model, "glb"), testing::SizeIs(keepsItsShape)) << "a node cannot be slanted";
+    }
 
     GLTFFile foreign;
     foreign.Patch(R"({"nodes": [{"mesh": 0, "extras": {"mine": 1}}, {"name": "outside"}],

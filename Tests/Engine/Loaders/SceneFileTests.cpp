@@ -266,19 +266,26 @@ TEST_F(SceneFile, MaterialsOutsideAModelFileKeepTheTexturesInsideIt) {
 
 TEST_F(SceneFile, AMaterialThatTheGameGaveToAModelFileStays) {
     GLTFFile file;
-    file.Patch(R"({"nodes": [{"children": [1]}, {"name": "Part", "mesh": 0}], "materials": [{}]})");
-    file.Primitive()["material"] = 0;
+    file.Patch(R"({"nodes": [{"children": [1, 2]}, {"name": "Body", "mesh": 0}, {"name": "Door", "mesh": 1}],
+                   "materials": [{"name": "Red"}, {"name": "Blue"}]})");
+    file.json["meshes"].push_back(file.json["meshes"][0]);
+    for (const int mesh : {0, 1}) file.json["meshes"][mesh]["primitives"][0]["material"] = mesh;
     const WString model = folder.Write("car.glb", file.ToGLB());
-    for (const bool isPainted : {false, true}) {
+    const auto bodyOf = [](const std::shared_ptr<Entity>& car) {
+        return Cast<Model>(car->FindChild("Body"))->lods[0]->meshes.at(0);
+    };
+    for (const WString name : {"Red", "Paint", "Blue", ""}) {
         auto car = LoadModel(world, model);
-        const auto paint = CreateMaterial();
-        paint->SetColor(1, 0, 0, 1);
-        if (isPainted) car->FindChild("Part")->SetMaterial(paint);
+        auto paint =
+            name == "Blue" ? Cast<Model>(car->FindChild("Door"))->lods[0]->meshes.at(0)->material : CreateMaterial();
+        if (name == "Paint") paint->name = name;
+        if (name != "Red") bodyOf(car)->SetMaterial(name.empty() ? nullptr : paint);
         original.entities = {std::move(car)};
         ASSERT_TRUE(original.Save(path));
         original.entities.clear(); // the next load reads the model anew
-        const auto part = Cast<Model>(LoadScene(world, path)->entities.at(0)->FindChild("Part"));
-        EXPECT_EQ(part->lods[0]->meshes.at(0)->material->GetColor().y, isPainted ? 0 : 1);
+        const auto scene = LoadScene(world, path);
+        const auto& material = bodyOf(scene->entities.at(0))->material;
+        EXPECT_EQ(material ? material->name : WString(), name);
     }
 }
 
@@ -294,6 +301,25 @@ TEST_F(SceneFile, ACopyOfAnAnimatedModelStaysAnimated) {
         EXPECT_GT(entity->As<Model>()->CountAnimations(), 0);
         EXPECT_EQ(entity->GetKids().size(), copy->GetKids().size());
     }
+}
+
+TEST_F(SceneFile, PaintOnACopyOfAnAnimatedModelStaysOnTheCopy) {
+    const auto man = LoadModel(world, folder.Write("man.glb", MakeSkinnedFile().ToGLB()));
+    const auto copy = man->Copy()->As<Model>();
+    const auto paint = CreateMaterial();
+    paint->name = "Paint";
+    copy->SetMaterial(paint);
+    original.entities = {man, copy};
+    ASSERT_TRUE(original.Save(path));
+
+    const auto isPainted = [](const std::shared_ptr<Entity>& entity) {
+        const auto& material = entity->As<Model>()->lods[0]->meshes.at(0)->material;
+        return material && material->name == "Paint";
+    };
+    const auto scene = LoadScene(world, path);
+    EXPECT_FALSE(isPainted(scene->entities.at(0)) || isPainted(man));
+    EXPECT_TRUE(isPainted(scene->entities.at(1)));
+    EXPECT_GT(scene->entities[1]->As<Model>()->CountAnimations(), 0);
 }
 
 TEST_F(SceneFile, PartsOfAModelFileStayAsTheGameLeftThem) {
@@ -326,6 +352,24 @@ TEST_F(SceneFile, PartsOfAModelFileStayAsTheGameLeftThem) {
     EXPECT_EQ(merged->As<Model>()->lods[0]->meshes.at(0)->CountPrimitives(), 4u);
 }
 
+TEST_F(SceneFile, APartKeepsItsShapeUnderAnyName) {
+    GLTFFile file;
+    file.Patch(R"({"nodes": [{"children": [1, 2]}, {"name": "left", "mesh": 0}, {"name": "right", "mesh": 1}]})");
+    file.json["meshes"].push_back({{"primitives", {file.Primitive(), file.Primitive()}}});
+    const WString model = folder.Write("door.glb", file.ToGLB());
+    for (const auto& names : {std::array{"right", "right"}, {"right", "left"}, {"", "left"}, {"a", "b"}}) {
+        original.entities = {LoadModel(world, model)};
+        for (const int part : {0, 1}) original.entities[0]->GetKids().at(part)->name = names[part];
+        ASSERT_TRUE(original.Save(path));
+        const auto scene = LoadScene(world, path);
+        for (const int part : {0, 1}) {
+            const auto loaded = scene->entities.at(0)->GetKids().at(part)->As<Model>();
+            EXPECT_EQ(loaded->name, names[part]);
+            EXPECT_EQ(loaded->lods[0]->meshes.size(), part + 1u) << names[0] << ", " << names[1];
+        }
+    }
+}
+
 TEST_F(SceneFile, FilesOfTheGameAreNamedFromItsFolder) {
     const WString outer = CurrentDir();
     folder.Write("Game/Models/man.mdl", MakeLegacyModel());
@@ -343,6 +387,9 @@ TEST_F(SceneFile, FilesOfTheGameAreNamedFromItsFolder) {
 }
 
 TEST_F(SceneFile, AnObjModelKeepsItsMaterialAndItsColliderFile) {
+    folder.Write("Clay", "a program"); // which the material's name does not mean
+    const WString outer = CurrentDir();
+    ChangeDir(folder.Path());
     folder.Write("tile.mtl", "newmtl clay\nKd 1 0.5 0\n");
     folder.Write("tile.phy", R"({"collider": {"subShapes": [{"shape": "BOX", "size": [1, 2, 3]}]}})");
     const auto instance = LoadModel(
@@ -360,6 +407,7 @@ TEST_F(SceneFile, AnObjModelKeepsItsMaterialAndItsColliderFile) {
         EXPECT_THAT(material->GetColor(), IsNear(Vec4(1, 0.5f, 0, 1)));
         EXPECT_THAT(entity->GetCollider()->GetBounds().size, IsNear(Vec3(1, 2, 3)));
     }
+    ChangeDir(outer);
 }
 
 /// Saves of one box in files of one name, which want the same names for what goes with them.

@@ -159,6 +159,26 @@ TEST_F(Navigating, OnlySlopesBelow45DegreesAreWalkableAndQuadsAreWhole) {
     }
 }
 
+TEST_F(Navigating, FloorsThatReachFarBeyondATileAreWalkable) {
+    wall = nullptr;
+    mesh = CreateNavMesh(world, 10, 20, 10, 1, 1);
+    const struct {
+        float size, x, z;
+    } cases[] = {
+        {1e4f, 0, 0},
+        {205510605.0f, 64468445.0f, -80629551.0f},
+        {302405333.0f, 91813688.0f, -119349289.0f},
+        {635037947.0f, 148644496.0f, -284942066.0f},
+        {7e8f, 0, 0},
+    };
+    for (const auto& [size, x, z] : cases) {
+        floor = CreateBox(world, size, 1, size);
+        floor->SetPosition(x, -0.5f, z);
+        mesh->Build();
+        EXPECT_NEAR(Length(mesh->PlotPath({-3, 0, 1}, {3, 0, 1})), 6, 0.01f) << size;
+    }
+}
+
 TEST_F(Navigating, AgentsWalkOnTheFloorWhateverTheSizeOfATile) {
     floor->SetCollider(CreateBoxCollider(200, 1, 200));
     wall->SetCollider(CreateBoxCollider(10, 1, 10));

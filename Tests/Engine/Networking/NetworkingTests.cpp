@@ -6,6 +6,7 @@
 #include "Tests/Support/WaitUntil.h"
 
 #include <enet/enet.h>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <sys/wait.h>
 
@@ -137,6 +138,34 @@ TEST_F(Network, JunkDoesNotKeepMessagesBack) {
         return received == MESSAGES_SENT;
     }));
     EXPECT_LT(frames, MESSAGES_SENT / 2);
+}
+
+TEST_F(Network, ABurstBetweenTwoUpdatesArrivesWhole) {
+    constexpr int CLIENTS = 100, MESSAGES_EACH = 15, JUNK = 300;
+    int granted = 0;
+    if (!(std::ifstream("/proc/sys/net/core/rmem_max") >> granted) || granted < 1 << 20)
+        GTEST_SKIP() << "This system grants sockets too little memory.";
+
+    std::vector<std::shared_ptr<Client>> clients;
+    for (int i = 0; i < CLIENTS; ++i) {
+        clients.push_back(CreateClient("127.0.0.1", port));
+        ASSERT_EQ(Next(*clients.back()).id, MESSAGE_CONNECT);
+    }
+    const ENetSocket stranger = enet_socket_create(ENET_SOCKET_TYPE_DATAGRAM);
+    const ENetAddress address{NetworkAddress("127.0.0.1", port).host, enet_uint16(port)};
+    char junk = 0;
+    const ENetBuffer buffer{&junk, 1};
+    for (int i = 0; i < JUNK; ++i) enet_socket_send(stranger, &address, &buffer, 1);
+    enet_socket_destroy(stranger);
+    for (int i = 0; i < MESSAGES_EACH; ++i) {
+        for (const auto& client : clients) {
+            client->Send(7);
+            client->Update();
+        }
+    }
+    int received = 0;
+    while (server->Update().id != MESSAGE_NONE) ++received;
+    EXPECT_EQ(received, CLIENTS * MESSAGES_EACH);
 }
 
 TEST_F(Network, OneAddressCannotTakeEveryPlace) {

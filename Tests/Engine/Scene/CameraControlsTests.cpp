@@ -43,6 +43,9 @@ TEST_F(FreeLook, FollowsTheMouseAndKeysOfTheActiveWindow) {
     ASSERT_TRUE(actor->Load(saved));
     world->Update(FAST);
     EXPECT_THAT(camera->GetRotation(), IsNear(Vec3(5, 100, 0), 1e-3));
+    window->ShowMouse();
+    world->Update(FAST);
+    EXPECT_THAT(camera->GetRotation(), IsNear(Vec3(5, 100, 0), 1e-3)) << "the axes start again at 0";
     const auto other = CreateWindow("Other", 0, 0, 200, 200, GetDisplays().at(0));
     other->Activate();
     ASSERT_TRUE(PumpUntil([&] { return ActiveWindow() == other; }));

@@ -1,7 +1,9 @@
 #include "Classes/Core/Event.h"
+#include "Classes/Files/Language.h"
 #include "Classes/GUI/Widgets/Button.h"
 #include "Classes/GUI/Widgets/Label.h"
 #include "Classes/GUI/Widgets/Panel.h"
+#include "Classes/GUI/Widgets/TextField.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Images/Color.h"
 #include "Classes/Images/Font.h"
@@ -194,6 +196,50 @@ TEST_F(Sprites, LabelsInTheWorldWrapAndCanBeBold) {
     const iVec4 area = CoveredArea(Draw());
     EXPECT_GT(area.w, 3 * oneLine);
     EXPECT_LE(area.z, 100);
+}
+
+TEST_F(Sprites, LabelsInTheWorldShowWholeLettersAtEveryEdge) {
+    const auto interface = CreateInterface(world, font, SIZE);
+    interface->GetRoot()->SetColor(0, 0, 0, 1);
+    for (const float scale : {1.0f, 1.5f, 3.0f}) {
+        const auto measure = [&](int height, int style) {
+            const auto label = CreateLabel("", 10, 10, 200, height, interface->GetRoot(), style);
+            label->SetFontScale(scale);
+            label->SetText("Ågj");
+            const int covered = CoveredArea(Draw()).w;
+            label->SetParent(nullptr);
+            return covered;
+        };
+        const int whole = measure(150, LABEL_MIDDLE);
+        for (const int style : {LABEL_TOP, LABEL_MIDDLE, LABEL_BOTTOM})
+            EXPECT_EQ(measure(interface->GetLineHeight(nullptr, scale), style), whole) << scale << " " << style;
+    }
+}
+
+TEST_F(Sprites, WhatIsTypedIsNeverTranslated) {
+    const auto interface = CreateInterface(world, font, SIZE);
+    const auto root = interface->GetRoot();
+    const auto draw = [&](const std::shared_ptr<Widget>& widget) {
+        widget->SetText("left");
+        const Screenshot picture = Draw();
+        widget->SetParent(nullptr);
+        return picture.pixels;
+    };
+    const auto drawField = [&] { return draw(CreateTextField(10, 10, 200, 24, root)); };
+    const auto drawLabel = [&] { return draw(CreateLabel("", 10, 10, 200, 24, root)); };
+    const auto field = drawField(), label = drawLabel();
+
+    const auto german = std::make_shared<Language>();
+    german->dictionary["left"] = "links";
+    SetLanguage(german);
+    EXPECT_TRUE(drawField() == field);
+    EXPECT_FALSE(drawLabel() == label);
+
+    const auto edited = CreateTextField(10, 10, 200, 24, root);
+    edited->SetText("lef");
+    Draw();
+    EXPECT_TRUE(draw(edited) == field);
+    SetLanguage(nullptr);
 }
 
 TEST_F(Sprites, AClickReachesAButtonInTheWorld) {

@@ -3,6 +3,7 @@
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Primitives.h"
+#include "Classes/Physics/Joint.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/Binding.h"
@@ -249,6 +250,29 @@ TEST_F(Terrains, HeightsWrittenInBulkCountOnceAnnounced) {
     world->Update();
 }
 
+TEST_F(Terrains, EditsInManyPlacesOfOneFrameAllArrive) {
+    constexpr int PLACES = 16;
+    terrain = CreateTerrain(world, 512, 512);
+    terrain->SetScale(1, 20, 1);
+    const auto columnOf = [](int place) { return 50 + place % 4 * 130; };
+    const auto rowOf = [](int place) { return 50 + place / 4 * 130; };
+    std::vector<std::shared_ptr<Entity>> balls;
+    for (int i = 0; i < PLACES; ++i) {
+        const int x = columnOf(i), y = rowOf(i);
+        for (int column = x - 2; column <= x + 2; ++column)
+            for (int row = y - 2; row <= y + 2; ++row) terrain->SetElevation(column, row, 5);
+        const auto& ball = balls.emplace_back(CreateSphere(world));
+        ball->SetPosition(x - 256, 5.6f, y - 256);
+        ball->SetMass(1);
+    }
+    terrain->UpdateNormals(0, 0, 1, 1);
+    for (int step = 0; step < 40; ++step) world->Update();
+    for (int i = 0; i < PLACES; ++i) {
+        EXPECT_NEAR(balls[i]->GetPosition().y, 5.5f, 0.05f) << i;
+        EXPECT_LT(terrain->GetNormal(columnOf(i) + 2, rowOf(i)).y, 0.9f) << i;
+    }
+}
+
 TEST_F(Terrains, RaisedGroundLiftsWhatStandsOnIt) {
     terrain->SetScale(1, 20, 1);
     const auto raise = [&](float height) {
@@ -287,6 +311,58 @@ TEST_F(Terrains, RaisedGroundLiftsWhatStandsOnIt) {
         EXPECT_NEAR(upper->GetPosition().y, height + 1.5f, 0.05f);
         EXPECT_NEAR(player->GetPosition().y, height, 0.05f);
         EXPECT_NEAR(barrel->GetPosition().y, 3, 0.05f);
+    }
+}
+
+TEST_F(Terrains, RaisedGroundLiftsAParkedCarAsOne) {
+    const auto car = CreateBox(world, 2, 0.5f, 4), crate = CreateBox(world);
+    car->SetPosition(0, 0.75f, 0);
+    car->SetMass(1000);
+    crate->SetPosition(0, 1.5f, 0);
+    crate->SetMass(30);
+    std::vector<std::shared_ptr<Entity>> bodies{car, crate};
+    std::vector<std::shared_ptr<Joint>> axles;
+    for (const Vec3& place : {Vec3(-1.2f, 0.4f, -1.4f), {1.2f, 0.4f, -1.4f}, {-1.2f, 0.4f, 1.4f}, {1.2f, 0.4f, 1.4f}}) {
+        const auto& wheel = bodies.emplace_back(CreateCylinder(world, 0.4f, 0.3f));
+        wheel->SetRotation(0, 0, 90);
+        wheel->SetPosition(place);
+        wheel->SetMass(20);
+        axles.push_back(CreateHingeJoint(place, {1, 0, 0}, car, wheel));
+    }
+    for (int step = 0; step < 20; ++step) world->Update();
+
+    terrain->SetScale(1, 20, 1);
+    const std::function<void()> raises[] = {
+        [&] { Shape([](int, int y) { return y > 20 ? 0.15f : 0; }); },
+        [&] { terrain->SetPosition(0, 3, 0); },
+    };
+    for (const auto& raise : raises) {
+        std::vector<Vec3> places;
+        for (const auto& body : bodies) places.push_back(body->GetPosition() + Vec3(0, 3, 0));
+        raise();
+        for (int step = 0; step < 40; ++step) {
+            world->Update();
+            EXPECT_LT(car->GetPosition().y, places[0].y + 0.05f) << step;
+        }
+        for (size_t i = 0; i < bodies.size(); ++i) EXPECT_THAT(bodies[i]->GetPosition(), IsNear(places[i], 0.05)) << i;
+    }
+}
+
+TEST_F(Terrains, RaisedGroundLeavesAloneWhatHangsOnTheWorld) {
+    terrain->SetScale(1, 20, 1);
+    std::vector<std::shared_ptr<Entity>> links;
+    std::vector<std::shared_ptr<Joint>> joints;
+    for (int i = 0; i < 5; ++i) {
+        const auto above = links.empty() ? nullptr : links.back();
+        const auto& link = links.emplace_back(CreateBox(world, 0.1f, 0.9f, 0.1f));
+        link->SetPosition(0, 4.5f - i, 0);
+        link->SetMass(2);
+        joints.push_back(CreateHingeJoint({0, 5.0f - i, 0}, {0, 0, 1}, above, link));
+    }
+    for (int step = 0; step < 60; ++step) {
+        if (step == 20) Shape([](int, int) { return 0.015f; });
+        world->Update();
+        EXPECT_LT(links.back()->GetPosition().y, 0.9f) << step;
     }
 }
 
@@ -371,6 +447,26 @@ TEST(MaterialLayers, ACellKeepsTheFourHeaviestMaterialsOfItsCorners) {
     EXPECT_THAT(texel(layers.packedWeightMap, 1, 0), ElementsAre(0, 0, 255, 0));
     EXPECT_THAT(texel(layers.packedWeightMap, 0, 1), ElementsAre(255, 0, 0, 0));
     EXPECT_THAT(texel(layers.packedIndexMap, 1, 0), ElementsAre(4, 3, 0, 0));
+}
+
+TEST_F(Terrains, ASoftBrushLeavesNoSampleWithoutAMaterial) {
+    const auto grass = CreateMaterial(), rock = CreateMaterial();
+    const auto expectCover = [&](int x, int y) {
+        EXPECT_GT(terrain->GetMaterialWeight(x, y, grass) + terrain->GetMaterialWeight(x, y, rock), 0) << x << " " << y;
+    };
+    const auto holdBrush = [&](const std::shared_ptr<Material>& paint, int y) {
+        for (int stroke = 0; stroke < 20; ++stroke)
+            for (int x = 1; x < 128; ++x) terrain->SetMaterial(x, y, paint, std::pow(x / 128.0f, 3.0f));
+    };
+    holdBrush(grass, 0);
+    for (int x = 1; x < 128; ++x) expectCover(x, 0); // on bare ground
+    terrain->SetMaterial(grass, true);
+    for (const auto& paint : {grass, rock, grass}) {
+        holdBrush(paint, 1);
+        for (int x = 0; x < 128; ++x) expectCover(x, 1);
+    }
+    terrain->SetMaterial(5, 1, rock, 0);
+    expectCover(5, 1);
 }
 
 TEST_F(Terrains, CopiesAreFlatAndInstancesShareEdits) {

@@ -3,11 +3,14 @@
 #include "Classes/Files/Buffer.h"
 #include "Classes/Images/Color.h"
 #include "Classes/Images/Pixmap.h"
+#include "Classes/Rendering/TextureUser.h"
 #include "Classes/Rendering/Vulkan/GPUBuffer.h"
 #include "Classes/Rendering/Vulkan/RenderQuery.h"
 #include "Classes/Rendering/Vulkan/TextureAtlas.h"
 #include "Tests/Engine/Support/RenderTest.h"
 #include "Tests/Support/PrintCapture.h"
+
+#include <malloc.h>
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -173,6 +176,17 @@ TEST(TextureSlots, RunOutAndComeBack) {
 
     const auto storage = MakeTexture(TEXTURE_3D, TEXTURE_RGBA, TEXTURE_STORAGE, true);
     EXPECT_EQ(MakeTexture(TEXTURE_3D, TEXTURE_RGBA)->GetSlot(), storage->GetSlot() + 3) << "one slot for each level";
+}
+
+TEST(RenderTexture, KeepsNoMemoryOfWhatNoLongerShowsIt) {
+    struct User : TextureUser {
+        bool OnNewPixels(const RenderTexture&) override { return true; }
+        std::array<char, 1000> contents;
+    };
+    const auto texture = MakeTexture(TEXTURE_2D, TEXTURE_RGBA);
+    const size_t before = mallinfo2().uordblks;
+    for (int i = 0; i < 10000; ++i) texture->AddUser(std::make_shared<User>());
+    EXPECT_LT(mallinfo2().uordblks, before + 100 * sizeof(User));
 }
 
 TEST(GPUBuffer, MergesItsChangedRangesAndKeepsItsContentsWhenItGrows) {

@@ -172,6 +172,35 @@ TEST_F(TextAreas, WrapTheSameWhetherSetOrAppended) {
                 ElementsAre("several words that do not fit on one row", "", "UnbreakableAndFarTooLongAWord end"));
 }
 
+TEST_F(TextAreas, LookTheSameHoweverTheyCameToTheirSize) {
+    const auto page = CreatePanel(0, 0, 400, 300, root);
+    const auto area = CreateTextArea(0, 0, 100, 60, page, TEXTAREA_WORDWRAP);
+    area->SetText("some words that fill three rows");
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"higher", [&] { area->SetShape(0, 0, 100, 90); }},
+        {"lower", [&] { area->SetShape(0, 0, 100, 30); }},
+        {"higher, with more text", [&] { area->AddText(" and then some more"), area->SetShape(0, 0, 100, 120); }},
+        {"wider while hidden", [&] { page->Hide(), area->SetShape(0, 0, 180, 60), page->Show(); }},
+        {"with a larger font", [&] { area->SetFontScale(1.5f); }},
+        {"with a new text while hidden", [&] { page->Hide(), area->SetText("a b c\n\nd"), page->Show(); }},
+    };
+    for (const auto& [how, change] : steps) {
+        change();
+        const auto fresh = CreateTextArea(0, 0, area->size.x, area->size.y, page, TEXTAREA_WORDWRAP);
+        fresh->SetFontScale(area->GetFontScale());
+        fresh->SetText(area->GetText());
+        EXPECT_EQ(ShownTexts(area), ShownTexts(fresh)) << how;
+        EXPECT_EQ(area->GetKids()[1]->GetHidden(), fresh->GetKids()[1]->GetHidden()) << how;
+        fresh->SetParent(nullptr);
+    }
+
+    page->Hide();
+    area->SetShape(0, 0, 60, 40);
+    area->AddText(" the end");
+    page->Show();
+    EXPECT_EQ(ShownTexts(area).back(), "end");
+}
+
 TEST_F(TextAreas, ScrollSidewaysWithoutWrapping) {
     const auto area = CreateTextArea(0, 0, 120, 60, root);
     const auto bar = area->GetKids()[0];

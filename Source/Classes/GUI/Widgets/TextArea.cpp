@@ -4,6 +4,7 @@
 #include "Classes/GUI/Interface.h"
 
 #include <algorithm>
+#include <climits>
 
 namespace BrelkEngine {
 namespace {
@@ -28,10 +29,7 @@ void TextArea::CreateKids() {
 }
 
 void TextArea::ArrangeKids() {
-    if (style & TEXTAREA_WORDWRAP && size != laidOutSize)
-        LayOut();
-    else
-        UpdateScrollbars();
+    if (!GetHidden(true)) LayOut();
 }
 
 int TextArea::GetVisibleLineCount(bool horizontalBarShown) const {
@@ -58,67 +56,99 @@ int TextArea::GetCaretX(int index) const {
 void TextArea::SetText(const WString& newText) {
     if (newText == text) return;
     ownText = newText.Replace("\r\n", "\n");
-    LayOut();
+    MeasureAgain();
 }
 
 void TextArea::AddText(const WString& more) {
-    const WString tail = (text.Mid(settled.length) + more).Replace("\r\n", "\n");
-    ownText.replace(size_t(settled.length), text.npos, tail);
-    LayOutTail();
-    if (style & TEXTAREA_WORDWRAP && wrapWidth == size.x && std::ssize(rows) > GetVisibleLineCount(false)) LayOut();
-    UpdateScrollbars();
+    if (!IsLaidOut()) LayOut();
+    const int start = lines.back().whole.start;
+    ownText.replace(size_t(start), text.npos, (text.Mid(start) + more).Replace("\r\n", "\n"));
+
+    // Only the last line can have changed.
+    lines.pop_back();
+    rows.resize(size_t(lastLineRow));
+    const size_t kept = lines.size();
+    MeasureLines(start);
+    for (size_t i = kept; i < lines.size(); ++i) AddRows(lines[i]);
+    LayOut();
     if (!scrollbars.vertical->GetHidden()) scrollbars.vertical->SetValue(double(rows.size()));
     Redraw();
 }
 
 void TextArea::SetFontBold(bool on) {
     Widget::SetFontBold(on);
-    LayOut();
+    MeasureAgain();
 }
 
 void TextArea::RefreshIcons() {
-    if (!kids.empty()) LayOut();
+    lines.clear();
     Widget::RefreshIcons();
 }
 
-void TextArea::LayOut() {
-    laidOutSize = size;
-    const int visible = GetVisibleLineCount(false), besideScrollbar = size.x - Scaled(defaultRowHeight);
-    LayOutFromStart(std::ranges::count(text, u'\n') > visible ? besideScrollbar : size.x);
-    if (style & TEXTAREA_WORDWRAP && wrapWidth == size.x && std::ssize(rows) > visible)
-        LayOutFromStart(besideScrollbar);
-    UpdateScrollbars();
+void TextArea::MeasureAgain() {
+    lines.clear();
+    ArrangeKids();
     Redraw();
 }
 
-void TextArea::LayOutFromStart(int availableWidth) {
-    wrapWidth = availableWidth;
-    contentWidth = 0;
-    settled = {};
-    LayOutTail();
-}
-
-void TextArea::LayOutTail() {
-    rows.resize(size_t(settled.rowCount));
-    for (int end; (end = text.Find("\n", settled.length)) >= 0;) {
-        AddRows(text.Mid(settled.length, end - settled.length));
-        settled = {end + 1, int(rows.size())};
+void TextArea::MeasureLines(int start) {
+    constexpr char16_t BLANKS[] = u" \t";
+    for (int end; start <= text.GetSize(); start = end + 1) {
+        end = int(std::min(text.find(u'\n', size_t(start)), text.size()));
+        Line line{Measure(start, end), {}};
+        contentWidth = std::max(contentWidth, line.whole.width);
+        for (int at = start; style & TEXTAREA_WORDWRAP && at < end;) {
+            const int wordEnd = int(std::min(text.find_first_of(BLANKS, size_t(at)), size_t(end)));
+            if (wordEnd > at) line.words.push_back(Measure(at, wordEnd));
+            at = wordEnd + 1;
+        }
+        lines.push_back(std::move(line));
     }
-    if (settled.length < text.GetSize()) AddRows(text.Mid(settled.length));
 }
 
-void TextArea::AddRows(const WString& line) {
-    const int width = MeasureText(line);
-    contentWidth = std::max(contentWidth, width);
-    if (!(style & TEXTAREA_WORDWRAP) || width <= wrapWidth - Scaled(LINE_SLACK)) return rows.push_back(line);
+TextArea::Stretch TextArea::Measure(int start, int end) const {
+    return {start, end - start, MeasureText(text.Mid(start, end - start))};
+}
 
+/// Breaks the lines again only where the present rows may be wrong.
+void TextArea::LayOut() {
+    if (lines.empty()) {
+        contentWidth = 0;
+        fullWidth = -1;
+        MeasureLines(0);
+    }
+    const bool wraps = style & TEXTAREA_WORDWRAP;
+    const int newWidth = wraps ? size.x : INT_MAX, visible = GetVisibleLineCount(false);
+    const bool mayNeedNoScrollbar = wrapWidth < fullWidth && fullWidthRows <= visible;
+    if (newWidth != fullWidth || mayNeedNoScrollbar) BreakLines(fullWidth = newWidth);
+    if (wraps && wrapWidth == fullWidth && std::ssize(rows) > visible) {
+        fullWidthRows = int(rows.size());
+        BreakLines(fullWidth - Scaled(defaultRowHeight));
+    }
+    laidOutSize = size;
+    UpdateScrollbars();
+}
+
+void TextArea::BreakLines(int availableWidth) {
+    wrapWidth = availableWidth;
+    rows.clear();
+    for (const Line& line : lines) AddRows(line);
+}
+
+void TextArea::AddRows(const Line& line) {
+    const auto& [start, length, width] = line.whole;
+    lastLineRow = int(rows.size());
+    if (start == text.GetSize()) return; // nothing follows the last line feed
+    if (width <= wrapWidth - Scaled(LINE_SLACK)) return rows.push_back(text.Mid(start, length));
+
+    const int blank = MeasureText(" "), room = wrapWidth - Scaled(ROW_SLACK);
     WString row;
-    for (const WString& word : line.Split("")) {
-        const WString longer = row.empty() ? word : row + " " + word;
-        if (row.empty() || MeasureText(longer) <= wrapWidth - Scaled(ROW_SLACK))
-            row = longer;
-        else
-            rows.push_back(std::exchange(row, word));
+    int rowWidth = 0;
+    for (const Stretch& word : line.words) {
+        if (!row.empty() && rowWidth + blank + word.width > room) rows.push_back(std::exchange(row, {}));
+        rowWidth = row.empty() ? word.width : rowWidth + blank + word.width;
+        if (!row.empty()) row += u' ';
+        row.append(text, size_t(word.start), size_t(word.length));
     }
     if (!row.empty()) rows.push_back(std::move(row));
 }
@@ -141,6 +171,7 @@ void TextArea::UpdateScrollbars() {
 }
 
 void TextArea::Draw(int, int, int, int) {
+    if (!IsLaidOut()) LayOut();
     const iVec2 frame = scrollbars.GetFrameSize(size), scroll = scrollbars.GetValues();
     const float radius = float(Scaled(float(cornerRadius)));
     const int lineHeight = GetLineHeight();

@@ -7,7 +7,7 @@ namespace BrelkEngine {
 
 enum TextAreaStyle { TEXTAREA_DEFAULT = 0, TEXTAREA_WORDWRAP = 1 };
 
-/// Shows a text of many lines, for reading only.
+/// Shows a text of many lines, for reading only. While it is hidden, it leaves its layout until it shows.
 class TextArea : public Widget {
 public:
     TextArea() : Widget("TextArea") {}
@@ -38,21 +38,37 @@ protected:
     void ArrangeKids() override;
 
 private:
-    /// What the lines that end in a line feed make up; appended text cannot change it.
-    struct Settled {
-        int length = 0, rowCount = 0;
+    struct Stretch {
+        int start, length, width;
+    };
+    struct Line {
+        Stretch whole;
+        std::vector<Stretch> words; ///< Only with word wrap.
     };
 
+    void MeasureAgain();
+    void MeasureLines(int start);
+    Stretch Measure(int start, int end) const;
+    bool IsLaidOut() const { return !lines.empty() && size == laidOutSize; }
     void LayOut();
-    void LayOutFromStart(int availableWidth);
-    void LayOutTail();
-    void AddRows(const WString& line);
+    void BreakLines(int availableWidth);
+    void AddRows(const Line& line);
     void UpdateScrollbars();
 
+    /// Measured once. Never empty then: what follows the last line feed is a line, too.
+    std::vector<Line> lines;
     std::vector<WString> rows;
-    Settled settled;
+
+    /// Where the rows of the last line begin, which AddText() continues.
+    int lastLineRow = 0;
+
+    /// What rows may take without a vertical scrollbar, and what the present ones were broken for.
+    int fullWidth = 0, wrapWidth = 0;
+
+    /// How many rows the full width gave before there was a scrollbar. Text that was added since would make more.
+    int fullWidthRows = 0;
     iVec2 laidOutSize;
-    int wrapWidth = 0, contentWidth = 0, horizontalStep = 0;
+    int contentWidth = 0, horizontalStep = 0;
     ScrollbarPair scrollbars;
 };
 

@@ -149,7 +149,7 @@ void TextField::ShowVisibleText(WidgetBlock& block) const {
     }
     const int right = size.x + GetIndent() - TEXT_INDENT;
     block.ShowText(DisplayedText(start, PieceEnd(end)), iVec2(x, 0), iVec2(right - x, size.y), colors[COLOR_FOREGROUND],
-                   TEXT_MIDDLE);
+                   style & TEXTFIELD_READONLY ? TEXT_MIDDLE : TEXT_MIDDLE | TEXT_VERBATIM);
 }
 
 void TextField::UpdateLayout() {

@@ -9,6 +9,9 @@
 #include <LinearMath/btConvexHullComputer.h>
 #include <btBulletCollisionCommon.h>
 
+#include <algorithm>
+#include <span>
+
 namespace BrelkEngine::Physics {
 namespace {
 
@@ -27,9 +30,8 @@ btMatrix3x3 Outer(const btVector3& v) {
     return {v * v.x(), v * v.y(), v * v.z()};
 }
 
-std::vector<btVector3> ScaledPoints(const PhysicsShape& source, const Vec3& scale) {
+std::vector<btVector3> ScaledPoints(const std::vector<float>& floats, const Vec3& scale) {
     std::vector<btVector3> points;
-    const auto& floats = source.vertices;
     points.reserve(floats.size() / 3);
     for (size_t i = 0; i + 2 < floats.size(); i += 3)
         points.push_back(ToBullet(Vec3(floats[i], floats[i + 1], floats[i + 2]) * scale));
@@ -84,7 +86,67 @@ private:
     std::shared_ptr<HeightSamples> field;
 };
 
+/// Has its tree of children built in one go: Bullet adds them one by one, which takes very long where many lie in one
+/// place.
+class CompoundShape : public btCompoundShape {
+public:
+    CompoundShape() : btCompoundShape(false) {}
+
+    void BuildTree() {
+        std::vector<btDbvtNode*> leaves;
+        for (const btCompoundShapeChild& child : std::span(getChildList(), getNumChildShapes())) {
+            btVector3 low, high;
+            child.m_childShape->getAabb(child.m_transform, low, high);
+            btDbvtNode* const leaf = leaves.emplace_back(MakeNode(btDbvtVolume::FromMM(low, high)));
+            leaf->dataAsInt = std::ssize(leaves) - 1;
+        }
+        m_dynamicAabbTree = new (btAlignedAlloc(sizeof(btDbvt), alignof(btDbvt))) btDbvt;
+        m_dynamicAabbTree->m_leaves = std::ssize(leaves);
+        m_dynamicAabbTree->m_root = Join(leaves);
+    }
+
+private:
+    static btDbvtNode* MakeNode(const btDbvtVolume& volume) {
+        auto node = new (btAlignedAlloc(sizeof(btDbvtNode), alignof(btDbvtNode))) btDbvtNode{};
+        node->volume = volume;
+        return node;
+    }
+
+    /// Halves the nodes along the longest side of the box around them, and so on.
+    static btDbvtNode* Join(std::span<btDbvtNode*> nodes) {
+        if (nodes.size() == 1) return nodes.front();
+        btDbvtVolume whole = nodes.front()->volume;
+        for (const btDbvtNode* node : nodes) Merge(whole, node->volume, whole);
+        const int axis = whole.Lengths().maxAxis();
+        const size_t half = nodes.size() / 2;
+        std::ranges::nth_element(nodes, nodes.begin() + half, {},
+                                 [axis](const btDbvtNode* node) { return node->volume.Center()[axis]; });
+
+        btDbvtNode* const parent = MakeNode(whole);
+        parent->childs[0] = Join(nodes.first(half));
+        parent->childs[1] = Join(nodes.subspan(half));
+        for (btDbvtNode* child : parent->childs) child->parent = parent;
+        return parent;
+    }
+};
+
 } // namespace
+
+std::shared_ptr<const CollisionShape> CreateCollisionShape(PhysicsShape& source, const Vec3& scale, bool hasSkin) {
+    return std::make_shared<CollisionShape>(source, scale, hasSkin ? CollisionShape::SOLVER_MARGIN : 0);
+}
+
+const Aabb& GetBounds(const CollisionShape& shape) {
+    return shape.GetBounds();
+}
+
+std::vector<Vec3> FindHullTriangles(const std::vector<float>& points) {
+    const HullSurface surface(ScaledPoints(points, Vec3(1)));
+    std::vector<Vec3> triangles;
+    for (const auto& triangle : surface.triangles)
+        for (const int corner : triangle) triangles.push_back(FromBullet(surface.corners[corner]));
+    return triangles;
+}
 
 HullSurface::HullSurface(const std::vector<btVector3>& points) {
     if (points.size() < 4) return;
@@ -198,7 +260,7 @@ void CollisionShape::AddPrimitive(const PhysicsShape& source, const Vec3& scale,
 }
 
 void CollisionShape::AddHull(const PhysicsShape& source, const Vec3& scale, MassSum& mass) {
-    const HullSurface surface(ScaledPoints(source, scale));
+    const HullSurface surface(ScaledPoints(source.vertices, scale));
     const auto& corners = surface.corners;
     if (corners.empty()) return;
     MassSum own;
@@ -218,7 +280,7 @@ void CollisionShape::AddHull(const PhysicsShape& source, const Vec3& scale, Mass
 }
 
 void CollisionShape::AddMesh(const PhysicsShape& source, const Vec3& scale) {
-    const auto points = ScaledPoints(source, scale);
+    const auto points = ScaledPoints(source.vertices, scale);
     const size_t count = points.size() / 3;
     std::vector<TriangleTree::Triangle> triangles;
     triangles.reserve(count);
@@ -288,9 +350,10 @@ void CollisionShape::Combine() {
     if (parts.empty()) {
         combined = std::make_unique<btEmptyShape>();
     } else if (parts.size() > 1 || !(parts.front().placement == massFrame)) {
-        auto compound = std::make_unique<btCompoundShape>(parts.size() > 1);
+        auto compound = std::make_unique<CompoundShape>();
         for (const Part& part : parts)
             compound->addChildShape(massFrame.inverseTimes(part.placement), part.shape.get());
+        if (parts.size() > 1) compound->BuildTree();
         combined = std::move(compound);
     }
 }

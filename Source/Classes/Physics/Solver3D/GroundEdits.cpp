@@ -2,6 +2,7 @@
 
 #include "Classes/Math/Transform.h"
 #include "Classes/Physics/HeightSamples.h"
+#include "Classes/Physics/PhysicsJoint.h"
 #include "Classes/Physics/PhysicsNode.h"
 #include "Classes/Physics/PhysicsWorld.h"
 #include "Classes/Physics/Solver3D/Body3D.h"
@@ -9,6 +10,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <unordered_set>
 
 namespace BrelkEngine::Physics {
 namespace {
@@ -19,11 +21,11 @@ constexpr float STACKING_DISTANCE = 0.1f;
 /// Higher than anything piles up, or ground is raised at once.
 constexpr float MAX_PILE = 1e4f;
 
-/// A body above edited ground, in the ground's space.
+/// A body above edited ground, with all that joints connect to it.
 struct Load {
-    PhysicsNode* node;
-    Aabb bounds;
-    float lift;
+    std::vector<Body3D*> bodies;
+    std::vector<Aabb> bounds; ///< Theirs, in the ground's space.
+    float lift = 0;
 };
 
 /// How high the ground was at a sample, in metres above where its bottom is now.
@@ -94,31 +96,78 @@ bool LiesOn(const Aabb& upper, const Aabb& lower) {
            upper.max.z >= lower.min.z;
 }
 
-void LiftBodies(Simulation3D& simulation, const Body3D& ground, const Rise& rise) {
-    HeightSamples& samples = *ground.GetCollision().GetSamples();
+bool LiesOn(const Load& upper, const Load& lower) {
+    return std::ranges::any_of(upper.bounds, [&](const Aabb& bounds) {
+        return std::ranges::any_of(lower.bounds, [&](const Aabb& support) { return LiesOn(bounds, support); });
+    });
+}
+
+/// Adds what hangs on the load's bodies, unless it is in `known`. False when a joint holds some of it in its place.
+bool FollowJoints(Load& load, const Body3D& ground, std::unordered_set<const Body3D*>& known) {
+    bool isFree = true;
+    for (size_t i = 0; i < load.bodies.size(); ++i) {
+        for (const PhysicsJoint* joint : load.bodies[i]->GetNode().GetJoints()) {
+            const bool holds = joint->GetKind() == JointKind::Hinge || joint->GetKind() == JointKind::Ball;
+            for (PhysicsNode* node : {joint->GetParent(), joint->GetChild()}) {
+                const auto body = node ? static_cast<Body3D*>(node->GetBody()) : nullptr;
+                if (!body || !body->IsDynamic())
+                    isFree &= !holds || body == &ground;
+                else if (known.insert(body).second)
+                    load.bodies.push_back(body);
+            }
+        }
+    }
+    return isFree;
+}
+
+std::vector<Load> FindLoads(Simulation3D& simulation, const Body3D& ground, const Rise& rise) {
     const Mat4 pose = FromBullet(ground.GetPose()), toGround = pose.Inverse();
-    const auto bodies = simulation.FindBodies(TransformAABB(rise.GetArea(), pose));
+    const auto found = simulation.FindBodies(TransformAABB(rise.GetArea(), pose));
+    const std::unordered_set<const Body3D*> above(found.begin(), found.end());
+    const auto standsOnGround = [&](const Body3D& body) {
+        PhysicsNode& node = body.GetNode();
+        return above.contains(&body) && body.IsDynamic() &&
+               node.GetWorld()->GetCollisionResponse(node, ground.GetNode()) == RESPONSE_COLLIDE;
+    };
 
     std::vector<Load> loads;
-    for (std::shared_lock lock(samples.mutex); const Body3D* body : bodies) {
-        PhysicsNode& node = body->GetNode();
-        if (!body->IsDynamic() || node.GetWorld()->GetCollisionResponse(node, ground.GetNode()) != RESPONSE_COLLIDE)
-            continue;
-        btVector3 low, high;
-        body->GetRigidBody().getAabb(low, high);
-        const Aabb bounds = TransformAABB({FromBullet(low), FromBullet(high)}, toGround);
-        loads.push_back({&node, bounds, rise.GetLift(bounds)});
+    std::unordered_set<const Body3D*> known;
+    std::shared_lock lock(ground.GetCollision().GetSamples()->mutex);
+    for (Body3D* first : found) {
+        if (!standsOnGround(*first) || !known.insert(first).second) continue;
+        Load load{{first}, {}};
+        if (!FollowJoints(load, ground, known)) continue;
+        for (const Body3D* body : load.bodies) {
+            btVector3 low, high;
+            body->GetRigidBody().getAabb(low, high);
+            const Aabb& bounds = load.bounds.emplace_back(TransformAABB({FromBullet(low), FromBullet(high)}, toGround));
+            if (standsOnGround(*body)) load.lift = Max(load.lift, rise.GetLift(bounds));
+        }
+        loads.push_back(std::move(load));
     }
+    return loads;
+}
 
-    // From the lowest up, so that a pile rises as one.
-    std::ranges::sort(loads, {}, [](const Load& load) { return load.bounds.min.y; });
-    std::vector<const Load*> lifted;
-    for (Load& load : loads) {
-        for (const Load* lower : lifted)
-            if (LiesOn(load.bounds, lower->bounds)) load.lift = Max(load.lift, lower->lift);
-        if (load.lift > 0) lifted.push_back(&load);
+void LiftBodies(Simulation3D& simulation, const Body3D& ground, const Rise& rise) {
+    std::vector<Load> loads = FindLoads(simulation, ground, rise);
+    std::ranges::sort(loads, std::greater(), &Load::lift);
+
+    // What rises farthest takes along what lies on it, so that a pile rises as one.
+    std::vector<Load*> pile, rest;
+    for (Load& load : loads) rest.push_back(&load);
+    while (!rest.empty() && rest.front()->lift > 0) {
+        pile.assign(1, rest.front());
+        rest.erase(rest.begin());
+        for (size_t i = 0; i < pile.size(); ++i) {
+            const auto lying =
+                std::ranges::stable_partition(rest, [&](Load* load) { return !LiesOn(*load, *pile[i]); });
+            pile.insert(pile.end(), lying.begin(), lying.end());
+            rest.erase(lying.begin(), lying.end());
+        }
+        const Vec3 offset = FromBullet(ground.GetPose()).TransformVector({0, pile.front()->lift, 0});
+        for (const Load* load : pile)
+            for (const Body3D* body : load->bodies) Shift(body->GetNode(), offset);
     }
-    for (const Load* load : lifted) Shift(*load->node, pose.TransformVector({0, load->lift, 0}));
 }
 
 } // namespace

@@ -26,8 +26,8 @@ struct GroundPlace {
 };
 GroundPlace GetGroundPlace(const Body3D& ground);
 
-/// Raises what stood on the ground, and what lay on that, as far as the ground has risen into it: by an edit, or
-/// because it was moved or scaled.
+/// Raises what stood on the ground, what hangs on that by joints, and what lay on it, all as far as the ground has
+/// risen into it: by an edit, or because it was moved or scaled. A door stays on its hinges.
 void LiftBodies(Simulation3D& simulation, const Body3D& ground, const HeightEdit& edit);
 void LiftBodies(Simulation3D& simulation, const Body3D& ground, const GroundPlace& former);
 

@@ -253,10 +253,7 @@ void RenderTexture::QueueUpload() {
 }
 
 void RenderTexture::ReportNewPixels() {
-    std::erase_if(users, [this](const auto& entry) {
-        const auto user = entry.lock();
-        return !user || !user->OnNewPixels(*this);
-    });
+    users.RemoveIf([this](TextureUser& user) { return !user.OnNewPixels(*this); });
 }
 
 void RenderTexture::Wrap(std::shared_ptr<RenderTextureCore> image) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Classes/Core/WeakList.h"
 #include "Classes/Images/TextureFormat.h"
 #include "Classes/Math/Vector.h"
 #include "Classes/Rendering/Mirror.h"
@@ -56,7 +57,7 @@ public:
     void RequestMipmaps(int layer);
 
     /// From now on the user hears of new pixels.
-    void AddUser(const std::weak_ptr<TextureUser>& user) { users.insert(user); }
+    void AddUser(std::weak_ptr<TextureUser> user) { users.Add(std::move(user)); }
 
     /// For whoever draws into the texture.
     void ReportNewPixels();
@@ -143,7 +144,7 @@ private:
     std::vector<PendingPixels> pendingPixels;
     std::set<int> mipmapLayers;
     std::vector<bool> loaded; ///< by layer, then level
-    std::set<std::weak_ptr<TextureUser>, std::owner_less<>> users;
+    WeakSet<TextureUser> users;
 };
 
 /// A 2-D texture to render into, with clamped, linear sampling. `mipCount` is limited to what the size allows.

@@ -3,6 +3,8 @@
 #include "Classes/GUI/Window.h"
 #include "Classes/Scene/Entity.h"
 
+#include <utility>
+
 namespace BrelkEngine {
 namespace {
 
@@ -16,13 +18,13 @@ constexpr float SLOW_FACTOR = 0.25f;
 
 void CameraControls::Update() {
     const auto window = ActiveWindow();
-    const bool isNew = mouseWindow.lock() != window;
-    mouseWindow = window;
+    const auto lastWindow = std::exchange(mouseWindow, window).lock();
     if (!window) return;
 
-    // Each window counts the mouse's motion from its own start.
+    // Each window counts the mouse's motion from its own start, and now and then from a new one.
     const Vec2 mouse = window->GetMouseAxis(MOUSE_DIVISOR).xy();
-    if (isNew) freelookmousepos = mouse;
+    const int lastResets = std::exchange(mouseResets, window->CountMouseResets());
+    if (lastWindow != window || lastResets != mouseResets) freelookmousepos = mouse;
     Look(mouse);
     Fly(*window);
 }

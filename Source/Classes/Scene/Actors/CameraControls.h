@@ -31,6 +31,7 @@ private:
     void Fly(Window& window);
 
     std::weak_ptr<Window> mouseWindow; ///< The one that `freelookmousepos` was read from.
+    int mouseResets = 0;               ///< Of that window, by then.
 };
 
 } // namespace BrelkEngine

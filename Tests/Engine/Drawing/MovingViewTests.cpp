@@ -1,0 +1,68 @@
+#include "Tests/Engine/Support/RenderTest.h"
+
+namespace BrelkEngine::Testing {
+namespace {
+
+constexpr float ROOM_RADIUS = 10;
+constexpr Vec3 ROOMS[] = {{0, 0, 0}, {40, 0, 40}};
+
+/// A round room without a gap.
+void AddRoom(RenderScene& scene, const Vec3& center) {
+    constexpr int WALLS = 36;
+    const auto wall = scene.AddBox({}, {1, 0, 0, 1}, {2, 60, 0.2f});
+    for (int i = 0; i < WALLS; ++i) {
+        const float angle = 360.0f / WALLS * float(i);
+        const auto part = i == 0 ? wall : scene.entities.emplace_back(wall->Instantiate());
+        part->SetPosition(center + Vec3(Sin(angle), 0, Cos(angle)) * ROOM_RADIUS);
+        part->SetRotation(0, angle, 0);
+    }
+}
+
+TEST(MovingView, LacksNoSceneryHoweverTheCameraMoves) {
+    RunInOwnProcess([] {
+        RenderScene scene(true);
+        for (const Vec3& room : ROOMS) AddRoom(scene, room);
+        const auto other = CreateCamera(scene.world);
+        other->SetPosition(ROOMS[1]);
+        other->SetHidden(true);
+        for (const auto& camera : {scene.camera, other}) camera->SetClearColor(0, 0, 1);
+
+        const auto isWhole = [](const Screenshot& picture) {
+            for (int x = 0; x < picture.size.x; ++x)
+                if (picture.At(x, picture.size.y / 2) != RED) return false;
+            return true;
+        };
+        ASSERT_TRUE(scene.DrawUntil(isWhole));
+
+        const struct {
+            const char* what;
+            std::function<void(int)> step;
+        } moves[] = {
+            {"turning", [&](int i) { scene.camera->SetRotation(0, 8 * float(i), 0); }},
+            {"looking to and fro", [&](int i) { scene.camera->SetRotation(0, 90 * Sin(20 * float(i)), 0); }},
+            {"zooming", [&](int i) { scene.camera->SetFOV(i / 8 % 2 ? 20 : 90); }},
+            {"cutting to another room",
+             [&](int i) {
+                 scene.camera->SetPosition(ROOMS[i / 8 % 2]);
+                 scene.camera->SetRotation(0, 70 * float(i / 8), 0);
+             }},
+            {"switching cameras",
+             [&](int i) {
+                 scene.camera->SetHidden(i / 8 % 2);
+                 other->SetHidden(!scene.camera->GetHidden());
+             }},
+        };
+        for (const auto& [what, step] : moves) {
+            int gaps = 0;
+            for (int i = 0; i < 50; ++i) {
+                step(i);
+                scene.Step();
+                gaps += !isWhole(TakeScreenshot(scene.window));
+            }
+            EXPECT_EQ(gaps, 0) << what;
+        }
+    });
+}
+
+} // namespace
+} // namespace BrelkEngine::Testing
