@@ -1,3 +1,4 @@
+#include "Classes/Models/Model.h"
 #include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/World.h"
@@ -38,7 +39,25 @@ void CreateMoveDestroy(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * count);
 }
 
+/// A chain of models, each hung onto the one before. Its length should count for little here as well.
+void BuildChain(benchmark::State& state) {
+    const auto world = CreateWorld();
+    for (auto _ : state) {
+        std::vector<std::shared_ptr<Model>> links{CreateModel(world)};
+        while (std::ssize(links) < state.range(0)) {
+            const auto link = CreateModel(world);
+            link->SetParent(links.back());
+            links.push_back(link);
+        }
+        HandOver(*world);
+        while (!links.empty()) links.pop_back();
+        HandOver(*world);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+
 BENCHMARK(CreateMoveDestroy)->Arg(6'000)->Arg(60'000)->MinWarmUpTime(1)->MinTime(2)->Unit(benchmark::kMillisecond);
+BENCHMARK(BuildChain)->Arg(300)->Arg(3'000)->Unit(benchmark::kMillisecond);
 
 } // namespace
 } // namespace BrelkEngine

@@ -2,8 +2,8 @@
 
 namespace BrelkEngine::Animation {
 
-bool AnimSkeleton::Update(int64_t time) {
-    if (!root || !manager.Update(*root, time)) return false;
+bool AnimSkeleton::Update(int64_t time, double loopStep) {
+    if (!root || !manager.Update(*root, time, loopStep)) return false;
     WriteBoneData();
     return true;
 }

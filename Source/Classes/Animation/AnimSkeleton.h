@@ -19,8 +19,9 @@ public:
     std::vector<BoneRecord> boneData;
     AnimationManager manager;
 
-    /// Applies the playing animations at `time` milliseconds and refreshes the bone data. False when none plays.
-    bool Update(int64_t time);
+    /// Applies the playing animations and refreshes the bone data. False when none plays. For the times, see
+    /// AnimationManager::Update().
+    bool Update(int64_t time, double loopStep);
 
 private:
     void WriteBoneData();

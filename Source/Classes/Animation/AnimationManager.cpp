@@ -8,8 +8,6 @@ namespace BrelkEngine::Animation {
 
 namespace {
 
-/// Loops advance by this many milliseconds per pass, however much time has gone by.
-constexpr double LOOP_STEP = 1000.0 / 60;
 constexpr float MAX_LOOP_OFFSET = 10000;
 
 } // namespace
@@ -23,8 +21,8 @@ void AnimationManager::Animate(int64_t time, int animation, float speed, int ble
     layers.push_back({++layersMade, time, blendTime, animation, speed, mode, Random(0, MAX_LOOP_OFFSET)});
 }
 
-double AnimationManager::Layer::Advance(const AnimBone& root, int64_t time) {
-    if (mode == ANIMATION_LOOP) return loopClock += speed * LOOP_STEP;
+double AnimationManager::Layer::Advance(const AnimBone& root, int64_t time, double loopStep) {
+    if (mode == ANIMATION_LOOP) return loopClock += speed * loopStep;
     if (mode != ANIMATION_ONCE) return speed;
 
     // One millisecond short of the length, where the track would wrap to its first key.
@@ -40,13 +38,13 @@ float AnimationManager::Layer::GetWeight(int64_t time) const {
     return Clamp(static_cast<float>(time - start) / static_cast<float>(blendTime), 0, 1);
 }
 
-bool AnimationManager::Update(AnimBone& root, int64_t time) {
+bool AnimationManager::Update(AnimBone& root, int64_t time, double loopStep) {
     if (layers.empty()) return false;
 
     size_t covered = 0; // the loops below this one have nothing more to add
     for (size_t i = 0; i < layers.size(); ++i) {
         Layer& layer = layers[i];
-        const double frame = layer.Advance(root, time);
+        const double frame = layer.Advance(root, time, loopStep);
         const float weight = layer.GetWeight(time);
         if (weight > 0 && !root.Animate(frame, weight, layer.animation, layer.number))
             layer.finished = true;

@@ -17,8 +17,9 @@ public:
     /// Pushes a layer. Asking again for the loop that is already on top only changes its speed.
     void Animate(int64_t time, int animation, float speed, int blendTime, AnimationMode mode);
 
-    /// Poses the bones and drops the layers that no longer show. False when nothing is playing.
-    bool Update(AnimBone& root, int64_t time);
+    /// Poses the bones and drops the layers that no longer show. False when nothing is playing. Loops do not follow
+    /// the clock but the steps of their world, as physics and scripts do: they advance by `loopStep` milliseconds.
+    bool Update(AnimBone& root, int64_t time, double loopStep);
 
     size_t CountLayers() const { return layers.size(); }
 
@@ -34,7 +35,7 @@ private:
         bool finished = false; // it has nothing more to show
 
         /// Steps the layer and returns the time within its animation.
-        double Advance(const AnimBone& root, int64_t time);
+        double Advance(const AnimBone& root, int64_t time, double loopStep);
         float GetWeight(int64_t time) const;
     };
 

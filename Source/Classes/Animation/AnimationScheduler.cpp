@@ -54,6 +54,7 @@ int AnimationScheduler::ChooseThreadCount(float smoothedTime, int frequency, int
 }
 
 void AnimationScheduler::Dispatch(uint64_t time, int frequency) {
+    const double step = std::exchange(loopTime, 0);
     if (skeletons.empty()) return Collect();
     FinishPass();
 
@@ -65,7 +66,7 @@ void AnimationScheduler::Dispatch(uint64_t time, int frequency) {
     for (int i = 0; i < busyThreads; ++i) {
         const auto first = skeletons.begin() + i * share;
         GetWorkers().Get(i).StartPass({first, i + 1 < busyThreads ? first + share : skeletons.end()},
-                                      static_cast<int64_t>(time));
+                                      static_cast<int64_t>(time), step);
     }
 }
 

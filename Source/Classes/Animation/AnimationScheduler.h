@@ -26,6 +26,9 @@ public:
     /// Chooses the skeletons of later passes by id: those the renderer saw. Unknown ids are skipped.
     void SetVisibleSkeletons(std::vector<int> ids);
 
+    /// Has the next pass take the loops on by one more step of the world, which makes `frequency` of them a second.
+    void AddStep(int frequency) { loopTime += 1000.0 / frequency; }
+
     /// Starts a pass at the world's `time` in milliseconds, on as few threads as fit into a frame at `frequency` Hz.
     void Dispatch(uint64_t time, int frequency);
 
@@ -54,6 +57,7 @@ private:
     int passThreads = 0;
     int passTime = 0;
     float smoothedTime = 0;
+    double loopTime = 0; ///< Milliseconds that the world has made since the last pass.
 };
 
 } // namespace BrelkEngine::Animation

@@ -24,9 +24,9 @@ public:
     AnimationThreadManager() : ThreadManager(true) {}
     ~AnimationThreadManager() override { Finish(); }
 
-    /// Has the worker pose the skeletons for the world's `time` in milliseconds. Nobody else may touch them until
-    /// WaitResult() has returned this pass's AnimationThreadResult.
-    void StartPass(std::vector<std::shared_ptr<AnimSkeleton>> skeletons, int64_t time);
+    /// Has the worker pose the skeletons for the world's `time` in milliseconds, and take their loops on by `loopStep`.
+    /// Nobody else may touch them until WaitResult() has returned this pass's AnimationThreadResult.
+    void StartPass(std::vector<std::shared_ptr<AnimSkeleton>> skeletons, int64_t time, double loopStep);
 };
 
 } // namespace BrelkEngine::Animation

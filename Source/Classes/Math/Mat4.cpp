@@ -9,6 +9,27 @@ namespace {
 template <class T>
 constexpr T MAX_AUXILIARY_DOT = std::is_same_v<T, float> ? 0.5 : 0.7;
 
+/// The sum of the cosines between three axes that counts as square.
+constexpr float MAX_SQUARE_DOT = 1e-5f;
+
+/// Turns a rotation towards three unit axes until they pull at its own from all sides alike. So the result does not
+/// depend on the space in which the axes are given.
+template <class T>
+Quaternion<T> FitRotation(Quaternion<T> rotation, const Vector<T, 3>& x, const Vector<T, 3>& y, const Vector<T, 3>& z) {
+    using Vector3 = Vector<T, 3>;
+    constexpr int MAX_ROUNDS = 50;
+    constexpr T ENOUGH = 1e-6;
+    for (int round = 0; round < MAX_ROUNDS; ++round) {
+        const Vector3 right = rotation * Vector3(1, 0, 0), up = rotation * Vector3(0, 1, 0),
+                      forward = rotation * Vector3(0, 0, 1);
+        const T hold = Abs(right.Dot(x) + up.Dot(y) + forward.Dot(z));
+        const Vector3 turn = (right.Cross(x) + up.Cross(y) + forward.Cross(z)) / Max(hold, ENOUGH);
+        if (turn.Length() < ENOUGH) break;
+        rotation = (rotation * Quaternion<T>::FromAxisAngle(turn, Degrees(turn.Length()))).Normalize();
+    }
+    return rotation;
+}
+
 /// A whole row in a register. With the row type, the compiler works on half rows and reloads across them.
 template <class T>
 using Lanes __attribute__((vector_size(4 * sizeof(T)))) = T;
@@ -143,8 +164,17 @@ Vector<T, 3> Matrix4<T>::GetSignedScale() const {
 
 template <class T>
 Quaternion<T> Matrix4<T>::GetQuaternion() const {
-    const Vector3 right = i.xyz().Normalize();
-    return Quaternion<T>::FromAxes(GetDeterminant() < 0 ? -right : right, j.xyz().Normalize(), k.xyz().Normalize());
+    Vector3 x = i.xyz().Normalize(), y = j.xyz().Normalize(), z = k.xyz().Normalize();
+    if (const T determinant = GetDeterminant(); determinant < 0) {
+        x = -x;
+    } else if (determinant == 0) { // a flat matrix lacks an axis
+        if (x == Vector3()) x = y.Cross(z).Normalize();
+        if (y == Vector3()) y = z.Cross(x).Normalize();
+        if (z == Vector3()) z = x.Cross(y).Normalize();
+    }
+    const auto rotation = Quaternion<T>::FromAxes(x, y, z);
+    const bool leans = Abs(x.Dot(y)) + Abs(y.Dot(z)) + Abs(z.Dot(x)) > MAX_SQUARE_DOT;
+    return leans ? FitRotation(rotation, x, y, z) : rotation;
 }
 
 template <class T>

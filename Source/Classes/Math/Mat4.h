@@ -90,7 +90,8 @@ struct Matrix4 {
     /// again.
     Vector3 GetSignedScale() const;
 
-    /// Of a matrix that mirrors, the rotation that is left once its X axis points the other way.
+    /// Of a matrix that mirrors, the rotation that is left once its X axis points the other way. Of one whose axes lean
+    /// against each other, the rotation that comes nearest to them.
     Quaternion<T> GetQuaternion() const;
 
     /// (pitch, yaw, roll).

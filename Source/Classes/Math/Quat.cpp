@@ -32,7 +32,7 @@ Quaternion<T> Quaternion<T>::FromAxes(const Vector3& i, const Vector3& j, const 
     // Each case is the quaternion times its largest component, which keeps the precision.
     const T trace = i.x + j.y + k.z;
     Quaternion scaled;
-    if (trace > 0)
+    if (trace >= 0)
         scaled = {k.y - j.z, i.z - k.x, j.x - i.y, 1 + trace};
     else if (i.x >= j.y && i.x >= k.z)
         scaled = {1 + i.x - j.y - k.z, i.y + j.x, i.z + k.x, k.y - j.z};

@@ -36,6 +36,10 @@ Model::Model(std::shared_ptr<Render::RenderModel> mirror) {
     AddLod();
 }
 
+Model::~Model() {
+    DetachFromBones();
+}
+
 std::shared_ptr<Render::RenderModel> Model::GetRenderModel() const {
     return std::static_pointer_cast<Render::RenderModel>(renderNode);
 }
@@ -60,24 +64,6 @@ void Model::ClearCollider(int kind) {
 int Model::AddLod() {
     levels.push_back(Core::MakePooled<Lod>());
     return static_cast<int>(levels.size()) - 1;
-}
-
-int Model::AddLod(const std::shared_ptr<Model>& lodModel) {
-    if (!lodModel) {
-        Print("Error: Lod model contains no LODs.");
-        return -1;
-    }
-    if (kids.size() != lodModel->kids.size()) {
-        Print("Error: Lod model hierarchy does not match base level.");
-        return -1;
-    }
-    for (size_t i = 0; i < kids.size(); ++i) {
-        const auto kid = kids[i]->As<Model>(), lodKid = lodModel->kids[i]->As<Model>();
-        if (kid && lodKid && kid->AddLod(lodKid) < 0) return -1;
-    }
-    const int level = AddLod();
-    for (const auto& mesh : lodModel->lods[0]->meshes) AddMesh(mesh, level);
-    return level;
 }
 
 void Model::SetLodDistance(float distance) {
@@ -261,15 +247,23 @@ void Model::GatherMeshes(std::vector<std::shared_ptr<Mesh>>& meshes, const std::
     Entity::GatherMeshes(meshes, space, separate, recursive);
 }
 
-void Model::DetachFromBones() {
+std::vector<std::shared_ptr<Entity>> Model::FindAttachments() const {
     std::vector<std::shared_ptr<Entity>> attached;
+    if (!skeleton) return attached;
+    const auto self = weak_from_this();
+    const auto isOwn = [&](const std::weak_ptr<Model>& model) { // also during destruction
+        return !self.owner_before(model) && !model.owner_before(self);
+    };
     for (const auto& bone : skeleton->bones) {
         if (!bone) continue;
         for (const BoneAttachment& link : bone->attachments)
-            if (const auto entity = link.entity.lock(); entity && link.model.lock().get() == this)
-                attached.push_back(entity);
+            if (const auto entity = link.entity.lock(); entity && isOwn(link.model)) attached.push_back(entity);
     }
-    for (const auto& entity : attached) entity->Detach();
+    return attached;
+}
+
+void Model::DetachFromBones() {
+    for (const auto& entity : FindAttachments()) entity->Detach();
 }
 
 void Model::CarryAttachments() {

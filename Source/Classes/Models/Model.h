@@ -27,6 +27,7 @@ public:
 
     /// Use CreateModel().
     Model();
+    ~Model() override;
 
     /// Never empty; level 0 has the most detail.
     const std::vector<std::shared_ptr<Lod>>& lods = levels;
@@ -47,7 +48,7 @@ public:
 
     /// Appends an empty level and returns its index.
     int AddLod();
-    /// Shares level 0 of `lodModel` as a new level, and likewise down both hierarchies. -1 when they differ in shape.
+    /// Shares level 0 of `lodModel` as a new level, and so down both trees, by name. -1 when they do not fit together.
     int AddLod(const std::shared_ptr<Model>& lodModel);
 
     /// Level i is drawn up to `distance` * 2^i from the camera. Also set on the child models.
@@ -125,6 +126,7 @@ protected:
 
     Aabb ComputeLocalBounds() override;
     void CarryAttachments() override;
+    std::vector<std::shared_ptr<Entity>> FindAttachments() const override;
     bool TransformGeometry(const Mat4& change) override;
     /// Gives `target` the meshes, level distance and a copy of the skeleton; follow with FinishCopy().
     void CopyModelState(Model& target, CopyMode mode) const;

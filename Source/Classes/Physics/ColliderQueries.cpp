@@ -3,8 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Models/PickInfo.h"
 #include "Classes/Physics/MeshCollider.h"
-#include "Classes/Physics/Solver2D/Shape2D.h"
-#include "Classes/Physics/Solver3D/Proximity.h"
+#include "Classes/Physics/ShapeQueries.h"
 #include "Classes/Physics/Sweep.h"
 
 namespace BrelkEngine {
@@ -16,10 +15,6 @@ constexpr size_t MAX_CONTACTS = 1024;
 
 /// Half the depth that a 2-D shape has for a pick.
 constexpr float PICK_DEPTH_2D = 1000;
-
-btTransform PoseOf(const Mat4& placement) {
-    return ToBullet(placement.Normalize());
-}
 
 int StoreContacts(std::vector<Touch> touches, float timeStep, std::vector<Collision>& contacts) {
     std::ranges::sort(touches, {}, &Touch::distance);
@@ -59,14 +54,13 @@ std::shared_ptr<MeshCollider> BuildOutlineWall(const std::vector<float>& outline
 const CollisionShape& Collider::GetQueryShape() {
     if (!queryShape) {
         PhysicsShape nothing;
-        queryShape =
-            std::make_shared<CollisionShape>(GetKind() == ShapeKind::Heightfield ? nothing : *shape, Vec3(1), 0);
+        queryShape = CreateCollisionShape(GetKind() == ShapeKind::Heightfield ? nothing : *shape, Vec3(1), false);
     }
     return *queryShape;
 }
 
 Aabb Collider::GetBounds() {
-    return shape->Is2D() ? GetBounds2D(*shape) : GetQueryShape().GetBounds();
+    return shape->Is2D() ? GetBounds2D(*shape) : Physics::GetBounds(GetQueryShape());
 }
 
 bool Collider::IntersectsPoint(const Vec3& point) {
@@ -86,7 +80,7 @@ bool Collider::ClosestPoint(const std::shared_ptr<Collider>& other, const Mat4& 
                             Vec3& point, Vec3& otherPoint) {
     Assert(other, "Collider must not be NULL");
     const auto nearest =
-        FindNearest({GetQueryShape(), PoseOf(placement)}, {other->GetQueryShape(), PoseOf(otherPlacement)});
+        FindNearest({GetQueryShape(), placement.Normalize()}, {other->GetQueryShape(), otherPlacement.Normalize()});
     if (!nearest || nearest->distance <= 0) return false;
     otherPoint = nearest->point;
     point = otherPoint + nearest->normal * nearest->distance;
@@ -135,7 +129,7 @@ int Collider::Collide(const std::shared_ptr<Collider>& other, const Mat4& placem
                       std::vector<Collision>& contacts) {
     Assert(other, "Collider must not be NULL");
     return StoreContacts(
-        FindOverlaps({GetQueryShape(), PoseOf(placement)}, {other->GetQueryShape(), PoseOf(otherPlacement)}), 0,
+        FindOverlaps({GetQueryShape(), placement.Normalize()}, {other->GetQueryShape(), otherPlacement.Normalize()}), 0,
         contacts);
 }
 
@@ -144,9 +138,9 @@ int Collider::CollideContinuous(const std::shared_ptr<Collider>& other, const Ma
                                 const Vec3& omega, const Vec3& otherOmega, float timeStep,
                                 std::vector<Collision>& contacts) {
     Assert(other, "Collider must not be NULL");
-    auto impacts =
-        ConvexCast({GetQueryShape(), PoseOf(placement), velocity * timeStep, omega * timeStep},
-                   {other->GetQueryShape(), PoseOf(otherPlacement), otherVelocity * timeStep, otherOmega * timeStep});
+    auto impacts = ConvexCast(
+        {GetQueryShape(), placement.Normalize(), velocity * timeStep, omega * timeStep},
+        {other->GetQueryShape(), otherPlacement.Normalize(), otherVelocity * timeStep, otherOmega * timeStep});
     if (impacts.empty()) return 0;
 
     constexpr float SAME_MOMENT = 1e-4f;

@@ -113,6 +113,8 @@ void PhysicsNode::AddPointForce(const Vec3& force, const Vec3& point, bool globa
 
 void PhysicsNode::SetCarrier(const std::shared_ptr<PhysicsNode>& value) {
     LeaveCarrier();
+    for (const PhysicsNode* above = value.get(); above; above = above->carrier)
+        if (above == this) return; // a model may hang on its own bone
     carrier = value.get();
     if (!carrier) return;
     carrier->carried.push_back(this);

@@ -54,7 +54,8 @@ public:
     void AddTorque(const Vec3& torque);
     void AddPointForce(const Vec3& force, const Vec3& point, bool global);
 
-    /// The next body with a mass above the entity, if any. One without a mass moves along with it.
+    /// The next body with a mass above the entity, if any, which does not stand on this one. One without a mass moves
+    /// along with it.
     void SetCarrier(const std::shared_ptr<PhysicsNode>& value);
 
     /// Whether the other has no mass of its own and moves along with this body, or with one that is joined to it.

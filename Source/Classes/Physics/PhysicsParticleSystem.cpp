@@ -2,7 +2,7 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Physics/PhysicsWorld.h"
-#include "Classes/Physics/Solver2D/Simulation2D.h"
+#include "Classes/Physics/Simulation.h"
 
 namespace BrelkEngine::Physics {
 namespace {
@@ -21,7 +21,7 @@ uint32_t PackChannels(const Vec4& color) {
 }
 
 /// Along what is in the way now.
-void Slide(PhysicsParticleSystem::Particle& particle, float seconds, const Simulation2D& simulation) {
+void Slide(PhysicsParticleSystem::Particle& particle, float seconds, const Simulation& simulation) {
     for (int slide = 0; slide < MAX_SLIDES; ++slide) {
         const Vec3 end = particle.position + particle.velocity * seconds;
         const auto hit = simulation.CastRay(particle.position.xy(), end.xy());
@@ -37,7 +37,7 @@ void Slide(PhysicsParticleSystem::Particle& particle, float seconds, const Simul
 }
 
 /// Out of the way of what moves itself.
-void Yield(PhysicsParticleSystem::Particle& particle, float seconds, const Simulation2D& simulation) {
+void Yield(PhysicsParticleSystem::Particle& particle, float seconds, const Simulation& simulation) {
     const auto impact = simulation.FindImpact(particle.position.xy(), seconds);
     if (!impact) return;
     const Vec3 normal(impact->normal, 0);
@@ -74,7 +74,7 @@ void PhysicsParticleSystem::StopParticle(int slot) {
 }
 
 void PhysicsParticleSystem::Update(float seconds) {
-    const auto& simulation = static_cast<const Simulation2D&>(world->GetSimulation());
+    const Simulation& simulation = world->GetSimulation();
     for (Particle& particle : particles) {
         particle.lifetime = Max(particle.lifetime - seconds, 0.0f);
         if (particle.lifetime == 0) continue;

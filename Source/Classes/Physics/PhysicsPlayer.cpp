@@ -4,14 +4,18 @@
 #include "Classes/Math/Transform.h"
 #include "Classes/Physics/PhysicsShape.h"
 #include "Classes/Physics/PhysicsWorld.h"
-#include "Classes/Physics/Solver3D/Body3D.h"
-#include "Classes/Physics/Solver3D/Proximity.h"
-#include "Classes/Physics/Solver3D/Simulation3D.h"
+#include "Classes/Physics/Simulation.h"
 
 namespace BrelkEngine::Physics {
 namespace {
 
-constexpr int SUBSTEPS = 8;
+/// The player moves in that many parts, or in more where they would be too long to follow the ground.
+constexpr int MIN_PARTS = 8, MAX_PARTS = 1000;
+constexpr float MAX_PART_LENGTH = 0.2f;
+
+/// How often it may turn in each.
+constexpr int MAX_TURNS = 3;
+
 constexpr float FOOT_RADIUS = PhysicsPlayer::RADIUS * 0.9f;
 
 /// Slimmer than the foot, which so gets far enough over the edge of a step to find it.
@@ -28,15 +32,23 @@ constexpr float SOLID_BOTTOM = 0.05f;
 constexpr float SEARCH_MARGIN = 1;
 constexpr float MAX_PUSH_OUT = 0.05f; ///< For one contact.
 
+/// How far from an obstacle the player stops, so that there still is a direction between them.
+constexpr float CLEARANCE = 0.002f;
+
 constexpr float AIR_CONTROL = 0.05f;      ///< The share of the input in the wanted velocity.
 constexpr float AIR_ACCELERATION = 0.25f; ///< The share of the acceleration that is left.
-constexpr float MAX_SLIDE_GAIN = 100;
-constexpr float STEP_EASING = 0.75f; ///< The share of a rise that the entity follows in one step.
+constexpr float STEP_EASING = 0.75f;      ///< The share of a rise that the entity follows in one step.
 constexpr float REST_LIMIT = 0.01f;
 
-/// The cosine of the angle between a player's way and a wall up to which it walks straight at that. The normal of a
+/// The share of a step that must lead along a wall, or else the player has walked straight at that. The normal of a
 /// round shape is no more exact.
-constexpr float HEAD_ON = 0.9998f;
+constexpr float MIN_SLIDE = 0.02f;
+
+/// The share of a way that must lead against a wall, or else it leads along that, but for rounding.
+constexpr float MIN_APPROACH = 1e-4f;
+
+/// Within this distance, the player still has a wall beside it.
+constexpr float WALL_REACH = 0.002f;
 
 /// The most that a player weighs on a body, in masses of that body. More would topple light crates.
 constexpr float MAX_LOAD = 2;
@@ -53,16 +65,17 @@ std::shared_ptr<PhysicsShape> MakeCylinder(float radius, float bottom, float top
 
 /// Shared by all players.
 struct Shapes {
-    static CollisionShape Make(float radius, float bottom, float top) {
-        return CollisionShape(*MakeCylinder(radius, bottom, top), Vec3(1), CollisionShape::SOLVER_MARGIN);
+    using Shape = std::shared_ptr<const CollisionShape>;
+
+    static Shape Make(float radius, float bottom, float top) {
+        return CreateCollisionShape(*MakeCylinder(radius, bottom, top), Vec3(1), true);
     }
 
-    const CollisionShape standing = Make(PhysicsPlayer::RADIUS, PhysicsPlayer::STEP_HEIGHT, PhysicsPlayer::HEIGHT);
-    const CollisionShape crouching =
-        Make(PhysicsPlayer::RADIUS, PhysicsPlayer::STEP_HEIGHT, PhysicsPlayer::CROUCHED_HEIGHT);
-    const CollisionShape headroom = Make(FOOT_RADIUS, PhysicsPlayer::CROUCHED_HEIGHT, PhysicsPlayer::HEIGHT);
-    const CollisionShape foot = Make(FOOT_RADIUS, 0, PhysicsPlayer::STEP_HEIGHT);
-    const CollisionShape shin = Make(SHIN_RADIUS, SHIN_BOTTOM, PhysicsPlayer::STEP_HEIGHT);
+    const Shape standing = Make(PhysicsPlayer::RADIUS, PhysicsPlayer::STEP_HEIGHT, PhysicsPlayer::HEIGHT);
+    const Shape crouching = Make(PhysicsPlayer::RADIUS, PhysicsPlayer::STEP_HEIGHT, PhysicsPlayer::CROUCHED_HEIGHT);
+    const Shape headroom = Make(FOOT_RADIUS, PhysicsPlayer::CROUCHED_HEIGHT, PhysicsPlayer::HEIGHT);
+    const Shape foot = Make(FOOT_RADIUS, 0, PhysicsPlayer::STEP_HEIGHT);
+    const Shape shin = Make(SHIN_RADIUS, SHIN_BOTTOM, PhysicsPlayer::STEP_HEIGHT);
 };
 
 const Shapes& GetShapes() {
@@ -73,51 +86,45 @@ Vec3 Level(const Vec3& vector) {
     return {vector.x, 0, vector.z};
 }
 
-float SlopeOf(const Vec3& normal) {
-    return ACos(Clamp(normal.y, -1.0f, 1.0f));
+Mat4 UprightAt(const Vec3& position) {
+    Mat4 pose;
+    pose.SetPosition(position);
+    return pose;
 }
 
-/// Turns a step that was blocked along the obstacle, at the speed that it asked for.
-void Redirect(Vec3& step, const Vec3& made, const Vec3& velocity) {
-    const float wanted = Level(step).Length(), got = Level(made).Length();
-    const float agreement = Level(velocity).Normalize().Dot(Level(made).Normalize());
-    if (got >= wanted || got == 0 || agreement <= 0) return;
-
-    // Walking straight at a wall leaves only rounding to go by.
-    const float gain = Min(wanted / got, MAX_SLIDE_GAIN) * Min(agreement * MAX_SLIDE_GAIN, 1.0f);
-    step = Level(made) * gain + Vec3(0, step.y, 0);
+float SlopeOf(const Vec3& normal) {
+    return ACos(Clamp(normal.y, -1.0f, 1.0f));
 }
 
 } // namespace
 
 struct PhysicsPlayer::Ground {
-    PhysicsNode* node;
+    const Neighbour* body;
     Touch touch;
+    float height = 0; ///< Of the feet, which may still be on their way down.
 };
 
 /// A body that the player may meet in this update, as seen from `center`. None of them moves meanwhile.
 struct PhysicsPlayer::Neighbour {
-    Body3D& body;
+    PhysicsNode& node;
     int response;
-    PlacedShape placed;
+    MovingShape shape;
     Aabb bounds;
 
     /// Whether a part of the player touches the bounds on its way.
     bool IsNear(const CollisionShape& part, const Vec3& place, const Vec3& travel = {}) const {
-        const Vec3 low = part.GetBounds().min + place + Min(travel, Vec3()) - TOUCH_DISTANCE;
-        const Vec3 high = part.GetBounds().max + place + Max(travel, Vec3()) + TOUCH_DISTANCE;
+        const Vec3 low = GetBounds(part).min + place + Min(travel, Vec3()) - TOUCH_DISTANCE;
+        const Vec3 high = GetBounds(part).max + place + Max(travel, Vec3()) + TOUCH_DISTANCE;
         return low.x <= bounds.max.x && low.y <= bounds.max.y && low.z <= bounds.max.z && high.x >= bounds.min.x &&
                high.y >= bounds.min.y && high.z >= bounds.min.z;
     }
 };
 
-/// A body that the player is being pushed out of.
+/// What stops the player on its way.
 struct PhysicsPlayer::Obstacle {
-    PhysicsNode& node;
-    Vec3 step;          ///< The player's last own move.
-    Vec3 entryVelocity; ///< The player's.
-    Vec3 lowest = {};   ///< Of the corrections, on each axis.
-    Vec3 highest = {};
+    PhysicsNode* node;
+    Touch touch;
+    Vec3 barrier; ///< The direction that the way must not lead against.
 };
 
 void PhysicsPlayer::Build() {
@@ -129,12 +136,9 @@ void PhysicsPlayer::Build() {
     NoteSolidState();
 }
 
-const CollisionShape& PhysicsPlayer::GetUpperShape() const {
-    return crouched ? GetShapes().crouching : GetShapes().standing;
-}
-
-Body3D& PhysicsPlayer::GetSolid() const {
-    return static_cast<Body3D&>(*body);
+std::array<const CollisionShape*, 2> PhysicsPlayer::GetParts() const {
+    const Shapes& shapes = GetShapes();
+    return {crouched ? shapes.crouching.get() : shapes.standing.get(), shapes.shin.get()};
 }
 
 void PhysicsPlayer::SetInput(const ControllerInput& value) {
@@ -178,13 +182,12 @@ void PhysicsPlayer::Update(float seconds) {
 
     Recenter();
     triggers.clear();
-    const auto found = FindNearby(seconds);
+    duration = seconds;
+    if (settings.mass > 0) Accelerate();
+    const auto found = FindNearby();
     nearby = found;
     UpdateCrouch();
-    if (settings.mass > 0) {
-        Accelerate(seconds);
-        Move(seconds);
-    }
+    if (settings.mass > 0) Move();
     input.jump = 0;
     nearby = {};
     Publish();
@@ -204,87 +207,173 @@ void PhysicsPlayer::Recenter() {
     position -= center - before;
 }
 
-std::vector<PhysicsPlayer::Neighbour> PhysicsPlayer::FindNearby(float seconds) const {
-    const Vec3 reach = Vec3(RADIUS, 0, RADIUS) + SEARCH_MARGIN + Abs(velocity + shove) * seconds;
-    auto& simulation = static_cast<Simulation3D&>(world->GetSimulation());
+std::vector<PhysicsPlayer::Neighbour> PhysicsPlayer::FindNearby() const {
+    const Vec3 reach = Vec3(RADIUS, 0, RADIUS) + SEARCH_MARGIN + Abs(velocity + shove) * duration;
     std::vector<Neighbour> found;
-    for (Body3D* other : simulation.FindBodies(Aabb(center - reach, center + reach + Vec3(0, HEIGHT, 0)))) {
-        const int response = world->GetCollisionResponse(*this, other->GetNode());
-        if (other == body.get() || response == RESPONSE_NONE) continue;
-        btTransform pose = other->GetPose();
-        pose.setOrigin(pose.getOrigin() - ToBullet(center));
-        const CollisionShape& solid = other->GetCollision();
-        found.push_back({*other, response, {solid, pose}, TransformAABB(solid.GetBounds(), FromBullet(pose))});
+    for (auto& [node, solid] :
+         world->GetSimulation().FindSolids(Aabb(center - reach, center + reach + Vec3(0, HEIGHT, 0)))) {
+        const int response = world->GetCollisionResponse(*this, node);
+        if (&node == this || response == RESPONSE_NONE) continue;
+        Mat4 pose = solid.pose;
+        pose.SetPosition(pose.GetPosition() - center);
+        found.push_back({node, response, {solid.shape, pose}, TransformAABB(GetBounds(solid.shape), pose)});
     }
     return found;
 }
 
 std::vector<Touch> PhysicsPlayer::Overlaps(const CollisionShape& part, const Neighbour& other) const {
     if (!other.IsNear(part, position)) return {};
-    return FindOverlaps({part, Translation(position)}, other.placed, groundNormal);
+    return FindOverlaps({part, UprightAt(position)}, other.shape, groundNormal);
 }
 
 void PhysicsPlayer::UpdateCrouch() {
     const auto blocksHead = [&](const Neighbour& other) {
-        return other.response == RESPONSE_COLLIDE && !Overlaps(GetShapes().headroom, other).empty();
+        return other.response == RESPONSE_COLLIDE && !Overlaps(*GetShapes().headroom, other).empty();
     };
     crouched = input.crouch || (crouched && std::ranges::any_of(nearby, blocksHead));
 }
 
-void PhysicsPlayer::Accelerate(float seconds) {
+void PhysicsPlayer::Accelerate() {
     Vec3 wanted = Quat(Vec3(0, input.angle, 0)) * Vec3(input.strafe, 0, input.move);
     if (airborne) wanted = Mix(velocity - platformVelocity, wanted, AIR_CONTROL);
     wanted = Level(wanted + platformVelocity);
     if (airborne) platformVelocity = {};
 
-    const float acceleration = input.maxaccel * seconds;
+    const float acceleration = input.maxaccel * duration;
     float limit = airborne ? acceleration * AIR_ACCELERATION : acceleration;
-    if (wanted.Length() < Level(velocity).Length()) limit = airborne ? 0 : input.maxdecel * seconds;
+    if (wanted.Length() < Level(velocity).Length()) limit = airborne ? 0 : input.maxdecel * duration;
     const Vec3 change = wanted - Level(velocity);
     Vec3 walk = Level(velocity) + change.Normalize() * Min(change.Length(), limit);
     if (wanted != Vec3()) walk = wanted.Normalize() * MoveTowards(wanted.Length(), walk.Length(), acceleration);
 
     velocity = walk + Vec3(0, velocity.y, 0);
-    if (settings.gravityMode) velocity += world->GetGravity() * seconds;
+    if (settings.gravityMode) velocity += world->GetGravity() * duration;
     if (input.jump > 0) velocity.y = input.jump + platformVelocity.y;
     stepsDown = !airborne && velocity.y < 0;
-
-    if (!airborne) {
-        const Vec3 level = Level(velocity);
-        Vec3 along = Vec3(level.x, -level.Dot(groundNormal) / groundNormal.y, level.z).Normalize() * level.Length();
-        along.y = Max(along.y, 0.0f);
-        velocity = along + Vec3(0, velocity.y, 0);
-    }
     wasStanding = !std::exchange(airborne, true);
 }
 
-void PhysicsPlayer::Move(float seconds) {
-    const Vec3 start = position;
-    Vec3 step = velocity * seconds / SUBSTEPS;
-    for (int i = 0; i < SUBSTEPS; ++i) {
-        position += shove * seconds / SUBSTEPS;
-        const Vec3 before = position;
-        position += step;
-        GroundTest(before, seconds);
-        Collide(step, seconds);
-        Redirect(step, position - before, velocity);
+/// First, scenery that has come into the player's place moves it out. Then the player goes its way in parts. Each part
+/// looks for the ground at its end, since that may lift the player over what would be in the way, and then sweeps the
+/// body there. At the first thing that it meets, the player stops a hair before that, finds the ground again, and turns
+/// along all walls that it touches. Where they leave no way on, it stays, so that it rests in a corner.
+void PhysicsPlayer::Move() {
+    LeaveScenery();
+    const Vec3 start = position, wanted = FindWalk(), given = shove;
+    const float rise = wanted.y - velocity.y;
+    const float length = Max(wanted.Length(), given.Length()) * duration;
+    parts = Clamp(static_cast<int>(Min(length / MAX_PART_LENGTH, float{MAX_PARTS})), MIN_PARTS, MAX_PARTS);
+    walls.clear();
+    Vec3 step = wanted * duration / parts, push = given * duration / parts;
+    for (int i = 0; i < parts; ++i) {
+        if (push != Vec3()) Advance(push, given);
+        Advance(step, wanted);
+        for (const Neighbour& other : nearby)
+            if (other.response != RESPONSE_COLLIDE) TellTrigger(other);
     }
-    UpdateVelocity(start, seconds);
+
+    // Whoever cannot fall stands, even if it is between two steep faces.
+    if (airborne && wanted.y < 0 && position.y - start.y > wanted.y * duration * MIN_SLIDE) {
+        airborne = false;
+        groundNormal = Vec3(0, 1, 0);
+    }
+    UpdateVelocity(start, rise);
 }
 
-/// Takes the velocity from the way that the player really made, without that out of scenery which it was inside of. On
-/// the ground its feet wear off what others have given it, and in the air that becomes its own.
-void PhysicsPlayer::UpdateVelocity(const Vec3& start, float seconds) {
-    velocity = (position - start) / seconds;
-    for (const auto& [normal, speed] : exits) velocity -= normal * Max(velocity.Dot(normal) - speed, 0.0f);
-    exits.clear();
+/// The velocity, led up the slope that the player stands on. The rise is no speed of its own: a player who walks uphill
+/// weighs as much as one who stands.
+Vec3 PhysicsPlayer::FindWalk() const {
+    if (!wasStanding) return velocity;
+    const Vec3 level = Level(velocity);
+    const Vec3 along = Vec3(level.x, -level.Dot(groundNormal) / groundNormal.y, level.z).Normalize() * level.Length();
+    return {along.x, velocity.y + Max(along.y, 0.0f), along.z};
+}
+
+/// Scenery that the game has moved into the player, or put there, takes it along or sets it beside itself.
+void PhysicsPlayer::LeaveScenery() {
+    for (int round = 0; round < MIN_PARTS; ++round) {
+        Vec3 lowest, highest; // of the corrections, on each axis
+        for (const Neighbour& other : nearby) {
+            if (other.response != RESPONSE_COLLIDE || other.node.GetSettings().mass > 0) continue;
+            for (const CollisionShape* part : GetParts()) {
+                for (const Touch& touch : Overlaps(*part, other)) {
+                    const Vec3 correction = GiveWay(other.node, touch);
+                    lowest = Min(lowest, correction);
+                    highest = Max(highest, correction);
+                }
+            }
+        }
+        if (lowest == highest) return;
+        position += lowest + highest;
+    }
+}
+
+/// Takes over the speed of scenery that is in the player's place, and returns the way out.
+Vec3 PhysicsPlayer::GiveWay(const PhysicsNode& scenery, const Touch& touch) {
+    if (SlopeOf(touch.normal) <= MAX_SLOPE) return {};
+    const Vec3 out = touch.normal.y > 0 ? Level(touch.normal).Normalize() : touch.normal;
+    Report(scenery, touch, velocity);
+    velocity += out * Max(out.Dot(scenery.GetPointVelocity(center + touch.point) - velocity), 0.0f);
+    return out * Min(CLEARANCE - touch.distance, MAX_PUSH_OUT);
+}
+
+/// Takes one step, and turns it along what is in the way.
+void PhysicsPlayer::Advance(Vec3& step, const Vec3& wanted) {
+    float left = 1; // of the step
+    for (int turn = 0; turn < MAX_TURNS && left > 0; ++turn) {
+        const Vec3 before = position, way = step * left;
+        position += way;
+        auto ground = FindGround(before);
+        const auto obstacle = FindObstacle(before, ground);
+        if (obstacle) {
+            position = before + way * obstacle->touch.fraction;
+            if (ground) ground = FindGround(before);
+        }
+        if (ground) StandOn(*ground);
+        if (!obstacle) return;
+
+        Hit(*obstacle, way * (1 - obstacle->touch.fraction));
+        left *= 1 - obstacle->touch.fraction;
+        if (Abs(obstacle->barrier.y) > MIN_SLIDE) {
+            Deflect(step, obstacle->barrier);
+        } else if (!TurnAlongWalls(step, wanted)) {
+            if (ground) return;
+            step = Vec3(0, step.y, 0);
+        }
+    }
+}
+
+/// In the air: ceilings press a step down, and steep faces press it aside.
+void PhysicsPlayer::Deflect(Vec3& step, const Vec3& barrier) {
+    const Vec3 out = barrier.y > 0 ? Level(barrier).Normalize() : barrier;
+    step -= out * (barrier.Dot(step) / barrier.Dot(out));
+}
+
+/// Turns a step along the walls around the player, at the speed that it asked for. False if there is no way on, or only
+/// one that leads back.
+bool PhysicsPlayer::TurnAlongWalls(Vec3& step, const Vec3& wanted) {
+    std::erase_if(walls, [&](const Wall& wall) { return Abs(wall.normal.Dot(position) - wall.offset) > WALL_REACH; });
+    const float speed = Level(step).Length();
+    Vec3 way = Level(step);
+    for (const Wall& wall : walls) way -= wall.normal * Min(way.Dot(wall.normal), 0.0f);
+    if (way.Length() <= MIN_SLIDE * speed || way.Dot(wanted) <= 0) return false;
+    for (const Wall& wall : walls)
+        if (way.Dot(wall.normal) < -MIN_SLIDE * speed) return false;
+    step = way.Normalize() * speed + Vec3(0, step.y, 0);
+    return true;
+}
+
+/// Takes the velocity from the way that the player really made. On the ground its feet wear off what others have given
+/// it, and in the air that becomes its own.
+void PhysicsPlayer::UpdateVelocity(const Vec3& start, float rise) {
+    velocity = (position - start) / duration;
     if (!airborne) {
-        velocity.y = Min(velocity.y, 0.0f);
+        velocity.y = Min(Min(velocity.y, Max(velocity.y - rise, platformVelocity.y)), 0.0f);
         const Vec3 direction = shove.Normalize();
         const float left = Clamp(velocity.Dot(direction), 0.0f, shove.Length());
         const float grip = Max(input.maxdecel, settings.kineticFriction * world->GetGravity().Length());
         velocity -= direction * left;
-        shove = direction * Max(left - grip * seconds, 0.0f);
+        shove = direction * Max(left - grip * duration, 0.0f);
     } else {
         shove = {};
     }
@@ -293,35 +382,43 @@ void PhysicsPlayer::UpdateVelocity(const Vec3& start, float seconds) {
 /// The highest place to stand that the foot meets on its way down.
 std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY, float toY) const {
     const Vec3 start(position.x, fromY, position.z), drop(0, toY - fromY, 0);
-    const PlacedShape foot{GetShapes().foot, Translation(start), drop};
+    const MovingShape foot{*GetShapes().foot, UprightAt(start), drop};
 
     const auto isGround = [](const Touch& touch) { return touch.fraction > 0 && SlopeOf(touch.normal) <= MAX_SLOPE; };
 
     std::optional<Ground> best;
     for (const Neighbour& other : nearby) {
         if (other.response != RESPONSE_COLLIDE || !other.IsNear(foot.shape, start, drop)) continue;
-        const auto touch = FindFirstTouch(foot, other.placed, best ? best->touch.fraction : 1, isGround);
-        if (touch && (!best || touch->fraction < best->touch.fraction)) best = {&other.body.GetNode(), *touch};
+        const auto touch = FindFirstTouch(foot, other.shape, best ? best->touch.fraction : 1, isGround);
+        if (touch && (!best || touch->fraction < best->touch.fraction)) best = {&other, *touch};
     }
     if (best) best->touch.point.y = fromY + drop.y * best->touch.fraction;
     return best;
 }
 
-void PhysicsPlayer::GroundTest(const Vec3& before, float seconds) {
+std::optional<PhysicsPlayer::Ground> PhysicsPlayer::FindGround(const Vec3& before) const {
     const float reach = stepsDown ? STEP_HEIGHT : 0;
-    const auto ground = PickGround(Max(position.y, before.y) + STEP_HEIGHT, position.y - reach);
-    if (!ground) return;
-    const auto& [node, touch] = *ground;
+    auto ground = PickGround(Max(position.y, before.y) + STEP_HEIGHT, position.y - reach);
+    if (!ground) return std::nullopt;
 
     // Whoever walks off a step does not fall, but goes down as on a slope of 45 degrees.
     const float walkedDown = before.y - Level(position - before).Length();
-    position.y = Max(Min(position.y, walkedDown), touch.point.y);
+    ground->height = Max(Min(position.y, walkedDown), ground->touch.point.y);
+    return ground;
+}
+
+void PhysicsPlayer::StandOn(const Ground& ground) {
+    const auto& [below, touch, height] = ground;
+    PhysicsNode* const node = &below->node;
+    position.y = height;
     airborne = false;
     groundNormal = touch.normal;
-    platformVelocity = node->GetPointVelocity(center + position);
+
+    // Beyond its edge, a small thing that spins would lend the player far more speed than it has.
+    platformVelocity = node->GetPointVelocity(center + Max(Min(position, below->bounds.max), below->bounds.min));
 
     // Standing, the player falls onto the ground by what gravity adds in each step.
-    const float fall = Clamp((platformVelocity.y - velocity.y) / seconds, 0.0f, world->GetGravity().Length());
+    const float fall = Clamp((platformVelocity.y - velocity.y) / duration, 0.0f, world->GetGravity().Length());
     const float load = Min(settings.mass, node->GetSettings().mass * MAX_LOAD);
     node->AddPointForce(Vec3(0, -load * fall, 0), center + position, true);
 
@@ -330,32 +427,68 @@ void PhysicsPlayer::GroundTest(const Vec3& before, float seconds) {
     world->AddContact(*this, *node, center + touch.point, -groundNormal, landingSpeed, touch.faces[1]);
 }
 
-void PhysicsPlayer::Collide(const Vec3& step, float seconds) {
-    const Vec3 entryVelocity = velocity;
-    for (const Neighbour& other : nearby) {
-        if (other.response != RESPONSE_COLLIDE) {
-            TellTrigger(other);
-            continue;
-        }
-
-        Obstacle obstacle{other.body.GetNode(), step, entryVelocity};
-        for (const Touch& touch : Overlaps(GetUpperShape(), other)) Resolve(obstacle, Part::Upper, touch, seconds);
-        for (const Touch& touch : Overlaps(GetShapes().shin, other)) Resolve(obstacle, Part::Foot, touch, seconds);
-        position += obstacle.lowest + obstacle.highest;
+/// The first thing on the way from `before` to the position. Whoever stands at the end of it walks there at that
+/// height.
+std::optional<PhysicsPlayer::Obstacle> PhysicsPlayer::FindObstacle(const Vec3& before,
+                                                                   const std::optional<Ground>& ground) const {
+    Vec3 start = before, way = position - before;
+    if (ground) {
+        start.y = ground->height;
+        way.y = 0;
     }
+    const bool climbs = ground && ground->height > before.y;
+
+    // Ground is for FindGround(), and steep faces act as walls. So do ceilings for those who stand.
+    const auto findBarrier = [&](const Vec3& normal) {
+        if (SlopeOf(normal) <= MAX_SLOPE) return Vec3();
+        if (normal.y >= -MIN_SLIDE && (ground || normal.y <= MIN_SLIDE)) return Level(normal).Normalize();
+        if (!ground) return normal;
+        const Vec3& up = ground->touch.normal;
+        const Vec3 level = Level(normal) - Level(up) * (normal.y / up.y);
+        if (level.Length() > MIN_SLIDE) return level.Normalize();
+        return climbs ? -way.Normalize() : Vec3(); // a step up, to where there is no room
+    };
+    const float least = -MIN_APPROACH * way.Length();
+    const auto isAhead = [&](const Touch& touch) { return findBarrier(touch.normal).Dot(way) < least; };
+
+    std::optional<Obstacle> first;
+    for (const Neighbour& other : nearby) {
+        if (other.response != RESPONSE_COLLIDE) continue;
+        for (const CollisionShape* part : GetParts()) {
+            if (!other.IsNear(*part, start, way)) continue;
+            const auto touch =
+                FindFirstTouch({*part, UprightAt(start), way}, other.shape, first ? first->touch.fraction : 1, isAhead);
+            if (touch && (!first || touch->fraction < first->touch.fraction))
+                first = {&other.node, *touch, findBarrier(touch->normal)};
+        }
+    }
+    if (first) {
+        float& fraction = first->touch.fraction;
+        fraction = Max(fraction + CLEARANCE / first->barrier.Dot(way), 0.0f);
+    }
+    return first;
+}
+
+/// Pushes what has cost the player the rest of its way, and remembers walls.
+void PhysicsPlayer::Hit(const Obstacle& obstacle, const Vec3& rest) {
+    const auto& [node, touch, barrier] = obstacle;
+    if (Abs(barrier.y) <= MIN_SLIDE) walls.push_back({barrier, barrier.Dot(position)});
+    Push(*node, center + touch.point, barrier * barrier.Dot(rest));
+    Report(*node, touch, velocity);
 }
 
 /// Once in each update, whether the player walks or stands there.
 void PhysicsPlayer::TellTrigger(const Neighbour& trigger) {
-    if (std::ranges::find(triggers, &trigger.body) != triggers.end()) return;
-    auto touches = Overlaps(GetUpperShape(), trigger);
-    if (touches.empty() && trigger.response == RESPONSE_SENSOR) touches = Overlaps(GetShapes().shin, trigger);
+    if (std::ranges::find(triggers, &trigger.node) != triggers.end()) return;
+    const auto [upper, shin] = GetParts();
+    auto touches = Overlaps(*upper, trigger);
+    if (touches.empty() && trigger.response == RESPONSE_SENSOR) touches = Overlaps(*shin, trigger);
     if (touches.empty()) return;
-    triggers.push_back(&trigger.body);
+    triggers.push_back(&trigger.node);
     if (trigger.response == RESPONSE_SENSOR)
-        Report(trigger.body.GetNode(), std::ranges::min(touches, {}, &Touch::distance), velocity);
+        Report(trigger.node, std::ranges::min(touches, {}, &Touch::distance), velocity);
     else
-        world->AddContact(*this, trigger.body.GetNode());
+        world->AddContact(*this, trigger.node);
 }
 
 void PhysicsPlayer::Report(const PhysicsNode& other, const Touch& touch, const Vec3& ownVelocity) {
@@ -364,37 +497,13 @@ void PhysicsPlayer::Report(const PhysicsNode& other, const Touch& touch, const V
     world->AddContact(*this, other, point, touch.normal, Max(speed, 0.0f), touch.faces[1]);
 }
 
-void PhysicsPlayer::Resolve(Obstacle& obstacle, Part part, Touch touch, float seconds) {
-    // Ground is for GroundTest() to find, and steep faces act as walls.
-    Vec3& normal = touch.normal;
-    if (SlopeOf(normal) <= MAX_SLOPE) return;
-    if (normal.y > 0 || part == Part::Foot) normal = Level(normal).Normalize();
-    if (normal == Vec3()) return;
-    if (const Vec3 way = Level(obstacle.step).Normalize(); normal.Dot(way) < -HEAD_ON) normal = -way;
-
-    // Scenery moves the player out of its way. Bodies with a mass are parted by the solver, which weighs them against
-    // each other, and here the player only takes back its own step.
-    const bool isLoose = obstacle.node.GetSettings().mass > 0;
-    const float ownShare = isLoose ? Max(-normal.Dot(obstacle.step), 0.0f) : MAX_PUSH_OUT;
-    const Vec3 correction = normal * Min(-touch.distance, ownShare);
-    if (!isLoose) {
-        const Vec3 sceneryVelocity = obstacle.node.GetPointVelocity(center + touch.point);
-        const float speed = Max(normal.Dot(sceneryVelocity), normal.Dot(velocity + shove));
-        exits.push_back({normal, Max(speed, 0.0f)});
-    }
-    obstacle.lowest = Min(obstacle.lowest, correction);
-    obstacle.highest = Max(obstacle.highest, correction);
-    Push(obstacle.node, center + touch.point, -correction, seconds);
-    Report(obstacle.node, touch, obstacle.entryVelocity);
-}
-
 /// Hands over the momentum that the body took from the player, as far as the player's strength goes.
-void PhysicsPlayer::Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap, float seconds) {
+void PhysicsPlayer::Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap) {
     const float otherMass = other.GetSettings().mass;
     if (otherMass <= 0) return;
     const float sharedMass = settings.mass * otherMass / (settings.mass + otherMass);
     const float force =
-        Min(sharedMass * overlap.Length() / (seconds * seconds), settings.mass * PUSH_STRENGTH / SUBSTEPS);
+        Min(sharedMass * overlap.Length() / (duration * duration), settings.mass * PUSH_STRENGTH / parts);
     other.AddPointForce(overlap.Normalize() * force, point, true);
 }
 
@@ -412,13 +521,13 @@ void PhysicsPlayer::Publish() {
               place.y - shown.y < REST_LIMIT;
 
     // Whoever stands on the ground cannot be pressed into it.
-    GetSolid().GetRigidBody().setLinearFactor({1, airborne ? 1.0f : 0.0f, 1});
+    body->AllowLifting(airborne);
     if (settings.mass > 0) body->SetVelocity(velocity + shove);
     NoteSolidState();
 }
 
 void PhysicsPlayer::NoteSolidState() {
-    solidPosition = FromBullet(GetSolid().GetPose().getOrigin());
+    solidPosition = body->GetPosition();
     solidVelocity = body->GetVelocity();
 }
 

@@ -2,12 +2,12 @@
 
 #include "Classes/Physics/PhysicsNode.h"
 
+#include <array>
 #include <optional>
 #include <span>
 
 namespace BrelkEngine::Physics {
 
-class Body3D;
 class CollisionShape;
 struct Touch;
 
@@ -58,31 +58,37 @@ private:
     struct Neighbour;
     struct Obstacle;
 
-    /// How fast, at most, scenery sends the player along its normal.
-    struct Exit {
+    /// Stands upright beside the player, whose position times the normal is the offset.
+    struct Wall {
         Vec3 normal;
-        float speed;
+        float offset;
     };
 
-    enum class Part { Upper, Foot };
+    /// What stops at obstacles: the body above the step height, and a shin below.
+    std::array<const CollisionShape*, 2> GetParts() const;
 
-    Body3D& GetSolid() const;
-    const CollisionShape& GetUpperShape() const;
     void TakeShoves();
     void Recenter();
-    std::vector<Neighbour> FindNearby(float seconds) const;
+    std::vector<Neighbour> FindNearby() const;
     void UpdateCrouch();
-    void Accelerate(float seconds);
-    void Move(float seconds);
-    void UpdateVelocity(const Vec3& start, float seconds);
+    void Accelerate();
+    void Move();
+    Vec3 FindWalk() const;
+    void LeaveScenery();
+    Vec3 GiveWay(const PhysicsNode& scenery, const Touch& touch);
+    void Advance(Vec3& step, const Vec3& wanted);
+    static void Deflect(Vec3& step, const Vec3& barrier);
+    bool TurnAlongWalls(Vec3& step, const Vec3& wanted);
+    void UpdateVelocity(const Vec3& start, float rise);
     std::vector<Touch> Overlaps(const CollisionShape& part, const Neighbour& other) const;
     std::optional<Ground> PickGround(float fromY, float toY) const;
-    void GroundTest(const Vec3& before, float seconds);
-    void Collide(const Vec3& step, float seconds);
+    std::optional<Ground> FindGround(const Vec3& before) const;
+    void StandOn(const Ground& ground);
+    std::optional<Obstacle> FindObstacle(const Vec3& before, const std::optional<Ground>& ground) const;
+    void Hit(const Obstacle& obstacle, const Vec3& rest);
     void TellTrigger(const Neighbour& trigger);
     void Report(const PhysicsNode& other, const Touch& touch, const Vec3& ownVelocity);
-    void Resolve(Obstacle& obstacle, Part part, Touch touch, float seconds);
-    void Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap, float seconds);
+    void Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap);
     void Publish();
     void NoteSolidState();
 
@@ -98,10 +104,12 @@ private:
     Vec3 solidPosition; ///< Where the solver was given the player's body, and how fast.
     Vec3 solidVelocity;
     Vec3 platformVelocity;
-    Vec3 groundNormal;                   ///< Points out of the ground.
-    std::span<const Neighbour> nearby;   ///< Only during Update().
-    std::vector<Exit> exits;             ///< Only during Update().
-    std::vector<const Body3D*> triggers; ///< Those that the last update has told of the player.
+    Vec3 groundNormal;                        ///< Points out of the ground.
+    std::span<const Neighbour> nearby;        ///< Only during Update().
+    std::vector<Wall> walls;                  ///< Only during Update().
+    std::vector<const PhysicsNode*> triggers; ///< Those that the last update has told of the player.
+    float duration = 0;                       ///< Of the last update, in seconds.
+    int parts = 1;                            ///< Of its move.
     bool airborne = true;
     bool wasStanding = false; ///< Before this step.
     bool stepsDown = false;   ///< Keeps its feet on the ground, as it neither jumps nor is thrown.

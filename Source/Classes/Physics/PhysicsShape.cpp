@@ -2,7 +2,7 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Physics/HeightSamples.h"
-#include "Classes/Physics/Solver3D/CollisionShape.h"
+#include "Classes/Physics/ShapeQueries.h"
 
 namespace BrelkEngine::Physics {
 namespace {
@@ -60,7 +60,7 @@ std::shared_ptr<const CollisionShape> PhysicsShape::GetCollision(const Vec3& sca
     std::erase_if(collisions, [](const auto& entry) { return entry.second.expired(); });
     auto& cached = collisions[scale];
     auto collision = cached.lock();
-    if (!collision) cached = collision = std::make_shared<CollisionShape>(*this, scale, CollisionShape::SOLVER_MARGIN);
+    if (!collision) cached = collision = CreateCollisionShape(*this, scale, true);
     return collision;
 }
 

@@ -1,6 +1,6 @@
 #include "Classes/Math/Mat4.h"
 #include "Classes/Physics/PhysicsShape.h"
-#include "Classes/Physics/Solver3D/CollisionShape.h"
+#include "Classes/Physics/ShapeQueries.h"
 
 #include <span>
 
@@ -23,17 +23,6 @@ std::vector<Vec3> GetBoxTriangles(const PhysicsShape& box) {
         const Vec3 a = corner(-1, -1), b = corner(-1, 1), c = corner(1, -1), d = corner(1, 1);
         triangles.insert(triangles.end(), {c, d, a, a, d, b});
     }
-    return triangles;
-}
-
-std::vector<Vec3> GetHullTriangles(const PhysicsShape& hull) {
-    std::vector<btVector3> points;
-    for (size_t i = 0; i + 2 < hull.vertices.size(); i += 3)
-        points.emplace_back(hull.vertices[i], hull.vertices[i + 1], hull.vertices[i + 2]);
-    const HullSurface surface(points);
-    std::vector<Vec3> triangles;
-    for (const auto& triangle : surface.triangles)
-        for (const int corner : triangle) triangles.push_back(FromBullet(surface.corners[corner]));
     return triangles;
 }
 
@@ -68,7 +57,7 @@ Aabb GetBounds(const std::vector<float>& floats) {
 
 std::vector<Vec3> PhysicsShape::FindTriangles(const Aabb& area) const {
     if (kind == ShapeKind::Box) return GetBoxTriangles(*this);
-    if (kind == ShapeKind::ConvexHull) return GetHullTriangles(*this);
+    if (kind == ShapeKind::ConvexHull) return FindHullTriangles(vertices);
     if (kind == ShapeKind::Mesh) return FindMeshTriangles(vertices, area);
     std::vector<Vec3> triangles;
     for (const auto& member : subShapes) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Classes/Math/Vector.h"
+#include "Classes/Physics/ShapeQueries.h"
 
 #include <memory>
 
@@ -31,6 +31,20 @@ public:
     virtual Vec3 GetOmega() const = 0;
     virtual Vec3 GetPointVelocity(const Vec3& point) const = 0;
     virtual void Wake() = 0;
+
+    // For players, which only a 3-D world has.
+
+    /// Of the node's origin, as others have pushed the body.
+    virtual Vec3 GetPosition() const { return {}; }
+
+    /// Whether they may also push it up and down.
+    virtual void AllowLifting(bool) {}
+};
+
+/// A body as players meet it.
+struct SolidBody {
+    PhysicsNode& node;
+    MovingShape shape; ///< Where it is now.
 };
 
 /// The solver's half of a PhysicsJoint. It must go before its bodies do.
@@ -40,6 +54,18 @@ public:
 
     virtual void SettingsChanged() {}
     virtual float GetPose() const = 0;
+};
+
+struct RayHit2D {
+    float fraction;
+    Vec2 normal;
+};
+
+/// A point that a moving body has run into.
+struct Impact2D {
+    Vec2 position; ///< Where the body takes the point until the end of the coming step.
+    Vec2 normal;
+    Vec2 velocity; ///< The body's.
 };
 
 /// The solver's half of a PhysicsWorld. It must outlive its bodies.
@@ -62,6 +88,17 @@ public:
 
     /// No step will follow, and every body is about to go: the solver may drop what makes that slow.
     virtual void PrepareToEnd() {}
+
+    /// The bodies whose bounds meet the area. For players, which only a 3-D world has.
+    virtual std::vector<SolidBody> FindSolids(const Aabb&) { return {}; }
+
+    // For particles, which only a 2-D world has.
+
+    /// The first shape that the segment enters.
+    virtual std::optional<RayHit2D> CastRay(const Vec2&, const Vec2&) const { return {}; }
+
+    /// Between the end of the last step and that of the coming one, which is `seconds` long.
+    virtual std::optional<Impact2D> FindImpact(const Vec2&, float /*seconds*/) const { return {}; }
 };
 
 std::unique_ptr<Simulation> CreateSimulation2D(PhysicsWorld& world);

@@ -124,11 +124,12 @@ void Entity::SendRenderChanges() {
     // One command for all of it, because a frame may carry this for every entity of the world.
     RenderNode::GetThreadManager()->AddCommand(
         [changes = std::exchange(renderChanges, 0), node = renderNode, local = localBounds, global = bounds,
-         recursive = AddReach(recursiveBounds), matrix = ownMatrix, position = ownPosition, quaternion = ownQuaternion,
-         scale = ownScale, color = ownColor] {
+         recursive = AddReach(recursiveBounds), count = renderableCount, matrix = ownMatrix, position = ownPosition,
+         quaternion = ownQuaternion, scale = ownScale, color = ownColor] {
             if (changes & BOUNDS_LOCAL) node->SetBounds(local, Render::BOUNDS_SLOT_LOCAL);
             if (changes & BOUNDS_GLOBAL) node->SetBounds(global, Render::BOUNDS_SLOT_GLOBAL);
             if (changes & BOUNDS_RECURSIVE) node->SetBounds(recursive, Render::BOUNDS_SLOT_RECURSIVE);
+            if (changes & CHANGE_COUNT) node->SetRenderableCount(count);
             if (changes & CHANGE_TRANSFORM) node->SetTransform(matrix, position, quaternion, scale, color);
             if (changes & CHANGE_JUMP) node->SnapTransform();
             if (changes & CHANGE_SHADOW) node->InvalidateShadow();

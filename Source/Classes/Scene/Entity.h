@@ -562,6 +562,8 @@ protected:
 
     /// Moves what follows this entity without being its child.
     virtual void CarryAttachments() {}
+    /// What that is.
+    virtual std::vector<std::shared_ptr<Entity>> FindAttachments() const { return {}; }
 
     /// Rebuilds the global matrix from the local values.
     void UpdateMatrix(bool recursive);
@@ -634,9 +636,9 @@ private:
     friend class Core::OctreeNode;
 
     /// The upper bits of `renderChanges`. The lower ones are those of EntityBounds.
-    enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16, CHANGE_SHADOW = 32 };
+    enum RenderChange : uint8_t { CHANGE_TRANSFORM = 8, CHANGE_JUMP = 16, CHANGE_SHADOW = 32, CHANGE_COUNT = 64 };
 
-    void SplitLocalMatrix(const Mat4& local);
+    void SplitLocalMatrix(const Mat4& local, const Mat4& space = {});
 
     void SetLocalMatrix(const Mat4& local) { SetMatrix(parent ? parent->ownMatrix * local : local); }
     void MoveScaleIntoGeometry(const Mat4& space);
@@ -684,14 +686,16 @@ private:
     void ResetBody();
     void BuildPhysicsBody();
     void DestroyPhysicsBody();
-    /// False for scenery and for kinematic bodies, which only the game moves.
+    /// False for scenery, for kinematic bodies, which only the game moves, and for what follows a bone.
     bool IsMovedByPhysics() const;
     /// To be called when that may have changed.
     void UpdateMobility(bool wasMoving);
+    /// Has the entity follow a bone of a model, or none.
+    void FollowBone(const std::shared_ptr<Bone>& bone, const std::shared_ptr<Entity>& owner);
 
     /// The body that entities without a mass below this one move along with.
     std::shared_ptr<Physics::PhysicsNode> GetCarrierOfKids() const;
-    void SetCarrier(const std::shared_ptr<Physics::PhysicsNode>& value);
+    void UpdateCarrier();
     void UpdateCarrierOfKids();
     /// What the body gets: a kinematic one has no mass.
     Physics::BodySettings GetBodySettings() const;
@@ -709,6 +713,7 @@ private:
     void QueuePhysicsMatrix();
     void FlushPhysicsMatrix();
     void SendPhysicsMatrix(World& home);
+    void NoteBodyPlace();
     void ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step);
 
     std::weak_ptr<World> world;

@@ -11,6 +11,7 @@ namespace {
 void CheckParent(const Entity& child, const std::shared_ptr<Entity>& parent) {
     if (parent.get() == &child) RuntimeError("Cannot parent an entity to itself.");
     if (parent->GetWorld() != child.GetWorld()) RuntimeError("Entities must be in same world.");
+    if (child.GetKids().empty()) return; // so it is above nobody
     for (auto ancestor = parent->GetParent(); ancestor; ancestor = ancestor->GetParent())
         if (ancestor.get() == &child) RuntimeError("Cannot parent an entity to its own subhierarchy.");
 }
@@ -36,7 +37,7 @@ void Entity::SetParent(const std::shared_ptr<Entity>& requested, bool keepGlobal
 
 void Entity::EnterSpace(bool keepGlobal) {
     Post(&Render::RenderNode::SetParent, renderNode, parent ? parent->renderNode : nullptr);
-    SetCarrier(parent ? parent->GetCarrierOfKids() : nullptr);
+    UpdateCarrier();
     if (keepGlobal)
         UpdateGlobals();
     else
@@ -70,16 +71,18 @@ void Entity::JoinParent(const std::shared_ptr<Entity>& newParent) {
 
 void Entity::AddRenderableCount(int delta) {
     if (delta == 0) return;
-    renderableCount += delta;
-    Post(&Render::RenderNode::SetRenderableCount, renderNode, renderableCount);
-    if (const auto above = GetParent()) above->AddRenderableCount(delta);
-    if (renderableCount < 0) RuntimeError("Renderable entity count error.");
+    bool isValid = true;
+    for (Entity* entity = this; entity; entity = entity->parent) {
+        entity->renderableCount += delta;
+        entity->QueueRenderChanges(CHANGE_COUNT);
+        isValid &= entity->renderableCount >= 0;
+    }
+    if (!isValid) RuntimeError("Renderable entity count error.");
 }
 
 void Entity::AddLightCount(int delta) {
     if (delta == 0) return;
-    lightCount += delta;
-    if (const auto above = GetParent()) above->AddLightCount(delta);
+    for (Entity* entity = this; entity; entity = entity->parent) entity->lightCount += delta;
 }
 
 std::shared_ptr<Entity> Entity::FindChild(const WString& childName, bool caseSensitive) const {
@@ -116,6 +119,8 @@ void Entity::Remove() {
 void Entity::LeaveSimulation() {
     SetPhysicsMode(PHYSICS_DISABLED);
     UpdateNavigation();
+    for (const auto& entity : FindAttachments())
+        if (entity->GetMass() > 0) entity->Detach(); // it falls
     for (const auto& kid : ownKids) {
         kid->StopSounds(false);
         kid->LeaveSimulation();

@@ -31,7 +31,7 @@ bool Entity::Attach(const std::shared_ptr<Model>& model, const std::shared_ptr<B
     const auto slot = std::ranges::find(skeleton->bones, bone);
     if (slot == skeleton->bones.end()) return false;
 
-    placement.attachedBone = bone;
+    FollowBone(bone, model);
     const auto index = static_cast<int>(slot - skeleton->bones.begin());
     bone->attachments.push_back({model, Self<Entity>(), bone, GetMatrix(false), index});
     bone->UpdateAttachments();
@@ -45,9 +45,10 @@ bool Entity::Attach(const std::shared_ptr<Model>& model, const WString& boneName
 
 void Entity::Detach() {
     DetachFromAgent();
-    if (const auto bone = placement.attachedBone.lock())
+    if (const auto bone = placement.attachedBone.lock()) {
         std::erase_if(bone->attachments, [this](const auto& entry) { return entry.entity.lock().get() == this; });
-    placement.attachedBone.reset();
+        FollowBone(nullptr, nullptr);
+    }
 }
 
 void Entity::AddTag(const WString& tag) {

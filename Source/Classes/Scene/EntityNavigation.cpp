@@ -25,7 +25,7 @@ void Entity::InvalidateNavigationTiles() {
 void Entity::UpdateNavigation() {
     InvalidateNavigationTiles();
     if (!navigationMode || navigationMark.IsWaiting()) return;
-    for (auto above = GetParent(); above; above = above->GetParent())
+    for (const Entity* above = parent; above; above = above->parent)
         if (!above->navigationMode) return;
 
     if (const auto home = GetWorld()) home->movedObstacles.Add(*this);

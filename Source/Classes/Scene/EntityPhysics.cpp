@@ -8,6 +8,7 @@
 #include "Classes/Physics/PhysicsPlayer.h"
 #include "Classes/Physics/PhysicsThreadManager.h"
 #include "Classes/Scene/EntityPhysics.h"
+#include "Classes/Scene/EntityPlacement.h"
 #include "Classes/Scene/World.h"
 
 #include <utility>
@@ -50,7 +51,7 @@ void Entity::ChangeBodySetting(T BodySettings::* setting, const std::type_identi
 }
 
 bool Entity::IsMovedByPhysics() const {
-    return physics.settings.mass > 0 && physics.mode != PHYSICS_KINEMATICBODY;
+    return physics.settings.mass > 0 && physics.mode != PHYSICS_KINEMATICBODY && placement.attachedBone.expired();
 }
 
 BodySettings Entity::GetBodySettings() const {
@@ -70,7 +71,7 @@ void Entity::BuildPhysicsBody() {
     else if (physics.mode == PHYSICS_RIGIDBODY || physics.mode == PHYSICS_KINEMATICBODY || physics.mode == PHYSICS_2D)
         body = Core::MakePooled<PhysicsNode>(mirror, Self<Entity>(), GetBodySettings(), ownMatrix);
 
-    physics.bodyPosition = ownMatrix.GetPosition();
+    NoteBodyPlace();
     physics.positionStamp = home->physicsThread->GetNextStep();
     if (physics.collider) PostToBody(&PhysicsNode::SetShape, physics.collider->GetShape());
     PostToBody(&PhysicsNode::Build);
@@ -101,7 +102,9 @@ std::shared_ptr<PhysicsNode> Entity::GetCarrierOfKids() const {
     return body && IsMovedByPhysics() ? body : physics.carrier.lock();
 }
 
-void Entity::SetCarrier(const std::shared_ptr<PhysicsNode>& value) {
+void Entity::UpdateCarrier() {
+    const auto owner = placement.boneOwner.lock(), above = owner ? owner : GetParent();
+    const auto value = above ? above->GetCarrierOfKids() : nullptr;
     if (value == physics.carrier.lock()) return;
     physics.carrier = value;
     PostToBody(&PhysicsNode::SetCarrier, value);
@@ -109,9 +112,9 @@ void Entity::SetCarrier(const std::shared_ptr<PhysicsNode>& value) {
 }
 
 void Entity::UpdateCarrierOfKids() {
-    if (ownKids.empty()) return;
-    const auto value = GetCarrierOfKids();
-    for (const auto& kid : ownKids) kid->SetCarrier(value);
+    for (const auto& kid : ownKids) kid->UpdateCarrier();
+    if (carriesAttachments)
+        for (const auto& entity : FindAttachments()) entity->UpdateCarrier();
 }
 
 void Entity::QueuePhysicsMatrix() {
@@ -126,7 +129,8 @@ void Entity::FlushPhysicsMatrix() {
 
 void Entity::SendPhysicsMatrix(World& home) {
     // The entity's position is a step old. A script that only turns it, perhaps in every frame, must not hold it back.
-    const bool moved = std::exchange(physics.bodyPosition, ownMatrix.GetPosition()) != ownMatrix.GetPosition();
+    const bool moved = physics.bodyPosition != ownMatrix.GetPosition();
+    NoteBodyPlace();
     physics.rotationStamp = home.physicsThread->GetNextStep();
     if (moved) {
         physics.positionStamp = physics.rotationStamp;
@@ -136,25 +140,21 @@ void Entity::SendPhysicsMatrix(World& home) {
     }
 }
 
+void Entity::NoteBodyPlace() {
+    physics.bodyPosition = ownMatrix.GetPosition();
+    physics.bodyShape = Mat4(physics.bodyPosition, ownMatrix.GetQuaternion()).Inverse() * ownMatrix;
+}
+
 void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step) {
     FlushPhysicsMatrix(); // a collision handler may just have moved the entity
     if (!body || !IsMovedByPhysics() || step < physics.positionStamp) return;
 
-    Mat4 placed = ownMatrix;
-    if (step >= physics.rotationStamp) {
-        Vec3 size = Abs(ownScale);
-        for (auto above = GetParent(); above; above = above->GetParent()) size *= Abs(above->ownScale);
-        if (ownMatrix.GetDeterminant() < 0) size.x = -size.x;
-        placed = Mat4(state.matrix.i * size.x, state.matrix.j * size.y, state.matrix.k * size.z, ownMatrix.t);
-    }
+    Mat4 placed = step >= physics.rotationStamp ? state.matrix * physics.bodyShape : ownMatrix;
     placed.SetPosition(state.matrix.GetPosition());
-
-    const Vec3 scaleBefore = ownScale;
     {
         const ScopedFlag guard(physics.followsBody);
         SetMatrix(placed, true);
     }
-    ownScale = scaleBefore;
 
     physics.bodyPosition = ownMatrix.GetPosition();
     physics.velocity = state.velocity;
@@ -173,6 +173,15 @@ void Entity::SetPhysicsMode(PhysicsMode mode) {
     if (needsNewBody) return BuildPhysicsBody();
     PostToBody(&PhysicsNode::SetSettings, GetBodySettings());
     UpdateMobility(wasMoving);
+}
+
+void Entity::FollowBone(const std::shared_ptr<Bone>& bone, const std::shared_ptr<Entity>& owner) {
+    const bool wasMoving = IsMovedByPhysics();
+    placement.attachedBone = bone;
+    placement.boneOwner = owner;
+    PostToBody(&PhysicsNode::SetSettings, GetBodySettings());
+    UpdateMobility(wasMoving);
+    UpdateCarrier();
 }
 
 PhysicsMode Entity::GetPhysicsMode() const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Core/WeakList.h"
+#include "Classes/Math/Mat4.h"
 #include "Classes/Physics/BodySettings.h"
 #include "Classes/Physics/CollisionResponses.h"
 #include "Classes/Scene/EntityTypes.h"
@@ -36,6 +37,7 @@ struct EntityPhysics {
     bool awaitsBody = false;    ///< Its body is built once all settings are known.
     bool followsBody = false;   ///< The matrix that it is getting comes from the body.
     Vec3 bodyPosition;          ///< Where the entity and its body last agreed to be.
+    Mat4 bodyShape;             ///< What turns and moves with the body: the entity's matrix as seen from there.
     uint64_t positionStamp = 0; ///< Earlier steps no longer move the entity.
     uint64_t rotationStamp = 0; ///< Earlier steps no longer turn it.
 };

@@ -8,6 +8,7 @@
 namespace BrelkEngine {
 
 class Bone;
+class Entity;
 class NavAgent;
 
 namespace Core {
@@ -28,6 +29,7 @@ struct EntityPlacement {
 
     WeakList<Navigation::NavTile> navigationTiles; ///< Those that were built from this entity.
     std::weak_ptr<Bone> attachedBone;
+    std::weak_ptr<Entity> boneOwner; ///< The model that the entity follows by that bone.
     std::weak_ptr<NavAgent> attachedAgent;
 };
 

@@ -12,6 +12,9 @@ namespace {
 constexpr int AXIS_X = 0, AXIS_Y = 1, AXIS_Z = 2;
 constexpr Vec3 RIGHT(1, 0, 0), UP(0, 1, 0), FORWARD(0, 0, 1);
 
+/// A matrix tells a scale no more exactly. What differs by less has not been changed, and errors would add up.
+constexpr float SCALE_ROUNDING = 2e-6f;
+
 /// Says so when not. Infinity could be neither drawn nor simulated nor saved.
 bool IsFinite(const Vec3& values, const char* what) {
     const bool finite = std::isfinite(values.x + values.y + values.z);
@@ -145,7 +148,9 @@ void Entity::AlignToVector(const Vec3& direction, int axis, float rate, float ro
     if (direction.Length() == 0 || axis < AXIS_X || axis > AXIS_Z) return;
     Quat aligned = AlignAxis(direction.Normalize(), axis, roll);
     if (rate != 1) aligned = ownMatrix.GetQuaternion().Slerp(aligned, rate);
-    SetMatrix(Mat4(ownMatrix.GetPosition(), aligned, ownMatrix.GetSignedScale()), true);
+    // Taken from the old matrix, the size would gather rounding errors.
+    const Vec3 size = (SpaceOf(GetParent()) * GetMatrix(false)).GetSignedScale();
+    SetMatrix(Mat4(ownMatrix.GetPosition(), aligned, size), true);
 }
 
 void Entity::Point(const Vec3& target, int axis, float rate, float roll) {
@@ -240,20 +245,26 @@ void Entity::UpdateMatrix(bool recursive) {
 }
 
 void Entity::UpdateGlobals() {
-    const auto space = GetParent();
-    if (!space) return SplitLocalMatrix(ownMatrix);
-    if (space->ownMatrix.GetDeterminant() != 0) return SplitLocalMatrix(space->ownMatrix.Inverse() * ownMatrix);
+    if (!parent) return SplitLocalMatrix(ownMatrix);
+    const Mat4& space = parent->ownMatrix;
+    if (space.GetDeterminant() != 0) return SplitLocalMatrix(space.Inverse() * ownMatrix, space);
     ownPosition = {}; // in a flattened space nothing can keep its place
 }
 
 /// Takes the local values from a matrix. A scale that mirrors keeps its signs as far as the matrix allows.
-void Entity::SplitLocalMatrix(const Mat4& local) {
+void Entity::SplitLocalMatrix(const Mat4& local, const Mat4& space) {
     Vec3 signs(ownScale.x < 0 ? -1 : 1, ownScale.y < 0 ? -1 : 1, ownScale.z < 0 ? -1 : 1);
     if (local.GetDeterminant() * signs.x * signs.y * signs.z < 0) signs.x = -signs.x;
     ownPosition = local.GetPosition();
     ownQuaternion = Mat4(local.i * signs.x, local.j * signs.y, local.k * signs.z, local.t).GetQuaternion();
     ownRotation = ownQuaternion.ToEuler();
-    ownScale = local.GetScale() * signs;
+
+    Vec3 size = local.GetScale();
+    // In an unevenly scaled space the values cannot tell how the entity leans, but they do tell its size.
+    if (parent) size = (space * local).GetScale() / (space * Mat4({}, ownQuaternion)).GetScale();
+    size *= signs;
+    for (int axis = 0; axis < 3; ++axis)
+        if (Abs(size[axis] - ownScale[axis]) > Abs(ownScale[axis]) * SCALE_ROUNDING) ownScale[axis] = size[axis];
 }
 
 std::optional<Mat4> Entity::FindLeaningMatrix() const {

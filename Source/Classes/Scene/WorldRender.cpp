@@ -153,7 +153,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
 
     CollectRenderResults();
     if (clock->GetPaused())
-        animation.Collect(); // loops step with every pass, whatever the clock says
+        animation.Collect();
     else
         animation.Dispatch(GetTime(), clock->GetFrequency());
 }

@@ -59,6 +59,7 @@ void World::Update(int frequency, int threads, int iterations, int substeps) {
     });
     error.Catch([&] { UpdateEntities(); });
     CollectAnimationResults();
+    animation.AddStep(frequency);
     clock->Update(frequency);
     error.Rethrow();
 }

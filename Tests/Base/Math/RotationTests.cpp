@@ -57,6 +57,17 @@ TEST(Rotation, AnglesSurviveAScaledMatrixAlsoAtThePolesAndHalfTurns) {
             }
 }
 
+TEST(Rotation, AMatrixWhoseAxesLeanOrVanishTurnsAsAWhole) {
+    const Mat4 stretched = Mat4({}, {}, {2, 0.5, 4}) * Mat4({}, Quat(Vec3(10, 30, 50)));
+    for (const Mat4& matrix : {stretched, Mat4({}, {}, {1, 0, 1}), Mat4({}, {}, {1, 1, 0}), Mat4({}, {}, {0, 2, 1})})
+        for (const Vec3 angles : {Vec3(0, 90, 0), Vec3(160, 20, -70), Vec3(-80, 170, 120)}) {
+            const Quat turn(angles), turned = (Mat4({}, turn) * matrix).GetQuaternion();
+            EXPECT_THAT(Mat4({}, turned), IsNear(Mat4({}, turn) * Mat4({}, matrix.GetQuaternion())))
+                << angles << matrix;
+        }
+    EXPECT_EQ(Mat4(0).GetQuaternion(), Quat());
+}
+
 TEST(Rotation, SlerpTakesTheShorterArcAtEvenSpeed) {
     const Quat from(Vec3(0, 170, 0)), to(Vec3(0, -150, 0));
     EXPECT_THAT(from.Slerp(to, 0.75f).ToEuler(), IsNear(Vec3(0, -160, 0)));

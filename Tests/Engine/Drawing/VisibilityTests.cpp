@@ -306,18 +306,25 @@ TEST_F(Drawing, SkinnedMeshesTakeThePoseOfTheirOwnSkeleton) {
     EXPECT_EQ(world->renderstats.meshbatches, 1);
 }
 
-TEST_F(Drawing, LoopsStandStillWhileTheWorldIsPaused) {
+TEST_F(Drawing, LoopsKeepPaceWithTheStepsOfTheirWorld) {
     AddSquare({0, 0, 6}, CreateUnlitMaterial(PAINT_RED))->SetSkinned(true);
     const auto model = Cast<Model>(entities[0]);
     model->SetSkeleton(CreateArm());
     model->Animate(ARM_SLIDE, 1, 0);
-    const auto poseAfterFrames = [&] {
-        Draw();
-        return model->skeleton->root->GetPosition();
+    Draw();
+    const auto slideAfter = [&](int updates, int frequency) {
+        for (int i = 0; i < updates; ++i) world->Update(frequency);
+        const float before = model->skeleton->root->GetPosition().x;
+        world->Render(framebuffer, false, 0);
+        world->Update(frequency); // takes the pose that this picture has asked for
+        world->Render(framebuffer, false, 0);
+        return Mod(model->skeleton->root->GetPosition().x - before, 10);
     };
-    EXPECT_NE(poseAfterFrames(), poseAfterFrames());
+    for (const auto& [updates, frequency] : {std::pair(1, 60), {1, 144}, {1, 30}, {3, 60}})
+        EXPECT_NEAR(slideAfter(updates, frequency), 10.0f * updates / frequency, 1e-3f) << frequency;
     world->Pause();
-    EXPECT_EQ(poseAfterFrames(), poseAfterFrames());
+    Draw(); // takes the pose of the last picture before
+    EXPECT_EQ(slideAfter(1, 60), 0);
 }
 
 TEST_F(Drawing, LevelsOfDetailChangeAtDoublingDistances) {

@@ -119,6 +119,7 @@ protected:
 
     /// Runs a pass and gives the shoulder's position.
     Vec3 PoseAt(int time) {
+        scheduler.AddStep(60);
         scheduler.Dispatch(time, 60);
         scheduler.Collect();
         return arm->root->GetPosition();
@@ -261,7 +262,7 @@ TEST(AnimationThreads, PoseCopiesThatShareTracksSideBySide) {
             share.push_back(arms.emplace_back(source->Copy())->animSkeleton);
             share.back()->manager.Animate(0, ARM_SLIDE, arms.size() / 100.0f, 0, ANIMATION_ONCE);
         }
-        workers[worker].StartPass(share, 500);
+        workers[worker].StartPass(share, 500, 0);
     }
     for (auto& worker : workers) {
         const auto result = Cast<AnimationThreadResult>(worker.WaitResult());

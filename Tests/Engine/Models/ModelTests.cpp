@@ -67,6 +67,48 @@ TEST_F(ModelTest, LevelsComeOnlyFromAMatchingHierarchy) {
     EXPECT_EQ(FirstMesh(kid, 1), FirstMesh(coarseKid));
 }
 
+TEST_F(ModelTest, LevelsFindTheirPartsByNameInWhateverOrderTheyCome) {
+    const auto model = CreateModel(world), coarse = CreateModel(world);
+    model->SetSkeleton(CreateArm());
+    coarse->SetSkeleton(CreateSkeleton());
+    const auto& bones = coarse->skeleton;
+    const auto shoulder = bones->AddBone(nullptr, 3), hand = bones->AddBone(shoulder, 0),
+               ring = bones->AddBone(hand, 2);
+    shoulder->name = "Shoulder_LOD1";
+    hand->name = "Hand";
+    ring->name = "Ring"; // moves with the hand
+
+    const auto mesh = coarse->AddMesh();
+    mesh->SetSkinned(true);
+    for (const uint8_t bone : {3, 0, 2}) {
+        Vertex vertex;
+        vertex.boneindices[0] = bone;
+        vertex.boneweights.x = 1;
+        mesh->AddVertex(vertex);
+    }
+    for (const char* name : {"Hat", "Coat", "Bag"}) BoxAt({}, model)->name = name;
+    for (const char* name : {"Bag", "Hat", "Coat_LOD1"}) BoxAt({}, coarse)->name = name;
+
+    ASSERT_EQ(model->AddLod(coarse), 1);
+    const auto boneOf = [](const std::shared_ptr<Mesh>& from, int vertex) {
+        return from->vertices[vertex].boneindices[0];
+    };
+    const int expected[] = {0, 2, 2};
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(boneOf(FirstMesh(model, 1), i), expected[i]) << i;
+        EXPECT_EQ(FirstMesh(model->kids[i], 1), FirstMesh(coarse->kids[(i + 1) % 3])) << i;
+    }
+    EXPECT_EQ(boneOf(mesh, 0), 3) << "the other model's own";
+
+    shoulder->name = "Tail";
+    hand->name = "Fin";
+    ring->name = "Shoulder";
+    const PrintCapture printed;
+    EXPECT_EQ(model->AddLod(coarse), -1);
+    EXPECT_TRUE(printed.Contains("Error: Lod model has a bone \"Tail\" that the base level lacks."));
+    EXPECT_EQ(model->lods.size(), 2u);
+}
+
 TEST_F(ModelTest, PicksTheNearestSurfaceOfLevelZero) {
     const auto model = BoxAt({0, 0, 10}), kid = BoxAt({3, 0, 0}, model);
     for (int i = 0; i < 3; ++i) model->AddMesh(MESH_TRIANGLES, 1);

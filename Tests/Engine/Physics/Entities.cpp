@@ -6,6 +6,7 @@
 #include "Classes/Scene/World.h"
 #include "Tests/Engine/Physics/Laboratory.h"
 #include "Tests/Engine/Support/RunLua.h"
+#include "Tests/Engine/Support/Skeletons.h"
 #include "Tests/Support/PrintCapture.h"
 #include "Tests/Support/WaitUntil.h"
 
@@ -68,6 +69,44 @@ TEST_F(PhysicsEntities, DoNotCollideWithWhatTheyCarry) {
     EXPECT_GT((truck->GetPosition() - Vec3(8, 0.5f, 0)).Length(), 0.2f) << "no longer its own";
 }
 
+TEST_F(PhysicsEntities, CarryWhatFollowsTheirBonesUntilItIsFree) {
+    const auto floor = CreateBox(world, 40, 1, 40);
+    floor->SetPosition(0, -0.5f, 0);
+    box->SetPosition(15, 1, 0);
+    for (const float mass : {0.0f, 5.0f}) {
+        const auto player = CreatePivot(world);
+        auto doll = CreateModel(world);
+        doll->SetSkeleton(CreateArm());
+        doll->SetParent(player, false);
+        const auto pack = CreateBox(world, 0.4f), strap = CreateBox(world, 0.2f);
+        strap->SetParent(pack, false);
+        pack->SetPosition(0, 1, -0.8f);
+        pack->SetMass(mass);
+        ASSERT_TRUE(pack->Attach(doll, "Hand"));
+        player->SetCollisionType(COLLISION_PLAYER);
+        player->SetPhysicsMode(PHYSICS_PLAYER);
+        player->SetMass(70);
+        Update(60);
+        EXPECT_THAT(player->GetPosition(), IsWithin(0.001f, Vec3())) << mass;
+        EXPECT_THAT(pack->GetPosition(true), IsWithin(0.001f, Vec3(0, 1, 0.2f))) << mass;
+
+        player->SetPosition(8, 0, 0);
+        doll->SetParent(nullptr);
+        doll.reset();
+        Update(60);
+        EXPECT_NEAR(pack->GetPosition(true).y, mass > 0 ? 0.2f : 1, 0.01f) << mass;
+    }
+
+    const auto doll = CreateModel(world);
+    const auto mount = CreateBox(world);
+    doll->SetSkeleton(CreateArm());
+    doll->SetMass(1);
+    mount->Attach(doll, "Hand");
+    doll->SetParent(mount); // and so hangs on its own bone
+    box->SetPosition(mount->GetPosition(true));
+    Update(3);
+}
+
 TEST_F(PhysicsEntities, PushAsHardWithAMassWhenOnlyTheGameMovesThem) {
     for (const float mass : {0.0f, 5.0f}) {
         const auto door = CreateBox(world, 0.2f, 2, 2), ball = CreateSphere(world);
@@ -105,6 +144,42 @@ TEST_F(PhysicsEntities, RunOneStepBehindAndKeepTheirScale) {
     const auto copy = box->Copy();
     Update(3);
     EXPECT_LT(copy->GetVelocity().y, 0);
+}
+
+TEST_F(PhysicsEntities, KeepTheirSizeUnderWhateverParent) {
+    world->SetGravity(0, 0, 0);
+    const auto add = [&](const Vec3& position, const std::shared_ptr<Entity>& parent) {
+        const auto crate = CreateBox(world);
+        crate->SetPosition(position);
+        crate->SetRotation(0, 30, 0);
+        crate->SetParent(parent);
+        crate->SetMass(1);
+        crate->SetDamping(0, 0);
+        crate->SetOmega(3, 5, 7);
+        return crate;
+    };
+    const auto cart = add({0, 9, 0}, nullptr);
+    cart->SetScale(2, 0.5f, 4);
+    const auto stretched = CreateBox(world); // by its parent, in whose space it is turned
+    stretched->SetPosition(3, 0, 0);
+    stretched->SetRotation(0, 30, 0);
+    stretched->SetParent(cart, false);
+    stretched->SetMass(1);
+    stretched->SetOmega(3, 5, 7);
+    const Vec3 stretchedSize = stretched->GetScale(true);
+    const auto nudged = add({0, 20, 0}, cart), carried = add({0, 30, 0}, cart);
+    std::vector<std::shared_ptr<Entity>> chain{box};
+    for (int i = 1; i < 8; ++i) chain.push_back(add(Vec3(0, 0, 9 * i), chain.back()));
+
+    for (int i = 0; i < 200; ++i) {
+        world->Update(1000);
+        nudged->Translate(0, 0, 0.01f);
+        carried->SetParent(i % 2 ? cart : nullptr);
+    }
+    EXPECT_EQ(cart->GetScale(), Vec3(2, 0.5f, 4));
+    EXPECT_THAT(stretched->GetScale(true), IsWithin(1e-4f, stretchedSize));
+    for (const auto& crate : {nudged, carried}) EXPECT_THAT(crate->GetScale(true), IsWithin(1e-4f, Vec3(1)));
+    for (const auto& link : chain) EXPECT_EQ(link->GetScale(), Vec3(1));
 }
 
 TEST_F(PhysicsEntities, StayWhereTheGamePutsThemAndFallWhileItTurnsThem) {

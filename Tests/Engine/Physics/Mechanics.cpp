@@ -173,6 +173,62 @@ TEST(Mechanics, AStackOfTenStandsAndFallsAsleepUntilItsFloorGoes) {
     EXPECT_LT(PositionOf(lab.nodes.back()).y, 6);
 }
 
+TEST(Mechanics, ATorqueThatCannotTipABodyDoesNotMoveIt) {
+    for (const Vec3& torque : {Vec3(100, 0, 0), Vec3(0, 0, -100), Vec3(60, 0, 60)}) {
+        Laboratory lab;
+        lab.AddFloor();
+        const auto crate = lab.AddCube(30, {0, 0.5f, 0});
+        for (int step = 0; step < 600; ++step) {
+            crate->AddTorque(torque);
+            lab.Step();
+        }
+        EXPECT_THAT(PositionOf(crate), IsWithin(0.005f, Vec3(0, 0.5f, 0))) << torque;
+    }
+}
+
+TEST(Mechanics, RoundThingsRollToAStop) {
+    const std::shared_ptr<Collider> floors[] = {CreateBoxCollider(60, 1, 60, 0, -0.5f, 0),
+                                                MakeHull(Aabb(-20, -1, -20, 20, 0, 20)), MakeMeshFloor(20, 20),
+                                                CreateHeightfieldCollider(nullptr, {40, 1, 40})};
+    for (const auto& floor : floors) {
+        for (const float size : {0.1f, 0.36f}) {
+            for (const auto& shape : {CreateSphereCollider(size / 2), CreateCylinderCollider(size / 2, size),
+                                      CreateConeCollider(size / 2, size)}) {
+                Laboratory lab;
+                lab.Add(floor, 0, {});
+                const auto body = lab.Add(shape, 5, {1, size / 2 + 0.01f, 2}, {0, 37, 90});
+                Set(body, &BodySettings::damping, Vec2(0.1f, 0.1f));
+                lab.Run(1);
+                body->SetVelocity(Quat(Vec3(0, 37, 0)) * Vec3(0, 0, 0.2f));
+                lab.Run(30);
+                EXPECT_LT(body->GetVelocity().Length(), 0.03f)
+                    << size << " m, kind " << int(shape->GetKind()) << " on " << int(floor->GetKind());
+            }
+        }
+    }
+}
+
+TEST(Mechanics, AHeapComesToRest) {
+    constexpr float SIZE = 0.4f, ROOM = 4;
+    for (const bool mixed : {false, true}) {
+        Laboratory lab;
+        lab.AddFloor();
+        for (const float side : {-ROOM, ROOM}) {
+            lab.Add(CreateBoxCollider(ROOM, 6, ROOM), 0, {side, 3, 0});
+            lab.Add(CreateBoxCollider(ROOM, 6, ROOM), 0, {0, 3, side});
+        }
+        const auto props = MakeProps(SIZE);
+        for (int i = 0; i < 100; ++i) {
+            const auto prop = lab.Add(props[mixed ? i % props.size() : 0], 5,
+                                      Vec3(i % 5 - 2, i / 25 + 1, i / 5 % 5 - 2) * 0.7f, Vec3(37, 71, 113) * i);
+            Set(prop, &BodySettings::damping, Vec2(0.1f, 0.1f));
+        }
+        int step = 0;
+        while (!lab.Step()->bodies.empty() && step < 120 * 60) ++step;
+        EXPECT_LT(step, 120 * 60) << (mixed ? "many shapes" : "crates");
+    }
+}
+
 TEST(Mechanics, EveryShapeComesToRestOnEveryFloorAtItsScale) {
     const std::shared_ptr<Collider> floors[] = {MakeHull(Aabb(-9, -1, -9, 9, 0, 9)), MakeMeshFloor(9),
                                                 CreateHeightfieldCollider(nullptr, {17, 1, 17})};

@@ -1,6 +1,8 @@
 #include "Classes/Physics/PhysicsPlayer.h"
 #include "Tests/Engine/Physics/Laboratory.h"
 
+#include <functional>
+
 namespace BrelkEngine::Testing {
 namespace {
 
@@ -137,6 +139,78 @@ TEST(Player, SlidesAlongAWall) {
     EXPECT_GT(walker.Position().x, 5);
 }
 
+TEST(Player, ComesToRestWhereThereIsNoWayOn) {
+    struct Place {
+        const char* name;
+        std::function<void(Walker&)> build;
+    };
+    const auto wall = [](Walker& walker, float angle) { // beside the way to z = 2
+        const Quat turn(Vec3(0, angle, 0));
+        walker.Add(CreateBoxCollider(1, 4, 9), 0, Vec3(0, 2, 2) + turn * Vec3(angle < 0 ? 0.5f : -0.5f, 0, -4),
+                   {0, angle, 0});
+    };
+    const Place places[] = {
+        {"a corner", [&](Walker& walker) { wall(walker, -45), wall(walker, 35); }},
+        {"a wide corner", [&](Walker& walker) { wall(walker, -80), wall(walker, 75); }},
+        {"a narrow corner", [&](Walker& walker) { wall(walker, -20), wall(walker, 25); }},
+        {"pillars",
+         [](Walker& walker) {
+             for (const float x : {-0.8f, 0.8f}) walker.Add(CreateCylinderCollider(0.5f, 4), 0, {x, 2, 2});
+         }},
+        {"a sloping ceiling",
+         [](Walker& walker) { walker.Add(CreateBoxCollider(20, 1, 20, 0, 0.5f, 0), 0, {0, 1, 4}, {30, 0, 0}); }},
+        {"a step below a ceiling",
+         [](Walker& walker) {
+             walker.Add(CreateBoxCollider(20, 0.3f, 20), 0, {0, 0.15f, 12});
+             walker.Add(CreateBoxCollider(20, 1, 20), 0, {0, 2.5f, 12});
+         }},
+    };
+    for (const auto& [name, build] : places) {
+        Walker walker;
+        build(walker);
+        walker.Walk(0, 5, 1);
+        const Vec3 place = walker.Position();
+        EXPECT_GT(place.z, 0.3f) << name;
+        EXPECT_LT(place.z, 2.3f) << name;
+        for (int step = 0; step < 60; ++step) {
+            walker.Step();
+            ASSERT_THAT(walker.Position(), IsWithin(1e-4f, place)) << name;
+        }
+    }
+}
+
+TEST(Player, HitsWallsHoweverFastItRuns) {
+    for (const int frequency : {10, 60}) {
+        for (const float speed : {5.0f, 30.0f, 100.0f}) {
+            for (const auto& [angle, distance] : {std::pair(0.0f, 2.0f), {0, 20}, {40, 20}}) {
+                Walker walker(CreateBoxCollider(2000, 1, 2000, 0, -0.5f, 0));
+                walker.Add(CreateBoxCollider(2000, 4, 0.02f), 0, {0, 2, distance});
+                walker.player->SetInput({.angle = angle, .move = speed, .maxaccel = 1e4f});
+                for (int step = 0; step < 8 * frequency; ++step) walker.world->Step({.frequency = frequency});
+                EXPECT_NEAR(walker.Position().z, distance - 0.4f, 0.02f) << speed << " m/s at " << frequency << " Hz";
+            }
+        }
+    }
+}
+
+TEST(Player, FallsBesideWallsAndDownSteepFaces) {
+    Walker walker;
+    walker.Add(CreateBoxCollider(40, 10, 1), 0, {0, 5, 1});
+    walker.Walk(0, 4, 1);
+    walker.player->SetInput({.move = 4, .jump = 5, .maxaccel = 24, .maxdecel = 60});
+    walker.Run(0.3f);
+    EXPECT_GT(walker.Position().y, 0.8f);
+    walker.Run(1);
+    EXPECT_NEAR(walker.Position().y, 0, 0.01f);
+
+    for (const float side : {-1.0f, 1.0f})
+        walker.Add(CreateBoxCollider(20, 1, 20, 0, -0.5f, 0), 0, {0, 10, -30 + side * 5}, {-side * 60, 0, 0});
+    walker.player->SetMatrix(Mat4({0, 16, -28}, Quat()));
+    walker.Walk(0, 0, 4);
+    EXPECT_THAT(walker.Position(), IsWithin(0.1f, Vec3(0, 1.95f, -30)));
+    EXPECT_FALSE(walker.player->Describe().airborne) << "wedged in a ditch, it must be able to jump";
+}
+
 TEST(Player, JumpsOnceAsHighAsItsLaunchSpeedAllows) {
     for (const int frequency : {60, 120}) {
         Walker walker;
@@ -184,6 +258,21 @@ TEST(Player, WeighsOnWhatItStandsOn) {
         const float height = (board->GetMatrix() * Vec3(2, 0, 0)).y;
         EXPECT_EQ(height < 0.7f, mass < 70) << height;
         EXPECT_EQ(height > 1.3f, mass > 70) << height;
+    }
+}
+
+TEST(Player, WeighsAsMuchWalkingUphillAsStanding) {
+    for (const float slope : {0.0f, 20.0f, 40.0f}) {
+        for (const float speed : {0.0f, 3.0f, -3.0f}) {
+            Walker walker;
+            const auto ramp = walker.Add(CreateBoxCollider(4, 1, 40, 0, -0.5f, 0), 1e4f, {0, 50, 0}, {-slope, 0, 0});
+            Set(ramp, &BodySettings::gravityMode, false);
+            walker.player->SetMatrix(Mat4({0, 50.2f, 0}, Quat()));
+            walker.Walk(0, speed, 1);
+            const float before = ramp->GetVelocity().y;
+            walker.Run(1);
+            EXPECT_NEAR((before - ramp->GetVelocity().y) * 1e4f / G, 70, 1) << slope << " degrees at " << speed;
+        }
     }
 }
 

@@ -67,6 +67,24 @@ TEST(Surfaces, HoldSmallPropsFromAnyHeight) {
     }
 }
 
+TEST(Surfaces, ThinFloorsStopFastSmallBoxes) {
+    const struct {
+        int frequency;
+        float thickness;
+    } cases[] = {{30, 0.1f}, {60, 0.02f}};
+    for (const auto& [frequency, thickness] : cases) {
+        Laboratory lab;
+        lab.Add(CreateBoxCollider(200, thickness, 200, 0, -thickness / 2, 0), 0, {});
+        for (int i = 0; i < 400; ++i)
+            lab.Add(CreateBoxCollider(0.1f, 0.1f, 0.1f), 1, Vec3(i % 20 - 10, 1 + 0.005f * i, i / 20 - 10) * 2,
+                    Vec3(37, 71, 113) * i)
+                ->SetVelocity({0, -60, 0});
+        for (int step = 0; step < frequency; ++step) lab.world->Step({.frequency = frequency, .iterations = 10});
+        const auto isBelow = [&](const auto& node) { return PositionOf(node).y < -thickness; };
+        EXPECT_EQ(std::ranges::count_if(lab.nodes, isBelow), 0) << thickness << " m, " << frequency << " Hz";
+    }
+}
+
 TEST(Surfaces, LiftSmallPropsWhenTheGameRaisesThem) {
     Laboratory lab;
     const auto lift = lab.Add(MakeMeshFloor(5), 0, {});

@@ -135,6 +135,23 @@ TEST_F(Transform, ReparentingKeepsTheGlobalTransformMirroredOrNot) {
     }
 }
 
+TEST_F(Transform, WhatIsOftenCarriedOrTurnedKeepsItsSize) {
+    const auto hand = At({}), cup = At({0, 2, 0});
+    hand->SetScale(1, 3, 0.5f);
+    for (int i = 0; i < 100; ++i) {
+        hand->SetRotation(i * 50, i * 70, i * 30);
+        cup->SetParent(hand);
+        hand->Turn(30, 50, 70);
+        cup->SetParent(nullptr);
+        cup->Turn(3, 5, 7);
+    }
+    EXPECT_THAT(cup->GetScale(true), IsNear(Vec3(1), 1e-3));
+
+    const auto turret = At({});
+    for (int i = 0; i < 20'000; ++i) turret->AlignToVector(Sin(i * 50.0f), 0.3f, Cos(i * 50.0f));
+    EXPECT_EQ(turret->GetScale(), Vec3(1));
+}
+
 TEST_F(Transform, GlobalTurnsHoldInAMirroredSpace) {
     const auto mirror = At({}), entity = At({1, 2, 3}, mirror);
     mirror->SetRotation(0, 70, 20);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Classes/Math/Aabb.h"
+#include "Classes/Physics/ShapeQueries.h"
 
 #include <box2d/b2_shape.h>
 
@@ -8,8 +8,6 @@
 #include <vector>
 
 namespace BrelkEngine::Physics {
-
-class PhysicsShape;
 
 /// Box2D's units in one of ours, for lengths, speeds and forces.
 inline constexpr float UNITS_2D = 0.1f;
@@ -24,10 +22,5 @@ inline Vec2 FromBox2D(const b2Vec2& v) {
 
 /// New shapes on every call, which together cover the given one. None for a 3-D kind, and for a shape without area.
 std::vector<std::unique_ptr<b2Shape>> GetShapes2D(const PhysicsShape& shape);
-
-// The queries of 2-D colliders.
-Aabb GetBounds2D(const PhysicsShape& shape);
-bool Contains2D(const PhysicsShape& shape, const Vec2& point);
-Vec2 ClosestPoint2D(const PhysicsShape& shape, const Vec2& point);
 
 } // namespace BrelkEngine::Physics

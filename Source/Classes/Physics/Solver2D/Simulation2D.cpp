@@ -16,7 +16,7 @@ struct NearestHit : b2RayCastCallback {
         return fraction;
     }
 
-    std::optional<Simulation2D::RayHit> hit;
+    std::optional<RayHit2D> hit;
 };
 
 /// The fixtures near a point, by the places that they have now.
@@ -78,18 +78,18 @@ void Simulation2D::Step(const StepSettings& step) {
         if (contact->IsTouching()) Report(*contact);
 }
 
-std::optional<Simulation2D::RayHit> Simulation2D::CastRay(const Vec2& start, const Vec2& end) const {
+std::optional<RayHit2D> Simulation2D::CastRay(const Vec2& start, const Vec2& end) const {
     NearestHit nearest;
     if (b2DistanceSquared(ToBox2D(start), ToBox2D(end)) > 0) dynamics.RayCast(&nearest, ToBox2D(start), ToBox2D(end));
     return nearest.hit;
 }
 
-std::optional<Simulation2D::Impact> Simulation2D::FindImpact(const Vec2& point, float seconds) const {
+std::optional<Impact2D> Simulation2D::FindImpact(const Vec2& point, float seconds) const {
     const b2Vec2 place = ToBox2D(point), reach(MAX_TRAVEL, MAX_TRAVEL);
     FixtureCollector near;
     dynamics.QueryAABB(&near, {place - reach, place + reach});
 
-    std::optional<Impact> first;
+    std::optional<Impact2D> first;
     b2RayCastInput ray{.p1 = {}, .p2 = {}, .maxFraction = 1};
     for (b2Fixture* fixture : near.fixtures) {
         const Body2D& body = Body2D::Of(*fixture->GetBody());

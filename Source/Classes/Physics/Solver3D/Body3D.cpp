@@ -12,7 +12,10 @@
 namespace BrelkEngine::Physics {
 namespace {
 
-/// A body falls asleep once it has kept within this range for two seconds, in metres and in radians. Its speed says
+/// What Bullet asks for before it lets a body sleep.
+constexpr float REST_SECONDS = 2;
+
+/// A body falls asleep once it has kept within this range for that long, in metres and in radians. Its speed says
 /// less: a pendulum is slow where it turns back.
 constexpr float REST_RANGE = 0.005f;
 
@@ -34,6 +37,9 @@ constexpr float BULLET_SPEED = 100;
 
 /// Enough to follow a surface into a corner.
 constexpr int MAX_SLIDES = 3;
+
+/// A body that an obstacle lets go no farther than this, in metres, was there already when the solver had its turn.
+constexpr float STUCK_DISTANCE = 1e-3f;
 
 /// Scenery that the game moves farther than this in one step has been put elsewhere, and carries nothing along.
 constexpr float MAX_SCENERY_TRAVEL = 1;
@@ -279,6 +285,7 @@ void Body3D::Slide(PlacedShape& path, float& elapsed, const std::vector<const Bo
         first = hold;
         obstacleTravel = obstacle.travel * (1 - hold.fraction);
     }
+    const bool isStuck = (path.travel * first.fraction).Length() < STUCK_DISTANCE;
     path.pose.setOrigin(path.pose.getOrigin() + ToBullet(path.travel * first.fraction));
     path.travel *= 1 - first.fraction;
     elapsed += (1 - elapsed) * first.fraction;
@@ -286,7 +293,7 @@ void Body3D::Slide(PlacedShape& path, float& elapsed, const std::vector<const Bo
 
     // What moves itself takes the body along.
     path.travel += first.normal * Max(first.normal.Dot(obstacleTravel - path.travel), 0.0f);
-    if (first.fraction == 0) StopTowards(first.normal, obstacleTravel / simulation.GetSubstep());
+    if (isStuck) StopTowards(first.normal, obstacleTravel / simulation.GetSubstep());
 }
 
 /// For a body that the solver has failed to stop at an obstacle.
@@ -306,7 +313,11 @@ void Body3D::ReportMotion() {
     wasCrowded = std::exchange(isCrowded, false);
     const float range = wasCrowded ? CROWDED_REST_RANGE : REST_RANGE;
     if (awake && !IsWithin(range, rigid.getWorldTransform(), restPose)) Wake();
-    if (rigid.getDeactivationTime() == 0) restPose = rigid.getWorldTransform();
+
+    // A heap sleeps once all of it is ready to, so its bodies stay ready for as long as they do no more than tremble.
+    if (rigid.getDeactivationTime() >= 2 * REST_SECONDS) rigid.setDeactivationTime(REST_SECONDS);
+    if (rigid.getDeactivationTime() == 0 || rigid.getDeactivationTime() == REST_SECONDS)
+        restPose = rigid.getWorldTransform();
     if (std::exchange(wasAwake, awake) || awake) node.OnMoved(FromBullet(GetPose()));
 }
 

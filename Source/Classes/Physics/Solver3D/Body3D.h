@@ -31,6 +31,8 @@ public:
     Vec3 GetOmega() const override { return FromBullet(rigid.getAngularVelocity()); }
     Vec3 GetPointVelocity(const Vec3& point) const override;
     void Wake() override;
+    Vec3 GetPosition() const override { return FromBullet(GetPose().getOrigin()); }
+    void AllowLifting(bool value) override { rigid.setLinearFactor({1, value ? 1.0f : 0.0f, 1}); }
 
     PhysicsNode& GetNode() const { return node; }
     btRigidBody& GetRigidBody() { return rigid; }

@@ -30,9 +30,8 @@ btMatrix3x3 Outer(const btVector3& v) {
     return {v * v.x(), v * v.y(), v * v.z()};
 }
 
-std::vector<btVector3> ScaledPoints(const PhysicsShape& source, const Vec3& scale) {
+std::vector<btVector3> ScaledPoints(const std::vector<float>& floats, const Vec3& scale) {
     std::vector<btVector3> points;
-    const auto& floats = source.vertices;
     points.reserve(floats.size() / 3);
     for (size_t i = 0; i + 2 < floats.size(); i += 3)
         points.push_back(ToBullet(Vec3(floats[i], floats[i + 1], floats[i + 2]) * scale));
@@ -132,6 +131,22 @@ private:
 };
 
 } // namespace
+
+std::shared_ptr<const CollisionShape> CreateCollisionShape(PhysicsShape& source, const Vec3& scale, bool hasSkin) {
+    return std::make_shared<CollisionShape>(source, scale, hasSkin ? CollisionShape::SOLVER_MARGIN : 0);
+}
+
+const Aabb& GetBounds(const CollisionShape& shape) {
+    return shape.GetBounds();
+}
+
+std::vector<Vec3> FindHullTriangles(const std::vector<float>& points) {
+    const HullSurface surface(ScaledPoints(points, Vec3(1)));
+    std::vector<Vec3> triangles;
+    for (const auto& triangle : surface.triangles)
+        for (const int corner : triangle) triangles.push_back(FromBullet(surface.corners[corner]));
+    return triangles;
+}
 
 HullSurface::HullSurface(const std::vector<btVector3>& points) {
     if (points.size() < 4) return;
@@ -245,7 +260,7 @@ void CollisionShape::AddPrimitive(const PhysicsShape& source, const Vec3& scale,
 }
 
 void CollisionShape::AddHull(const PhysicsShape& source, const Vec3& scale, MassSum& mass) {
-    const HullSurface surface(ScaledPoints(source, scale));
+    const HullSurface surface(ScaledPoints(source.vertices, scale));
     const auto& corners = surface.corners;
     if (corners.empty()) return;
     MassSum own;
@@ -265,7 +280,7 @@ void CollisionShape::AddHull(const PhysicsShape& source, const Vec3& scale, Mass
 }
 
 void CollisionShape::AddMesh(const PhysicsShape& source, const Vec3& scale) {
-    const auto points = ScaledPoints(source, scale);
+    const auto points = ScaledPoints(source.vertices, scale);
     const size_t count = points.size() / 3;
     std::vector<TriangleTree::Triangle> triangles;
     triangles.reserve(count);

@@ -1,5 +1,7 @@
 #include "Classes/Physics/Solver3D/FlatContacts.h"
 
+#include "Classes/Physics/Solver3D/Body3D.h"
+
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
 #include <btBulletDynamicsCommon.h>
 
@@ -22,6 +24,10 @@ constexpr float LEVEL = 0.01f;
 /// Bullet keeps the deepest of its points, and of the others those that are farthest apart. So one must not count as
 /// the deepest by a rounding error.
 constexpr float DEPTH_STEP = 1e-4f;
+
+// Beside Bullet's own flags of a contact point, which a new one or one that is found again has not.
+constexpr int WHOLE = 1 << 16;  ///< It was found with all others that its two shapes have.
+constexpr int FORMER = 1 << 17; ///< It was there in the last substep.
 
 /// In the space of a contact, whose Z axis is the normal. Two points stand for an edge.
 using Outline = std::vector<btVector3>;
@@ -129,11 +135,20 @@ struct Finder : btManifoldResult {
 
     void Add(const btVector3& direction, const btVector3& place, float gap) {
         btManifoldResult::addContactPoint(direction, place, gap);
+        places.push_back(place);
+    }
+
+    void MarkAsWhole() {
+        btPersistentManifold& manifold = *getPersistentManifold();
+        for (int i = 0; i < manifold.getNumContacts(); ++i)
+            if (std::ranges::find(places, manifold.getContactPoint(i).m_positionWorldOnB) != places.end())
+                manifold.getContactPoint(i).m_contactPointFlags |= WHOLE;
     }
 
     bool found = false;
     btVector3 normal, point;
     float distance = 0;
+    Outline places;
 };
 
 /// False when the shapes do not touch along a face.
@@ -164,7 +179,7 @@ bool AddCorners(const btCollisionObjectWrapper& a, const btCollisionObjectWrappe
     return added;
 }
 
-/// A point on the face of a triangle or a box that is turned to the body at `center`, and that face's normal.
+/// A point on the face of a triangle, a box or a hull that is turned to the body at `center`, and that face's normal.
 std::optional<std::pair<btVector3, btVector3>> FindPlane(const btCollisionObjectWrapper& wrapper,
                                                          const btVector3& contactNormal, const btVector3& center) {
     const btTransform& pose = wrapper.getWorldTransform();
@@ -184,6 +199,20 @@ std::optional<std::pair<btVector3, btVector3>> FindPlane(const btCollisionObject
         const btVector3 normal = pose.getBasis().getColumn(axis) * (local[axis] < 0 ? -1 : 1);
         return std::pair(pose * static_cast<const btBoxShape&>(shape).localGetSupportingVertex(local), normal);
     }
+    if (shape.getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE) {
+        const Body3D& body = Body3D::Of(*wrapper.getCollisionObject());
+        const btMatrix3x3 turn = body.GetPose().getBasis();
+        const Vec3 wanted = FromBullet(contactNormal * turn);
+        const auto& parts = body.GetCollision().GetParts();
+        const auto& planes =
+            std::ranges::find(parts, &shape, [](const auto& part) { return part.shape.get(); })->planes;
+        const auto likeness = [&](const Plane& plane) { return wanted.Dot(plane.GetNormal()); };
+        const auto face = std::ranges::max_element(planes, {}, likeness);
+        if (face == planes.end() || likeness(*face) < SAME_FACE) return std::nullopt;
+        const btVector3 normal = turn * ToBullet(face->GetNormal());
+        const auto& hull = static_cast<const btConvexHullShape&>(shape);
+        return std::pair(pose * hull.localGetSupportingVertex(normal * pose.getBasis()), normal);
+    }
     return std::nullopt;
 }
 
@@ -195,7 +224,7 @@ void PushThroughFace(const btCollisionObjectWrapper& a, const btCollisionObjectW
     for (const float side : {1, -1}) {
         const auto &below = side > 0 ? b : a, &above = side > 0 ? a : b;
         const btRigidBody* body = btRigidBody::upcast(above.getCollisionObject());
-        if (!body || finder.distance >= 0) return;
+        if (!body || finder.distance > threshold) return;
         const auto plane = FindPlane(below, finder.normal * side, body->getCenterOfMassPosition());
         if (!plane) continue;
 
@@ -207,8 +236,13 @@ void PushThroughFace(const btCollisionObjectWrapper& a, const btCollisionObjectW
         if (depth > fall + threshold) continue;
         finder.normal = normal * side;
         finder.distance = -depth;
+        finder.point = side > 0 ? lowest + normal * depth : lowest;
         return;
     }
+}
+
+bool IsBall(const btCollisionShape& shape) {
+    return shape.getShapeType() == SPHERE_SHAPE_PROXYTYPE;
 }
 
 } // namespace
@@ -221,10 +255,27 @@ struct FlatContacts::Algorithm : btConvexConvexAlgorithm {
         Finder finder(*result);
         btConvexConvexAlgorithm::processCollision(a, b, info, &finder);
         if (finder.found) PushThroughFace(*a, *b, info.m_timeStep, finder);
-        if (finder.found && !AddCorners(*a, *b, finder)) finder.Add(finder.normal, finder.point, finder.distance);
+        const bool isFlat = finder.found && AddCorners(*a, *b, finder);
+        if (finder.found && !isFlat) finder.Add(finder.normal, finder.point, finder.distance);
+
+        if (isFlat || IsBall(*a->getCollisionShape()) || IsBall(*b->getCollisionShape())) finder.MarkAsWhole();
         result->setPersistentManifold(finder.getPersistentManifold());
     }
 };
+
+void DropFormerContacts(btPersistentManifold& manifold) {
+    const auto has = [&](int i, int flag) { return (manifold.getContactPoint(i).m_contactPointFlags & flag) != 0; };
+    const bool isBall =
+        IsBall(*manifold.getBody0()->getCollisionShape()) || IsBall(*manifold.getBody1()->getCollisionShape());
+    bool isWhole = false;
+    for (int i = 0; i < manifold.getNumContacts(); ++i) isWhole |= !has(i, FORMER) && (isBall || has(i, WHOLE));
+    for (int i = manifold.getNumContacts() - 1; i >= 0; --i) {
+        if (isWhole && has(i, FORMER))
+            manifold.removeContactPoint(i);
+        else
+            manifold.getContactPoint(i).m_contactPointFlags |= FORMER;
+    }
+}
 
 btCollisionAlgorithm* FlatContacts::Factory::CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
                                                                       const btCollisionObjectWrapper* a,

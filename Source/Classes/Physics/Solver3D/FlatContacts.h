@@ -24,4 +24,8 @@ private:
     Factory factory{m_pdSolver};
 };
 
+/// For each pair that touches, once in every substep: drops the points of the last one if all have been found anew.
+/// Those that a rolling body leaves behind would push it on.
+void DropFormerContacts(btPersistentManifold& manifold);
+
 } // namespace BrelkEngine::Physics

@@ -16,6 +16,24 @@ constexpr float MIN_WEIGHTS = 6;
 constexpr int BALANCE_ROUNDS = 50;
 constexpr float BALANCED = 1e-3f; ///< Metres per second by which a round still changes things.
 
+/// The share of an impulse by which it may still change when all is solved.
+constexpr float ROUNDING = 1e-5f;
+
+/// Four numbers that the processor handles at once. Bullet's vectors hold three and a zero.
+using Lanes [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
+
+Lanes& AsLanes(btVector3& vector) {
+    return reinterpret_cast<Lanes&>(vector);
+}
+
+/// The directions that Bullet gives to each new point, which depend on nothing but its normal. Friction is remembered
+/// in these, since those in which it is solved follow the motion.
+struct Tangents {
+    explicit Tangents(const btManifoldPoint& point) { btPlaneSpace1(point.m_normalWorldOnB, x, y); }
+
+    btVector3 x, y;
+};
+
 /// The joints of one part of the world, as a graph.
 class JointGraph {
 public:
@@ -67,7 +85,20 @@ void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count,
         const int firstRow = m_tmpSolverContactConstraintPool.size();
         convertContact(manifold, info);
         PushWithScenery(*manifold, firstRow, info);
+        StartFriction(firstRow);
         Balance(firstRow);
+    }
+    ShuffleContacts();
+}
+
+/// The rounds leave an error that depends on their order. If that were always the same, the errors would add up, so
+/// that columns lean and heaps crawl.
+void ImpulseSolver::ShuffleContacts() {
+    order.resize(m_tmpSolverContactConstraintPool.size());
+    for (int i = 0; i < std::ssize(order); ++i) {
+        const int place = btRandInt2(i + 1);
+        order[i] = order[place];
+        order[place] = i;
     }
 }
 
@@ -88,6 +119,30 @@ void ImpulseSolver::PushWithScenery(const btPersistentManifold& manifold, int fi
         const float depth = Max(-point.getDistance(), 0.0f), correction = depth * info.m_erp2 / info.m_timeStep;
         if (contact.m_rhsPenetration == 0) contact.m_rhs -= correction * contact.m_jacDiagABInv;
         contact.m_rhsPenetration = correction * contact.m_jacDiagABInv;
+    }
+}
+
+/// Bullet starts friction from nothing in each substep, and forgets the torques that act on the bodies: whatever was
+/// turned would slide.
+void ImpulseSolver::StartFriction(int firstRow) {
+    for (int i = firstRow; i < m_tmpSolverContactConstraintPool.size(); ++i) {
+        const btSolverConstraint& contact = m_tmpSolverContactConstraintPool[i];
+        const auto& point = *static_cast<const btManifoldPoint*>(contact.m_originalContactPoint);
+        const Tangents tangents(point);
+        const btVector3 former =
+            tangents.x * point.m_appliedImpulseLateral1 + tangents.y * point.m_appliedImpulseLateral2;
+        const float most = contact.m_friction * contact.m_appliedImpulse;
+        btSolverConstraint* const rows = &m_tmpSolverContactFrictionConstraintPool[contact.m_frictionIndex];
+        const btVector3* const directions[] = {&point.m_lateralFrictionDir1, &point.m_lateralFrictionDir2};
+        for (const int axis : {0, 1}) {
+            btSolverConstraint& row = rows[axis];
+            const btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA],
+                               &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
+            const float speed = row.m_relpos1CrossNormal.dot(a.m_externalTorqueImpulse) +
+                                row.m_relpos2CrossNormal.dot(b.m_externalTorqueImpulse);
+            row.m_rhs -= speed * row.m_jacDiagABInv;
+            Push(row, Clamp(former.dot(*directions[axis]), -most, most));
+        }
     }
 }
 
@@ -143,13 +198,66 @@ btScalar ImpulseSolver::solveSingleIteration(int iteration, btCollisionObject** 
                                              btPersistentManifold** manifolds, int manifoldCount,
                                              btTypedConstraint** joints, int jointCount,
                                              const btContactSolverInfo& info, btIDebugDraw* drawer) {
-    // Joints take more rounds than contacts do, and would undo what those have reached.
-    btContactSolverInfo all = info;
-    all.m_numIterations = Max(info.m_numIterations, m_maxOverrideNumSolverIterations);
+    btContactSolverInfo onlyJoints = info;
+    onlyJoints.m_numIterations = 0;
     const btScalar residual = btSequentialImpulseConstraintSolver::solveSingleIteration(
-        iteration, solids, solidCount, manifolds, manifoldCount, joints, jointCount, all, drawer);
+        iteration, solids, solidCount, manifolds, manifoldCount, joints, jointCount, onlyJoints, drawer);
+
+    // Joints take more rounds than contacts need, and would undo what those have reached.
+    const bool changed = SolveContacts();
     for (LockedRows& chain : chains) chain.Solve();
-    return residual;
+    return changed ? 1 : residual;
+}
+
+/// Unlike Bullet's rounds, these also take back the friction of a contact that no longer presses.
+bool ImpulseSolver::SolveContacts() {
+    bool changed = false;
+    for (const int index : order) changed |= Solve(m_tmpSolverContactConstraintPool[index], 0, SIMD_INFINITY);
+    for (const int index : order) {
+        const btSolverConstraint& contact = m_tmpSolverContactConstraintPool[index];
+        const float most = contact.m_friction * contact.m_appliedImpulse;
+        btSolverConstraint* const rows = &m_tmpSolverContactFrictionConstraintPool[contact.m_frictionIndex];
+        changed |= Solve(rows[0], -most, most);
+        changed |= Solve(rows[1], -most, most);
+    }
+    std::ranges::reverse(order); // what a round does to the last contacts reaches the first ones in the next
+    return changed;
+}
+
+inline bool ImpulseSolver::Solve(btSolverConstraint& row, float least, float most) {
+    btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
+    const Lanes gained = AsLanes(row.m_contactNormal1) * AsLanes(a.m_deltaLinearVelocity) +
+                         AsLanes(row.m_relpos1CrossNormal) * AsLanes(a.m_deltaAngularVelocity) +
+                         AsLanes(row.m_contactNormal2) * AsLanes(b.m_deltaLinearVelocity) +
+                         AsLanes(row.m_relpos2CrossNormal) * AsLanes(b.m_deltaAngularVelocity);
+    const float before = row.m_appliedImpulse;
+    const float wanted = before + row.m_rhs - (gained[0] + gained[1] + gained[2]) * row.m_jacDiagABInv;
+    Push(row, Min(Max(wanted, least), most) - before);
+    return Abs(row.m_appliedImpulse - before) > Abs(before) * ROUNDING;
+}
+
+inline void ImpulseSolver::Push(btSolverConstraint& row, float impulse) {
+    btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
+    AsLanes(a.m_deltaLinearVelocity) += AsLanes(row.m_contactNormal1) * AsLanes(a.m_invMass) * impulse;
+    AsLanes(a.m_deltaAngularVelocity) += AsLanes(row.m_angularComponentA) * impulse;
+    AsLanes(b.m_deltaLinearVelocity) += AsLanes(row.m_contactNormal2) * AsLanes(b.m_invMass) * impulse;
+    AsLanes(b.m_deltaAngularVelocity) += AsLanes(row.m_angularComponentB) * impulse;
+    row.m_appliedImpulse += impulse;
+}
+
+btScalar ImpulseSolver::solveGroupCacheFriendlyFinish(btCollisionObject** solids, int solidCount,
+                                                      const btContactSolverInfo& info) {
+    for (int i = 0; i < m_tmpSolverContactConstraintPool.size(); ++i) {
+        const btSolverConstraint& contact = m_tmpSolverContactConstraintPool[i];
+        const auto& point = *static_cast<const btManifoldPoint*>(contact.m_originalContactPoint);
+        btSolverConstraint* const rows = &m_tmpSolverContactFrictionConstraintPool[contact.m_frictionIndex];
+        const btVector3 friction = point.m_lateralFrictionDir1 * rows[0].m_appliedImpulse +
+                                   point.m_lateralFrictionDir2 * rows[1].m_appliedImpulse;
+        const Tangents tangents(point);
+        rows[0].m_appliedImpulse = friction.dot(tangents.x);
+        rows[1].m_appliedImpulse = friction.dot(tangents.y);
+    }
+    return btSequentialImpulseConstraintSolver::solveGroupCacheFriendlyFinish(solids, solidCount, info);
 }
 
 } // namespace BrelkEngine::Physics

@@ -4,7 +4,8 @@
 
 namespace BrelkEngine::Physics {
 
-/// Bullet's solver, with scenery that pushes by its speed, and joints that hold whatever hangs on them.
+/// Bullet's solver, with scenery that pushes by its speed, friction that lets things rest, and joints that hold
+/// whatever hangs on them. Each substep needs another setRandSeed().
 class ImpulseSolver : public btSequentialImpulseConstraintSolver {
 private:
     void convertContacts(btPersistentManifold** manifolds, int count, const btContactSolverInfo& info) override;
@@ -12,10 +13,22 @@ private:
     btScalar solveSingleIteration(int iteration, btCollisionObject** solids, int solidCount,
                                   btPersistentManifold** manifolds, int manifoldCount, btTypedConstraint** joints,
                                   int jointCount, const btContactSolverInfo& info, btIDebugDraw* drawer) override;
+    btScalar solveGroupCacheFriendlyFinish(btCollisionObject** solids, int solidCount,
+                                           const btContactSolverInfo& info) override;
 
     void PushWithScenery(const btPersistentManifold& manifold, int firstRow, const btContactSolverInfo& info);
+    void StartFriction(int firstRow);
     void Balance(int firstRow);
+    void ShuffleContacts();
 
+    /// One round. False if it has changed nothing.
+    bool SolveContacts();
+
+    /// Gives the bodies what the row lacks, if its impulse stays within these limits. False if that is nothing.
+    bool Solve(btSolverConstraint& row, float least, float most);
+    void Push(btSolverConstraint& row, float impulse);
+
+    std::vector<int> order;         ///< In which a round visits the contacts.
     std::vector<LockedRows> chains; ///< One for each group of bodies that joints connect.
 };
 

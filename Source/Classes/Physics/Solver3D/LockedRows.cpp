@@ -11,12 +11,19 @@ namespace {
 /// make up for the share that this leaves open.
 constexpr double SOFTNESS = 1e-4;
 
+/// In multiplications, or about half a millisecond. The cost of joints that all hold on to one body grows with
+/// the cube of their number.
+constexpr double MAX_COST = 1e6;
+
 } // namespace
 
 LockedRows::LockedRows(btConstraintArray& pool, btAlignedObjectArray<btSolverBody>& bodies, std::vector<int> list)
     : pool(pool), bodies(bodies), rows(std::move(list)), impulses(rows.size()) {
     FindBegins();
-    Factorize();
+    double cost = 0;
+    for (int line = 0; line < std::ssize(rows); ++line) cost += std::pow(line - begins[line], 2);
+    if (cost > MAX_COST) rows.clear();
+    if (!rows.empty()) Factorize();
 }
 
 void LockedRows::FindBegins() {
@@ -31,7 +38,6 @@ void LockedRows::FindBegins() {
         count += line - begin;
         ends.push_back(count++);
     }
-    entries.resize(count);
 }
 
 double LockedRows::GetCoupling(const btSolverConstraint& a, const btSolverConstraint& b) const {
@@ -52,6 +58,7 @@ double LockedRows::GetCoupling(const btSolverConstraint& a, const btSolverConstr
 
 /// Cholesky's method.
 void LockedRows::Factorize() {
+    entries.resize(ends.back() + 1);
     for (int line = 0; line < std::ssize(rows); ++line) {
         for (int column = begins[line]; column <= line; ++column) {
             double rest = GetCoupling(GetRow(line), GetRow(column));

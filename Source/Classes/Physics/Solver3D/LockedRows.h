@@ -10,7 +10,8 @@ namespace BrelkEngine::Physics {
 /// thousands of rounds for a heavy ball on a chain of light links.
 class LockedRows {
 public:
-    /// The rows should be listed from one end of the chain to the other, since only neighbours are cheap.
+    /// The rows should be listed from one end of the chain to the other, since only neighbours are cheap. A group in
+    /// which too many rows share a body is left to the usual rounds.
     LockedRows(btConstraintArray& pool, btAlignedObjectArray<btSolverBody>& bodies, std::vector<int> rows);
 
     /// Gives the bodies the impulses that the rows still lack.

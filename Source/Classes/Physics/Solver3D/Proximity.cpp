@@ -13,8 +13,6 @@
 #include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
 #include <btBulletCollisionCommon.h>
 
-#include <functional>
-
 namespace BrelkEngine::Physics {
 namespace {
 
@@ -343,9 +341,8 @@ void CastCoreAtConvex(Hold& hold, const PlacedShape& a, const Piece& core, const
     const btSphereShape sphere(core.innerRadius), point(0);
     for (const Piece& probe : {core, {sphere, core.placement}, {point, a.shape.GetMassFrame()}}) {
         const auto touch = FindImpact(a, probe, b, obstacle);
-        if (touch && touch->fraction == 0 && touch->distance < -CORE_CLEARANCE) continue;
-        if (touch) HoldBefore(hold, touch->fraction, touch->normal, a.travel - b.travel);
-        return;
+        const bool isInside = touch && touch->fraction == 0 && touch->distance < -CORE_CLEARANCE;
+        if (touch && !isInside) HoldBefore(hold, touch->fraction, touch->normal, a.travel - b.travel);
     }
 }
 
@@ -368,6 +365,10 @@ std::optional<Touch> CastRayAtHull(const std::vector<Plane>& planes, const Vec3&
     return entry;
 }
 
+PlacedShape Place(const MovingShape& moving) {
+    return {moving.shape, ToBullet(moving.pose), moving.travel, moving.turn};
+}
+
 const CollisionShape& GetPointShape() {
     static const CollisionShape point = [] {
         PhysicsShape sphere(ShapeKind::Sphere);
@@ -378,7 +379,8 @@ const CollisionShape& GetPointShape() {
 
 } // namespace
 
-std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b, const Vec3& likelyWay) {
+std::vector<Touch> FindOverlaps(const MovingShape& movingA, const MovingShape& movingB, const Vec3& likelyWay) {
+    const PlacedShape a = Place(movingA), b = Place(movingB);
     std::vector<Touch> touches;
     ForEachPair(a, b, 0, [&](const Piece& first, const Piece& second) {
         if (AreApart(first, a.pose, second, b.pose, ToBullet(likelyWay))) return;
@@ -388,7 +390,8 @@ std::vector<Touch> FindOverlaps(const PlacedShape& a, const PlacedShape& b, cons
     return touches;
 }
 
-std::vector<Touch> ConvexCast(const PlacedShape& a, const PlacedShape& b) {
+std::vector<Touch> ConvexCast(const MovingShape& movingA, const MovingShape& movingB) {
+    const PlacedShape a = Place(movingA), b = Place(movingB);
     std::vector<Touch> touches;
     ForEachPair(a, b, TOUCH_DISTANCE, [&](const Piece& first, const Piece& second) {
         if (const auto touch = FindImpact(a, first, b, second)) touches.push_back(*touch);
@@ -396,8 +399,9 @@ std::vector<Touch> ConvexCast(const PlacedShape& a, const PlacedShape& b) {
     return touches;
 }
 
-std::optional<Touch> FindFirstTouch(const PlacedShape& a, const PlacedShape& b, float limit,
+std::optional<Touch> FindFirstTouch(const MovingShape& movingA, const MovingShape& movingB, float limit,
                                     const TouchFilter& filter) {
+    const PlacedShape a = Place(movingA), b = Place(movingB);
     std::optional<Touch> earliest;
     ForEachPair(a, b, TOUCH_DISTANCE, [&](const Piece& first, const Piece& second) {
         const auto touch = FindImpact(a, first, b, second, limit);
@@ -420,7 +424,8 @@ Hold CastCores(PlacedShape body, const PlacedShape& obstacle) {
     return hold;
 }
 
-std::optional<Touch> FindNearest(const PlacedShape& a, const PlacedShape& b) {
+std::optional<Touch> FindNearest(const MovingShape& movingA, const MovingShape& movingB) {
+    const PlacedShape a = Place(movingA), b = Place(movingB);
     std::optional<Touch> nearest;
     ForEachPair(a, b, ANY_DISTANCE, [&](const Piece& first, const Piece& second) {
         const Touch touch = Measure(first, a.pose, second, b.pose).value_or(Touch{});
@@ -430,7 +435,7 @@ std::optional<Touch> FindNearest(const PlacedShape& a, const PlacedShape& b) {
 }
 
 std::optional<Touch> FindNearest(const CollisionShape& shape, const Vec3& point) {
-    return FindNearest({GetPointShape(), Translation(point)}, {shape, btTransform::getIdentity()});
+    return FindNearest({GetPointShape(), Mat4(point, Quat())}, {shape, Mat4()});
 }
 
 std::optional<Touch> CastRay(const CollisionShape& shape, const Vec3& start, const Vec3& end) {

@@ -17,13 +17,14 @@
 namespace BrelkEngine::Physics {
 namespace {
 
-/// Bullet cannot hold a stack with fewer.
-constexpr int MIN_ITERATIONS = 10;
+/// With fewer, high stacks fall over.
+constexpr int MIN_ITERATIONS = 12;
 
 // Metres per second.
 constexpr float MIN_SLIDING_SPEED = 0.05f;
 constexpr float MIN_BOUNCE_SPEED = 1;
 constexpr float MIN_PARTING_SPEED = 0.1f;
+constexpr float MIN_WAKING_SPEED = 0.002f;
 
 /// Bullet keeps points that are farther apart than this, but they are not reported.
 constexpr float CONTACT_DISTANCE = 0.005f;
@@ -207,6 +208,7 @@ public:
             solvers.push_back(std::make_unique<ImpulseSolver>());
         owner.workers.Run(islands.parts.size(), [&](int part, int thread) {
             auto& [bodies, manifolds, constraints] = islands.parts[part];
+            solvers[thread]->setRandSeed(owner.substepCount);
             solvers[thread]->solveGroup(bodies.data(), bodies.size(), manifolds.data(), manifolds.size(),
                                         constraints.data(), constraints.size(), info, nullptr, m_dispatcher1);
         });
@@ -352,6 +354,13 @@ void Simulation3D::WakeAround(Body3D& body) {
         if (other != &body) other->GetNode().Wake();
 }
 
+std::vector<SolidBody> Simulation3D::FindSolids(const Aabb& area) {
+    std::vector<SolidBody> found;
+    for (const Body3D* body : FindBodies(area))
+        found.push_back({body->GetNode(), {body->GetCollision(), FromBullet(body->GetPose())}});
+    return found;
+}
+
 std::vector<Body3D*> Simulation3D::FindBodies(const Aabb& area) {
     AdmitBodies();
     return Search(area);
@@ -442,6 +451,7 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
     if (manifold.getNumContacts() == 0) return;
     if (!RespondSolidly(world, objectA, objectB)) return manifold.clearManifold();
     if (!objectA.isActive() && !objectB.isActive()) return;
+    DropFormerContacts(manifold);
     MendSurfaceContacts(manifold);
 
     Body3D &a = Body3D::Of(objectA), &b = Body3D::Of(objectB);
@@ -487,11 +497,13 @@ void Simulation3D::ReportOverlaps() {
     }
 }
 
-/// A player that rests sees to itself again as soon as something moves beside it.
+/// A player that rests sees to itself again as soon as something moves beside it. That presses on what the player
+/// stands on, so if mere trembling counted, the two would keep each other awake.
 void Simulation3D::WakePlayers() {
     for (Body3D* player : players)
         for (const Body3D* other : Search(GetReach(*player)))
             if (other->MovesFreely() && other->GetRigidBody().isActive() &&
+                other->GetVelocity().Length() > MIN_WAKING_SPEED &&
                 world.GetCollisionResponse(player->GetNode(), other->GetNode()) != RESPONSE_NONE)
                 player->GetNode().Wake();
 }

@@ -27,6 +27,7 @@ public:
     std::unique_ptr<Constraint> CreateConstraint(const JointSettings& settings, Body* parent, Body& child) override;
     void SettingsChanged() override;
     void Step(const StepSettings& step) override;
+    std::vector<SolidBody> FindSolids(const Aabb& area) override;
     int GetThreadCount() const override { return workers.GetThreadCount(); }
     void PrepareToEnd() override;
 
