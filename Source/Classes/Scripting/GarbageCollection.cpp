@@ -87,7 +87,7 @@ private:
 
     /// What hangs on a userdata meanwhile: its environment, which is the table of the object's fields if it has any,
     /// and the userdata of owned objects.
-    enum Hanging { ENVIRONMENT = 1, FIRST_OWNED };
+    enum Hanging { ENVIRONMENT = Detail::FieldTable::HANGING_PLACE, FIRST_OWNED };
 
     bool MayHaveCircles() const { return Detail::FieldTable::count > 0 || !machine.connectedEntities.Lock().empty(); }
 

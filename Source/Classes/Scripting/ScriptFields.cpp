@@ -32,7 +32,7 @@ bool Detail::PushFieldTable(lua_State* L, int userdata) {
     if (!fields) return false;
     lua_getfenv(L, userdata);
     if (!fields->isHanging) return true;
-    lua_rawgeti(L, -1, 1);
+    lua_rawgeti(L, -1, FieldTable::HANGING_PLACE);
     lua_remove(L, -2);
     return true;
 }

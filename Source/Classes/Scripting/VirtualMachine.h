@@ -85,8 +85,9 @@ struct FieldTable {
     int owners = 0; ///< The userdata that own the object. Lua may have found some unreachable, but not ended them yet.
     std::set<std::string> cleared; ///< The fields that scripts have set to nil. Some may have a value again.
 
-    /// While garbage is collected, the table is only the first value in the environment. See GarbageCollection.cpp.
+    /// While garbage is collected, the table is only one value in the environment. See GarbageCollection.cpp.
     bool isHanging = false;
+    static constexpr int HANGING_PLACE = 1;
 
     inline static std::atomic<size_t> count = 0;
 };
