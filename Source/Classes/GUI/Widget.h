@@ -371,8 +371,12 @@ protected:
         return colors[COLOR_FOREGROUND] * (1 - share) + colors[COLOR_BACKGROUND] * share;
     }
 
+    /// What the interface shows of a caption, unless it is TEXT_VERBATIM: in a world, its translation.
+    WString Translated(const WString& caption) const;
+
     /// Metrics of the widget's font, font scale and weight.
     int MeasureText(const WString& sample) const;
+    int MeasureCaption(const WString& caption) const { return MeasureText(Translated(caption)); }
     int MeasureFontHeight() const;
     int MeasureLineHeight() const;
 

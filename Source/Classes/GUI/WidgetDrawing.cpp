@@ -3,6 +3,7 @@
 #include "Classes/Core/Event.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Core/Time.h"
+#include "Classes/Files/Language.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Rectangles.h"
 #include "Classes/GUI/SpriteCanvas.h"
@@ -63,6 +64,11 @@ float Widget::GetScale() const {
 
 int Widget::Scaled(float pixels) const {
     return Round(pixels * GetScale());
+}
+
+WString Widget::Translated(const WString& caption) const {
+    const auto ui = GetInterface();
+    return ui && !ui->GetWindow() && GetLanguage() ? GetLanguage()->Translate(caption) : caption;
 }
 
 int Widget::MeasureText(const WString& sample) const {

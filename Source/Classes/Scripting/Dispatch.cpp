@@ -172,8 +172,7 @@ int SetProperty(lua_State* L, const Property& property) {
 
 /// Pushes the script field that the key names; false, with nothing pushed, when there is none.
 bool PushOwnField(lua_State* L, const Instance& instance) {
-    if (!instance.IsObject() || !instance.GetObject().scriptFields) return false;
-    lua_getfenv(L, SELF);
+    if (!instance.IsObject() || !PushFieldTable(L, SELF)) return false;
     lua_pushvalue(L, KEY);
     lua_rawget(L, -2);
     if (!lua_isnil(L, -1)) return true;
@@ -182,7 +181,7 @@ bool PushOwnField(lua_State* L, const Instance& instance) {
 }
 
 void SetScriptField(lua_State* L, const Instance& instance) {
-    PushOrCreateFieldTable(L, instance);
+    PushOrCreateFieldTable(L, SELF);
     if (lua_isnil(L, VALUE)) GetFieldTable(instance.GetObject())->cleared.insert(lua_tostring(L, KEY));
     lua_pushvalue(L, KEY);
     lua_pushvalue(L, VALUE);
@@ -243,7 +242,7 @@ int AssignToInstance(lua_State* L) {
 int CountScriptFields(lua_State* L) {
     const Instance& instance = CheckSelf(L);
     int count = 0;
-    if (instance.IsObject() && PushFieldTable(L, instance.GetObject()))
+    if (instance.IsObject() && PushFieldTable(L, SELF))
         for (lua_pushnil(L); lua_next(L, -2); lua_pop(L, 1)) ++count;
     lua_pushinteger(L, count);
     return 1;

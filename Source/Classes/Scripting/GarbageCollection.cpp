@@ -1,6 +1,7 @@
 #include "Classes/Scripting/GarbageCollection.h"
 
 #include "Classes/Core/Event.h"
+#include "Classes/Core/Report.h"
 #include "Classes/Scripting/Lua.h"
 #include "Classes/Scripting/OwnedObjects.h"
 #include "Classes/Scripting/VirtualMachine.h"
@@ -55,7 +56,7 @@ public:
         }
         for (const Node& node : nodes)
             if (node.MayBeInCircle()) HangFields(node);
-        lua_gc(L, LUA_GCCOLLECT, 0);
+        Collect();
         for (const Node& node : nodes)
             if (node.MayBeInCircle()) TakeFieldsBack(node);
         for (Entity* entity : released) Disconnect(*entity);
@@ -86,7 +87,7 @@ private:
 
     /// What hangs on a userdata meanwhile: its environment, which is the table of the object's fields if it has any,
     /// and the userdata of owned objects.
-    enum Hanging { ENVIRONMENT = 1, FIRST_OWNED };
+    enum Hanging { ENVIRONMENT = Detail::FieldTable::HANGING_PLACE, FIRST_OWNED };
 
     bool MayHaveCircles() const { return Detail::FieldTable::count > 0 || !machine.connectedEntities.Lock().empty(); }
 
@@ -156,6 +157,17 @@ private:
         }
     }
 
+    /// A script's own finalizer may fail, but the fields must come back.
+    void Collect() {
+        const auto collect = [](lua_State* L) {
+            lua_gc(L, LUA_GCCOLLECT, 0);
+            return 0;
+        };
+        if (lua_cpcall(L, collect, nullptr) == 0) return;
+        Print("Error: " + Detail::ErrorText(L));
+        lua_pop(L, 1);
+    }
+
     void HangFields(const Node& node) {
         if (node.object)
             Detail::WriteObject(L, node.object);
@@ -164,7 +176,10 @@ private:
         lua_createtable(L, FIRST_OWNED, 0);
         lua_getfenv(L, -2);
         lua_rawseti(L, -2, ENVIRONMENT);
-        if (auto* fields = node.GetFields()) fields->table = {};
+        if (auto* fields = node.GetFields()) {
+            fields->table = {};
+            fields->isHanging = true;
+        }
         int place = FIRST_OWNED;
         for (size_t edge = node.ownedBegin; edge < node.ownedEnd; ++edge) {
             const Node& other = nodes[owned[edge]];
@@ -184,7 +199,8 @@ private:
         }
         lua_getfenv(L, -1);
         lua_rawgeti(L, -1, ENVIRONMENT);
-        if (auto* fields = node.GetFields()) fields->table = Reference(L, -1);
+        if (auto* fields = node.GetFields(); fields && std::exchange(fields->isHanging, false))
+            fields->table = Reference(L, -1);
         if (lua_istable(L, -1)) // or else a script's own finalizer has fetched the object again
             lua_setfenv(L, -3);
         else

@@ -3,6 +3,7 @@
 #include "Classes/Animation/Skeleton.h"
 #include "Classes/Audio/Speaker.h"
 #include "Classes/Files/BufferStream.h"
+#include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Widget.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
@@ -25,7 +26,7 @@
 
 namespace BrelkEngine::Lua::Detail {
 
-/// What leads from one entity or widget to another.
+/// What leads from one entity, widget or interface to another.
 template <class Visitor>
 void VisitLinks(const Object& object, const Visitor& visit) {
     if (const auto* entity = dynamic_cast<const Entity*>(&object)) {
@@ -39,6 +40,8 @@ void VisitLinks(const Object& object, const Visitor& visit) {
         visit(scene->root);
     } else if (const auto* widget = dynamic_cast<const Widget*>(&object)) {
         std::ranges::for_each(widget->kids, visit);
+    } else if (const auto* interface = dynamic_cast<const Interface*>(&object)) {
+        visit(interface->root);
     }
 }
 
@@ -58,6 +61,12 @@ void VisitParts(const Model& model, const Visitor& visit) {
     VisitParts(static_cast<const Entity&>(model), visit);
     std::ranges::for_each(model.lods, visit);
     visit(model.skeleton);
+}
+
+template <class Visitor>
+void VisitParts(const TextureBuffer& buffer, const Visitor& visit) {
+    for (int i = 0; i < buffer.CountColorAttachments(); ++i) visit(buffer.GetColorAttachment(i));
+    visit(buffer.GetDepthAttachment());
 }
 
 template <class Visitor>
@@ -130,8 +139,8 @@ void VisitScriptedPartsOf(const Object& object, const Visitor& visit) {
 /// Leaves out the parts that lead to no script fields, which are nearly all.
 template <class Visitor>
 void VisitScriptedParts(const Object& object, const Visitor& visit) {
-    VisitScriptedPartsOf<Model, Camera, Entity, Lod, Mesh, Material, Skeleton, Bone, NavAgent, NavMesh, BufferStream>(
-        object, visit);
+    VisitScriptedPartsOf<Model, Camera, Entity, TextureBuffer, Lod, Mesh, Material, Skeleton, Bone, NavAgent, NavMesh,
+                         BufferStream>(object, visit);
 }
 
 } // namespace BrelkEngine::Lua::Detail

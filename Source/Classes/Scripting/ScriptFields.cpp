@@ -27,19 +27,28 @@ bool Detail::PushFieldTable(lua_State* L, const Object& object) {
     return true;
 }
 
-void Detail::PushOrCreateFieldTable(lua_State* L, const Instance& instance) {
-    Object& object = instance.GetObject();
-    if (PushFieldTable(L, object)) return;
+bool Detail::PushFieldTable(lua_State* L, int userdata) {
+    const FieldTable* fields = GetFieldTable(static_cast<Instance*>(lua_touserdata(L, userdata))->GetObject());
+    if (!fields) return false;
+    lua_getfenv(L, userdata);
+    if (!fields->isHanging) return true;
+    lua_rawgeti(L, -1, FieldTable::HANGING_PLACE);
+    lua_remove(L, -2);
+    return true;
+}
+
+void Detail::PushOrCreateFieldTable(lua_State* L, int userdata) {
+    if (PushFieldTable(L, userdata)) return;
+    auto* owner = static_cast<ObjectOwner*>(static_cast<Instance*>(lua_touserdata(L, userdata))->data);
+    const auto fields = std::make_shared<FieldTable>();
+    owner->object->scriptFields = fields;
+    fields->owners = owner->isCounted = true;
+    lua_pushvalue(L, userdata);
     lua_newtable(L);
-    auto* owner = static_cast<ObjectOwner*>(instance.data);
-    if (!object.scriptFields) object.scriptFields = std::make_shared<FieldTable>();
-    FieldTable& fields = *GetFieldTable(object);
-    fields.table = Reference(L, -1);
-    PushUserdata(L, object);
-    lua_pushvalue(L, -2);
-    lua_setfenv(L, -2);
-    lua_pop(L, 1);
-    if (!std::exchange(owner->isCounted, true)) ++fields.owners;
+    fields->table = Reference(L, -1);
+    lua_pushvalue(L, -1);
+    lua_setfenv(L, -3);
+    lua_remove(L, -2);
 }
 
 void Detail::PushField(lua_State* L, const Object& object, std::string_view name) {
@@ -55,7 +64,7 @@ Detail::OwnedTable::OwnedTable(const Object& owner, const Table& table)
     const StackGuard guard;
     lua_State* L = StateWithRoom();
     PushUserdata(L, owner);
-    PushOrCreateFieldTable(L, *ToInstance(L, -1));
+    PushOrCreateFieldTable(L, -1);
     if (!lua_getmetatable(L, -1)) {
         lua_newtable(L);
         lua_pushvalue(L, -1);

@@ -85,6 +85,10 @@ struct FieldTable {
     int owners = 0; ///< The userdata that own the object. Lua may have found some unreachable, but not ended them yet.
     std::set<std::string> cleared; ///< The fields that scripts have set to nil. Some may have a value again.
 
+    /// While garbage is collected, the table is only one value in the environment. See GarbageCollection.cpp.
+    bool isHanging = false;
+    static constexpr int HANGING_PLACE = 1;
+
     inline static std::atomic<size_t> count = 0;
 };
 
@@ -147,8 +151,11 @@ void CollectGarbage(lua_State* L);
 /// Pushes the table of an object's script fields; false, with nothing pushed, when it has none.
 bool PushFieldTable(lua_State* L, const Object& object);
 
-/// The same for the object of a userdata, which gets a table if it has none.
-void PushOrCreateFieldTable(lua_State* L, const Instance& instance);
+/// The same for the object of a userdata, which may be about to end.
+bool PushFieldTable(lua_State* L, int userdata);
+
+/// Gives the object a table if it has none.
+void PushOrCreateFieldTable(lua_State* L, int userdata);
 
 /// Pushes a script field, or nil.
 void PushField(lua_State* L, const Object& object, std::string_view name);

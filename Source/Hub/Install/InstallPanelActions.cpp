@@ -46,7 +46,8 @@ WString ExplainFailure(InstallScript::Outcome outcome, const WString& installFol
 WString ApplyPatch(const UpdateJob& job) {
     const WString path = GetUpdateFolder() + "/patch.sh";
     const bool manual = SettingsPage->RunsScriptsManually();
-    if (!job.script.Save(path, PATCH_README, manual) || !NotePendingFiles(job.installedFiles)) return INSTALL_FAILURE;
+    if (!job.script.Save(path, PATCH_README, manual) || !NotePendingFiles(job.installedFiles, job.changedFiles))
+        return INSTALL_FAILURE;
 
     if (manual) {
         RevealFile(path);

@@ -21,6 +21,9 @@ constexpr const char* SHORTCUT_NAME = "/Brelk Engine.desktop";
 /// The member of the record that InstalledRelease::times is kept in.
 constexpr const char* RELEASE_TIMES = "releaseTimes";
 
+/// The member of both lists that InstalledRelease::changed is kept in.
+constexpr const char* CHANGED = "changed";
+
 WString GetPendingListPath() {
     return GetUpdateFolder() + "/pending.json";
 }
@@ -87,8 +90,11 @@ std::optional<char16_t> FindIllegalCharacter(const WString& path) {
 
 InstalledRelease LoadInstalledRelease() {
     const Json record = LoadJson(GetInstallRecordPath());
-    InstalledRelease release{LoadPendingFiles(), {}, {}};
-    release.files.merge(FileSet(Member(record, "files")));
+    InstalledRelease release;
+    for (const Json& list : {record, LoadJson(GetPendingListPath())}) {
+        release.files.merge(FileSet(Member(list, "files")));
+        release.changed.merge(FileSet(Member(list, CHANGED)));
+    }
     if (const Json& times = Member(record, RELEASE_TIMES); times.is_object())
         for (const auto& [file, time] : times.items()) release.times[file] = JsonToUnsigned(time);
 
@@ -98,11 +104,12 @@ InstalledRelease LoadInstalledRelease() {
     return release;
 }
 
-bool NotePendingFiles(const std::set<String>& files) {
-    const Json list = LoadFileList(GetPendingListPath());
+bool NotePendingFiles(const std::set<String>& files, const std::set<String>& changed) {
+    Json list = LoadFileList(GetPendingListPath());
+    list[CHANGED] = std::vector<std::string>(changed.begin(), changed.end());
     std::set<String> pending = files;
     pending.merge(FileSet(Member(list, "files")));
-    return SaveFileList(list, pending, GetPendingListPath());
+    return SaveFileList(std::move(list), pending, GetPendingListPath());
 }
 
 bool CommitInstalledFiles(const std::map<String, uint64_t>& times, const std::set<String>& deleted) {
@@ -119,6 +126,7 @@ bool CommitInstalledFiles(const std::map<String, uint64_t>& times, const std::se
         releaseTimes.erase(file);
     }
     for (const auto& [file, time] : times) releaseTimes[file] = time;
+    record[CHANGED] = Member(LoadJson(GetPendingListPath()), CHANGED);
 
     if (!SaveFileList(std::move(record), files, GetInstallRecordPath())) return false;
     DeleteFile(GetPendingListPath());

@@ -33,15 +33,17 @@ struct InstalledRelease {
     /// have the time of their installation, so that a game which was built before is built anew.
     std::map<String, uint64_t> times;
 
-    /// Installed files that are newer than this have been changed by the user.
+    /// The user has changed the installed files that are newer than `recorded`, and had changed these others by then.
     std::optional<std::filesystem::file_time_type> recorded;
+    std::set<String> changed;
 };
 
 InstalledRelease LoadInstalledRelease();
 
 /// Notes the files that a patch script is about to install. A script that fails half-way leaves files that the next
 /// update finds up to date, so they stay noted until CommitInstalledFiles() adds them to the record.
-bool NotePendingFiles(const std::set<String>& files);
+/// `changed` are those of the user that it leaves in place.
+bool NotePendingFiles(const std::set<String>& files, const std::set<String>& changed);
 
 /// Gives the added files the `times` of their release, which must be installed by now, and forgets `deleted` ones.
 bool CommitInstalledFiles(const std::map<String, uint64_t>& times = {}, const std::set<String>& deleted = {});

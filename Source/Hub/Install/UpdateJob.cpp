@@ -302,7 +302,7 @@ bool UpdateJob::IsUsers(const String& path) const {
     std::error_code missing;
     const fs::file_status status = fs::symlink_status(place, missing);
     if (!fs::exists(status) || fs::is_directory(status)) return false;
-    if (!earlier.files.contains(path)) return true;
+    if (!earlier.files.contains(path) || earlier.changed.contains(path)) return true;
     const auto changed = fs::last_write_time(place, missing);
     return !missing && earlier.recorded && changed > *earlier.recorded;
 }
@@ -316,6 +316,8 @@ void UpdateJob::KeepUsersFiles() {
             script.AddLine("mkdir -p " + InstallScript::Below(INSTALL, ExtractDir(backup)));
             script.AddLine("mv " + InstallScript::Below(INSTALL, file) + " " + InstallScript::Below(INSTALL, backup));
         }
+    for (const String& file : earlier.files)
+        if (!installedFiles.contains(file) && !obsoleteFiles.contains(file) && IsUsers(file)) changedFiles.insert(file);
 }
 
 void UpdateJob::MakeWay() {

@@ -39,6 +39,9 @@ public:
     /// What the script installs and what it deletes, as the release no longer has it. Relative to the install folder.
     std::set<String> installedFiles, obsoleteFiles;
 
+    /// Installed earlier and changed by the user since. They stay as they are.
+    std::set<String> changedFiles;
+
     /// When the release last changed the files that come singly, in seconds since 1970.
     std::map<String, uint64_t> releaseTimes;
 

@@ -120,6 +120,15 @@ TEST_F(SceneScripts, DroppedEntitiesEndHoweverTheyWereHeld) {
          "panel:SetParent(nil) return coin"},
         {"a part that names its parent", "local chest, coin = CreatePivot(world), Coin() coin:SetParent(chest) "
                                          "coin.chest = chest return chest"},
+        {"a button that knows its interface",
+         "local coin, hud = Coin(), CreateInterface(world, LoadFont('Fonts/arial.ttf'), iVec2(99, 99)) "
+         "local button = CreateButton('Take', 0, 0, 9, 9, hud:GetWidgetAtPoint(0, 0)) "
+         "ListenEvent(EVENT_WIDGETACTION, button, function() hud:SetFocus() coin.taken = true end) return coin"},
+        {"the picture of a camera", "local coin, picture = Coin(), CreateTextureBuffer(9, 9) coin.picture = picture "
+                                    "picture:GetColorAttachment().user = coin return coin"},
+        {"a finalizer that writes to it",
+         "local coin, proxy = Coin(), newproxy(true) coin.proxy = proxy "
+         "getmetatable(proxy).__gc = function() coin.speed = coin.proxy and 1 end return coin"},
         {"an event that it keeps", "local coin, event = Coin(), Event() event.source = coin coin.event = event "
                                    "return coin"},
         {"a pick that it keeps", "local coin, pick = Coin(), PickInfo() pick.entity = coin coin.pick = pick "
@@ -140,6 +149,23 @@ TEST_F(SceneScripts, DroppedEntitiesEndHoweverTheyWereHeld) {
         Lua::CollectGarbage();
         EXPECT_EQ(world->GetEntities().size(), 0) << holder;
     }
+}
+
+TEST_F(SceneScripts, FieldsOutliveAFinalizerThatFails) {
+    const PrintCapture printed;
+    EXPECT_TRUE(RunLua(R"(
+        coin, button = CreatePivot(world), CreatePivot(world)
+        coin.worth = 5
+        button:Connect("Use", "Open", coin)
+        getmetatable(newproxy(true)).__gc = function()
+            assert(coin.worth == 5)
+            coin.worth, button.uses = 6, 1
+            error("broken")
+        end
+        collectgarbage()
+        assert(coin.worth == 6 and button.uses == 1)
+    )"));
+    EXPECT_TRUE(printed.Contains("broken"));
 }
 
 TEST_F(SceneScripts, ALevelThatIsDroppedWhileItRunsEndsWithTheFrame) {

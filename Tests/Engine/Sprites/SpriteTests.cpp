@@ -1,8 +1,11 @@
 #include "Classes/Core/Event.h"
 #include "Classes/Files/Language.h"
 #include "Classes/GUI/Widgets/Button.h"
+#include "Classes/GUI/Widgets/ComboBox.h"
 #include "Classes/GUI/Widgets/Label.h"
 #include "Classes/GUI/Widgets/Panel.h"
+#include "Classes/GUI/Widgets/Tabber.h"
+#include "Classes/GUI/Widgets/TextArea.h"
 #include "Classes/GUI/Widgets/TextField.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Images/Color.h"
@@ -216,6 +219,44 @@ TEST_F(Sprites, LabelsInTheWorldShowWholeLettersAtEveryEdge) {
     }
 }
 
+TEST_F(Sprites, ATranslationIsShortenedAndMeasuredInPlaceOfItsKey) {
+    const auto interface = CreateInterface(world, font, SIZE);
+    const auto root = interface->GetRoot();
+    const auto draw = [&](const std::shared_ptr<Widget>& widget) {
+        const Screenshot picture = Draw();
+        widget->SetParent(nullptr);
+        return picture.pixels;
+    };
+    const std::function<std::vector<uint32_t>(const WString&)> cases[] = {
+        [&](const WString& text) { return draw(CreateLabel(text, 10, 10, 60, 24, root, LABEL_ELLIPSIS)); },
+        [&](const WString& text) {
+            const auto box = CreateComboBox(10, 10, 80, 24, root);
+            box->AddItem(text, true);
+            return draw(box);
+        },
+        [&](const WString& text) {
+            const auto tabber = CreateTabber(10, 10, 200, 80, root);
+            tabber->AddItem(text);
+            tabber->AddItem("2");
+            return draw(tabber);
+        },
+        [&](const WString& text) {
+            const auto group = CreatePanel(10, 10, 200, 80, root, PANEL_GROUP);
+            group->SetText(text);
+            return draw(group);
+        },
+    };
+    const auto language = std::make_shared<Language>();
+    language->dictionary = {{"Go", "Continue the game"}, {"Start the whole game again", "No"}};
+    for (const auto& [key, translation] : language->dictionary)
+        for (const auto& show : cases) {
+            const auto expected = show(translation);
+            SetLanguage(language);
+            EXPECT_TRUE(show(key) == expected) << key << " in case " << &show - cases;
+            SetLanguage(nullptr);
+        }
+}
+
 TEST_F(Sprites, WhatIsTypedIsNeverTranslated) {
     const auto interface = CreateInterface(world, font, SIZE);
     const auto root = interface->GetRoot();
@@ -227,12 +268,14 @@ TEST_F(Sprites, WhatIsTypedIsNeverTranslated) {
     };
     const auto drawField = [&] { return draw(CreateTextField(10, 10, 200, 24, root)); };
     const auto drawLabel = [&] { return draw(CreateLabel("", 10, 10, 200, 24, root)); };
-    const auto field = drawField(), label = drawLabel();
+    const auto drawChat = [&] { return draw(CreateTextArea(10, 10, 200, 24, root)); };
+    const auto field = drawField(), label = drawLabel(), chat = drawChat();
 
     const auto german = std::make_shared<Language>();
     german->dictionary["left"] = "links";
     SetLanguage(german);
     EXPECT_TRUE(drawField() == field);
+    EXPECT_TRUE(drawChat() == chat);
     EXPECT_FALSE(drawLabel() == label);
 
     const auto edited = CreateTextField(10, 10, 200, 24, root);

@@ -73,7 +73,7 @@ protected:
     String Update(uint64_t lastUpdateTime = 0) {
         if (const String error = Download(lastUpdateTime); !error.empty()) return error;
         EXPECT_EQ(InstallScript::Run(patch, install), InstallScript::Outcome::Succeeded);
-        EXPECT_TRUE(NotePendingFiles(job->installedFiles) &&
+        EXPECT_TRUE(NotePendingFiles(job->installedFiles, job->changedFiles) &&
                     CommitInstalledFiles(job->releaseTimes, job->obsoleteFiles));
         return "";
     }
@@ -199,6 +199,14 @@ TEST_F(UpdateJobTest, AnUpdateKeepsWhatTheUserHasChanged) {
                                        {"backup/Examples/changed.lua.bak1", "my own changed.lua"},
                                        {"backup/Examples/dropped.lua.bak1", "my own dropped.lua"},
                                        {"backup/Examples/new.lua.bak1", "my own new.lua"}}));
+
+    // Later updates still know which file is the user's.
+    ASSERT_EQ(Update(), "");
+    EXPECT_EQ(ReadBytes(install + "/Examples/same.lua"), "my own same.lua");
+    list[0]["time"] = RELEASED + 2;
+    ASSERT_EQ(Update(), "");
+    EXPECT_EQ(ReadBytes(install + "/Examples/same.lua"), "old");
+    EXPECT_EQ(ReadBytes(install + "/backup/Examples/same.lua.bak1"), "my own same.lua");
 }
 
 TEST_F(UpdateJobTest, RefusesArchivesThatReachOutside) {

@@ -153,7 +153,7 @@ void Button::DrawPushButton() {
     if (!pixmap) return;
     const auto centred = [](int outer, int inner) { return Round(float(outer - inner) * 0.5f); };
     const int x = text.empty() ? centred(size.x, pixmap->size.x)
-                               : centred(size.x, MeasureText(text)) - pixmap->size.x - Scaled(PICTURE_GAP);
+                               : centred(size.x, MeasureCaption(text)) - pixmap->size.x - Scaled(PICTURE_GAP);
     picture.SetShape(iVec2(x, centred(size.y, pixmap->size.y)), pixmap->size);
     picture.filter = pixmapFilter;
     picture.hidden = false;

@@ -141,9 +141,9 @@ void ComboBox::Draw(int, int, int, int) {
 
     const int indent = Scaled(TEXT_INDENT);
     const WString caption =
-        ShortenText(selectedItem < 0 ? WString() : items[selectedItem].text, size.x - size.y - indent,
+        ShortenText(selectedItem < 0 ? WString() : Translated(items[selectedItem].text), size.x - size.y - indent,
                     [this](const WString& sample) { return MeasureText(sample); });
-    blocks[CAPTION].ShowText(caption, iVec2(indent, 0), size, colors[COLOR_FOREGROUND], TEXT_MIDDLE);
+    blocks[CAPTION].ShowText(caption, iVec2(indent, 0), size, colors[COLOR_FOREGROUND], TEXT_MIDDLE | TEXT_VERBATIM);
     blocks[CAPTION].hidden = caption.empty();
     blocks[ARROW].ShowIcon(GetScale(), GetDefaultIcons().comboArrowIcon, ARROW_SCALE, colors[COLOR_FOREGROUND],
                            iVec2(size.x - size.y, 0), iVec2(size.y));

@@ -24,9 +24,6 @@ public:
 
 protected:
     void Draw(int x, int y, int width, int height) override;
-
-private:
-    WString ShortenedText() const;
 };
 
 /// Null without a parent.

@@ -114,7 +114,7 @@ std::vector<Menu::Title> Menu::LayOutTitles() const {
     std::vector<Title> titles;
     int x = 0;
     for (const auto& menu : GetEntries()) {
-        titles.push_back({menu, x, MeasureText(menu->text) + Scaled(2 * TITLE_PADDING)});
+        titles.push_back({menu, x, MeasureCaption(menu->text) + Scaled(2 * TITLE_PADDING)});
         x += titles.back().width;
     }
     return titles;

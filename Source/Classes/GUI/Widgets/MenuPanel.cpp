@@ -48,7 +48,7 @@ iVec2 MenuPanel::MeasureRows() const {
     iVec2 extent(Scaled(SMALLEST_WIDTH), 2 * Scaled(MARGIN));
     for (const Row& row : LayOutRows()) {
         const float arrow = row.entry->GetKids().empty() ? 0 : ARROW_WIDTH + MARGIN;
-        extent.x = std::max(extent.x, MeasureText(row.entry->GetText()) + Scaled(TEXT_X + arrow + RIGHT_MARGIN));
+        extent.x = std::max(extent.x, MeasureCaption(row.entry->GetText()) + Scaled(TEXT_X + arrow + RIGHT_MARGIN));
         extent.y += row.height;
     }
     return extent;

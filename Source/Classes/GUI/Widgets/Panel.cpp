@@ -92,7 +92,7 @@ void Panel::DrawPixmap(WidgetBlock& block) const {
 }
 
 void Panel::DrawGroupCaption() {
-    const iVec2 extent(MeasureText(text), MeasureFontHeight());
+    const iVec2 extent(MeasureCaption(text), MeasureFontHeight());
 
     // A large caption may stick out of the panel, but only with the blank above its letters.
     const int blank = extent.y / 7;

@@ -56,7 +56,7 @@ void Tabber::DrawShapedTabs() {
 
     int next = 0;
     for (int index = 0; index < CountItems(); ++index) {
-        const int width = int(CAPTION_MARGINS * GetScale()) + MeasureText(items[index].text);
+        const int width = int(CAPTION_MARGINS * GetScale()) + MeasureCaption(items[index].text);
         tabRects.push_back({next, 0, width, strip});
 
         // The selected tab is larger, and its body reaches over the page's frame.
@@ -84,7 +84,7 @@ void Tabber::DrawFlatTabs() {
 
     int next = 0;
     for (int index = 0; index < CountItems(); ++index) {
-        const int width = int(CAPTION_MARGINS * GetScale()) + MeasureText(items[index].text);
+        const int width = int(CAPTION_MARGINS * GetScale()) + MeasureCaption(items[index].text);
         const bool selected = index == selectedItem;
         if (selected)
             AddBlock(iVec2(next, strip - UNDERLINE_HEIGHT), iVec2(width, UNDERLINE_HEIGHT), colors[COLOR_SELECTION]);

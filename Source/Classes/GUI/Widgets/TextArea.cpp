@@ -180,7 +180,7 @@ void TextArea::Draw(int, int, int, int) {
 
     iVec2 at(Scaled(LEFT_MARGIN) - scroll.x * horizontalStep, Scaled(TOP_MARGIN));
     for (int row = scroll.y; row < std::ssize(rows) && at.y < frame.y; ++row, at.y += lineHeight)
-        AddBlock(rows[row], at, iVec2(frame.x - at.x, lineHeight), colors[COLOR_FOREGROUND]);
+        AddBlock(rows[row], at, iVec2(frame.x - at.x, lineHeight), colors[COLOR_FOREGROUND], TEXT_VERBATIM);
 
     // Covers the text in the corner between the scrollbars.
     AddBlock(frame - 1, size - frame + 1, colors[COLOR_BACKGROUND]);

@@ -67,7 +67,7 @@ void TreeView::BuildRows(const TreeViewNode& node, int level, const WString& wan
             kid->level = level;
             kid->rowIndex = int(rows.size());
             rows.push_back(kid);
-            if (kid->textWidth == 0) kid->textWidth = MeasureText(kid->text);
+            if (kid->textWidth == 0) kid->textWidth = MeasureCaption(kid->text);
             contentWidth = std::max(contentWidth, LayOutColumns(*kid, rowHeight).text + kid->textWidth);
         }
         BuildRows(*kid, level + 1, wanted);
