@@ -379,12 +379,16 @@ bool Scene::Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<
     const AtExit forget{[this] { FinishReading(); }};
     uuids.SetRecords(records);
     LoadColliders(Member(contents, "colliders"), side, flags);
+    bool foundAny = records.empty() || flags & LOAD_QUIET;
     for (const Json& record : records) {
         if (!uuids.Find(uuids.GetUuid(record))) continue;
         const auto entity = LoadEntity(nullptr, record, side, *this, flags | LOAD_REUSE_ENTITIES);
         if (!entity) return false;
         AddEntity(entity);
+        foundAny = true;
     }
+    // As in a game that was started anew, and has made its level again.
+    if (!foundAny) Print("Warning: Reload found none of the file's entities in the scene. LoadScene makes them.");
     RestoreScripts();
     return true;
 }

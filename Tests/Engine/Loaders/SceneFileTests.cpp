@@ -610,6 +610,18 @@ TEST_F(SceneFile, InstancesAreToldApart) {
     EXPECT_TRUE(RunLua("assert(first.friend:GetPosition().x == 20)"));
 }
 
+TEST_F(SceneFile, AReloadSaysWhenItKnowsNoneOfTheEntities) {
+    original.entities = {CreatePivot(world)};
+    ASSERT_TRUE(original.Save(path));
+    const PrintCapture output;
+    EXPECT_TRUE(original.Reload(path));
+    EXPECT_EQ(output.Count("Warning: "), 0);
+    Scene next; // made by the next start of the game
+    next.entities = {CreatePivot(world)};
+    EXPECT_TRUE(next.Reload(path));
+    EXPECT_EQ(output.Count("Warning: "), 1);
+}
+
 TEST_F(SceneFile, ScriptsAndActorsCanBeLeftOut) {
     struct : Core::ActorFactory {
         std::shared_ptr<ActorBase> Create() override { return nullptr; }
