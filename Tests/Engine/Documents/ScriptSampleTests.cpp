@@ -92,6 +92,38 @@ TEST_F(MouseLook, TurnsOnlyByWhatTheMouseMovesInTheGame) {
     Lua::Shutdown();
 }
 
+using Chat = SampleTest;
+
+TEST_F(Chat, OpensAndClosesWithOnePressOfEnterEach) {
+    window->Activate();
+    ASSERT_TRUE(WaitUntilShown(window) && PumpUntil([&] { return ActiveWindow() == window; }));
+    Lua::Global("window", window);
+    const auto interface = CreateInterface(world, LoadFont("Fonts/arial.ttf"), window->ClientSize());
+    Lua::Global("interface", interface);
+    ASSERT_TRUE(RunLua("root = interface:GetWidgetAtPoint(0, 0)\n" + ReadSamples("Docs/HUD.md", "lua").at(2) + R"lua(
+        function Frame()
+            while PeekEvent() do
+                local event = WaitEvent()
+                interface:ProcessEvent(event)
+                HandleChat(event)
+            end
+            OpenChat()
+        end)lua"));
+    const auto playUntil = [](auto condition) { return WaitUntil([&] { return RunLua("Frame()") && condition(); }); };
+    const auto chat = interface->GetRoot()->GetKids().at(0);
+    for (const char* line : {"Grüße", "jpqy"}) {
+        Xdotool("key Return");
+        ASSERT_TRUE(playUntil([&] { return !chat->GetHidden(); }));
+        TypeText(line);
+        ASSERT_TRUE(playUntil([&] { return chat->GetText() == line; }));
+        Xdotool("key Return");
+        ASSERT_TRUE(playUntil([&] { return printed.Contains(line); }));
+        EXPECT_TRUE(RunLua("Frame()"));
+        EXPECT_TRUE(chat->GetHidden());
+    }
+    Lua::Shutdown();
+}
+
 TEST(JsonSamples, AreWellFormed) {
     for (const String file : LoadDir(RepositoryFolder() + "/Docs")) {
         if (ExtractExt(file) != "md") continue;
