@@ -100,10 +100,14 @@ private:
             const WString written = CleanPath(JsonToWString(Member(source, SlotKey(slot))));
             if (written.empty()) continue;
 
-            // A name such as "car.glb#2" stands for a texture inside a model's file.
-            Located file = Find(written);
-            const size_t mark = file.path.empty() ? written.rfind(u'#') : WString::npos;
-            if (mark != WString::npos) file = Find(written.Left(static_cast<int>(mark)));
+            // A name such as "car.glb#2" stands for a texture inside a model's file. Where the model is in its place,
+            // no file of the whole name is searched for, as that goes through every folder.
+            size_t mark = written.rfind(u'#');
+            const WString model = mark == WString::npos ? WString() : written.Left(static_cast<int>(mark));
+            Located file;
+            if (model.empty() || !IsInPlace(model) || IsInPlace(written)) file = Find(written);
+            if (!file.path.empty()) mark = WString::npos;
+            if (mark != WString::npos) file = Find(model);
             const auto texture =
                 mark == WString::npos ? LoadTexture(file.path, flags) : LoadEmbedded(file, written, mark);
 
@@ -134,6 +138,8 @@ private:
         const int number = written.Mid(static_cast<int>(mark) + 1).ToInt();
         return model.path.empty() ? nullptr : LoadEmbeddedTexture(model.path, number, flags);
     }
+
+    bool IsInPlace(const WString& written) const { return CanReadFile(Beside(written)) || CanReadFile(written); }
 
     Located Find(const WString& written) const {
         return CanReadFile(Beside(written)) ? Located{Beside(written)} : Locate(written);

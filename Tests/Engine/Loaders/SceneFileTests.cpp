@@ -251,8 +251,13 @@ TEST_F(SceneFile, MaterialsOutsideAModelFileKeepTheTexturesInsideIt) {
     ASSERT_TRUE(original.Save(path));
     ASSERT_TRUE(box->lods[0]->meshes.at(0)->material->Save(folder / "paint.json"));
 
+    const WString outer = CurrentDir();
+    ChangeDir(folder.Path());
     std::vector materials = {LoadMaterial(folder / "paint.json", LOAD_UNMANAGED)};
     const auto scene = LoadScene(world, path);
+    folder.Write("later.txt", "");
+    EXPECT_FALSE(FindFile("later.txt").empty()) << "the load has indexed all files, which may be a user's whole home";
+    ChangeDir(outer);
     for (const int entity : {0, 2})
         materials.push_back(Cast<Model>(scene->entities.at(entity))->lods[0]->meshes.at(0)->material);
     materials.push_back(Cast<Model>(scene->entities.at(1)->FindChild("Part"))->lods[0]->meshes.at(0)->material);
