@@ -25,6 +25,8 @@ constexpr int GLYPH_GAP = 2;
 constexpr float UNITS_PER_PIXEL = 64;
 constexpr float LINE_HEIGHT_FACTOR = 2.0f / 3;
 
+constexpr uint32_t LAST_LATIN_LETTER = 0x17F;
+
 /// Places the glyphs on shelves in the order of their codes; false when they do not fit.
 bool PlaceGlyphs(Font::GlyphMap& glyphs, int side) {
     int x = ATLAS_MARGIN, y = ATLAS_MARGIN, bottom = ATLAS_MARGIN;
@@ -185,6 +187,12 @@ bool Font::PrepareSize(int size) {
     for (FT_ULong code = FT_Get_First_Char(face->handle, &index); index != 0;
          code = FT_Get_Next_Char(face->handle, code, &index))
         if (Glyph glyph; LoadGlyph(uint32_t(code), glyph)) prepared.glyphs[glyph.charcode] = glyph;
+    prepared.reach = Vec2(prepared.ascent, prepared.descent);
+    for (const auto& [code, glyph] : prepared.glyphs) {
+        if (code > LAST_LATIN_LETTER) break;
+        prepared.reach.x = Max(prepared.reach.x, float(glyph.bearingy));
+        prepared.reach.y = Max(prepared.reach.y, float(glyph.height - glyph.bearingy));
+    }
 
     prepared.atlas = BuildAtlas(prepared.glyphs);
     if (!prepared.atlas) return false;
@@ -219,6 +227,10 @@ float Font::GetAscent(int size) {
 
 float Font::GetDescent(int size) {
     return PrepareSize(size) ? sizes[size].descent : 0;
+}
+
+Vec2 Font::GetReach(int size) {
+    return PrepareSize(size) ? sizes[size].reach : Vec2();
 }
 
 int Font::GetTextWidth(const WString& text, int size) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Files/Asset.h"
+#include "Classes/Math/Vector.h"
 
 #include <map>
 #include <memory>
@@ -50,9 +51,12 @@ public:
     /// Line height in pixels: two thirds of the extent from ascender to descender. 0 when the size cannot be prepared.
     float GetHeight(int size);
 
-    /// How far the font's letters, accents included, reach above the baseline and below it.
+    /// What the font reserves for letters above the baseline and below it. Some accents and tails need more.
     float GetAscent(int size);
     float GetDescent(int size);
+
+    /// How far the letters of the Latin languages reach above the baseline (x) and below it (y); at least the above.
+    Vec2 GetReach(int size);
 
     /// The sum of the advances of the widest line, without kerning.
     int GetTextWidth(const WString& text, int size);
@@ -67,6 +71,7 @@ private:
     struct PreparedSize {
         GlyphMap glyphs;
         float ascent = 0, descent = 0;
+        Vec2 reach;
         std::shared_ptr<Pixmap> atlas;
         std::shared_ptr<Texture> texture;
     };

@@ -21,7 +21,7 @@ public:
         float lineSpacing = 1;
         int wrapWidth = 0; ///< wider lines are broken, unless it is 0
         bool bold = false;
-        bool boxed = false; ///< aligned by all that its letters may cover, accents and tails included
+        int boxHeight = 0; ///< of a widget, which shows letters whole, with their accents and tails, where it has room
 
         bool operator==(const TextStyle&) const = default;
     };

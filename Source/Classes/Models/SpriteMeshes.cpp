@@ -51,8 +51,13 @@ std::vector<Vec2> RoundedOutline(const Vec2& low, const Vec2& high, float radius
 /// The height of the first line's baseline.
 float FirstBaseline(const Sprite::TextStyle& style, int lines, float lineAdvance) {
     Font& font = *style.font;
-    const float above = style.boxed ? font.GetAscent(style.size) : font.GetHeight(style.size);
-    const float below = (lines - 1) * lineAdvance + (style.boxed ? font.GetDescent(style.size) : 0);
+    Vec2 letters(font.GetHeight(style.size), 0); // above and below the baseline
+    if (style.boxHeight > 0) {
+        letters = font.GetReach(style.size);
+        if (letters.x + letters.y > style.boxHeight)
+            letters = {font.GetAscent(style.size), font.GetDescent(style.size)};
+    }
+    const float above = letters.x, below = (lines - 1) * lineAdvance + letters.y;
     if (style.alignment & TEXT_BOTTOM) return below;
     if (style.alignment & TEXT_MIDDLE) return (below - above) / 2;
     return -above;

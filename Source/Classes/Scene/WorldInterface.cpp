@@ -62,7 +62,8 @@ public:
                 UpdateText(sprite, blocks[i],
                            {interface->GetFont(), interface->GetSpriteTextSize(widget.GetFontScale()),
                             blocks[i].textflags, LINE_SPACING,
-                            blocks[i].textflags & TEXT_WORDWRAP ? blocks[i].size.x : 0, widget.GetFontBold(), true});
+                            blocks[i].textflags & TEXT_WORDWRAP ? blocks[i].size.x : 0, widget.GetFontBold(),
+                            std::max(blocks[i].size.y, 1)});
             else if (!blocks[i].hidden)
                 UpdateRectangle(sprite, blocks[i]);
             if (!sprite) continue;

@@ -204,18 +204,22 @@ TEST_F(Sprites, LabelsInTheWorldWrapAndCanBeBold) {
 TEST_F(Sprites, LabelsInTheWorldShowWholeLettersAtEveryEdge) {
     const auto interface = CreateInterface(world, font, SIZE);
     interface->GetRoot()->SetColor(0, 0, 0, 1);
-    for (const float scale : {1.0f, 1.5f, 3.0f}) {
-        const auto measure = [&](int height, int style) {
+    for (const float scale : {0.85f, 1.0f, 1.5f, 3.0f}) {
+        const auto measure = [&](const char* text, int height, int style) {
             const auto label = CreateLabel("", 10, 10, 200, height, interface->GetRoot(), style);
             label->SetFontScale(scale);
-            label->SetText("Ågj");
+            label->SetText(text);
             const int covered = CoveredArea(Draw()).w;
             label->SetParent(nullptr);
             return covered;
         };
-        const int whole = measure(150, LABEL_MIDDLE);
-        for (const int style : {LABEL_TOP, LABEL_MIDDLE, LABEL_BOTTOM})
-            EXPECT_EQ(measure(interface->GetLineHeight(nullptr, scale), style), whole) << scale << " " << style;
+        const int lineHeight = interface->GetLineHeight(nullptr, scale);
+        for (const int style : {LABEL_TOP, LABEL_MIDDLE, LABEL_BOTTOM}) {
+            EXPECT_EQ(measure("Ågj", lineHeight, style), measure("Ågj", 150, LABEL_MIDDLE)) << scale << " " << style;
+            // Letters that reach farther than the font itself says.
+            EXPECT_EQ(measure("ÉŮçģ", 2 * lineHeight, style), measure("ÉŮçģ", 150, LABEL_MIDDLE))
+                << scale << " " << style;
+        }
     }
 }
 
