@@ -379,7 +379,7 @@ bool Scene::Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<
     const AtExit forget{[this] { FinishReading(); }};
     uuids.SetRecords(records);
     LoadColliders(Member(contents, "colliders"), side, flags);
-    bool foundAny = records.empty() || flags & LOAD_QUIET;
+    bool foundAny = records.empty();
     for (const Json& record : records) {
         if (!uuids.Find(uuids.GetUuid(record))) continue;
         const auto entity = LoadEntity(nullptr, record, side, *this, flags | LOAD_REUSE_ENTITIES);
@@ -388,7 +388,8 @@ bool Scene::Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<
         foundAny = true;
     }
     // As in a game that was started anew, and has made its level again.
-    if (!foundAny) Print("Warning: Reload found none of the file's entities in the scene. LoadScene makes them.");
+    if (!foundAny && !(flags & LOAD_QUIET))
+        Print("Warning: Reload found none of the file's entities in the scene. LoadScene makes them.");
     RestoreScripts();
     return true;
 }
