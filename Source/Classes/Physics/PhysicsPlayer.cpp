@@ -53,6 +53,9 @@ constexpr float WALL_REACH = 0.002f;
 /// The most that a player weighs on a body, in masses of that body. More would topple light crates.
 constexpr float MAX_LOAD = 2;
 
+/// How fast the feet take over the speed of light things, in metres per second squared.
+constexpr float FOOT_GRIP = 10;
+
 /// The most that a player pushes with, in newtons for each kilogram of its own.
 constexpr float PUSH_STRENGTH = 10;
 
@@ -264,6 +267,7 @@ void PhysicsPlayer::Move() {
     const float length = Max(wanted.Length(), given.Length()) * duration;
     parts = Clamp(static_cast<int>(Min(length / MAX_PART_LENGTH, float{MAX_PARTS})), MIN_PARTS, MAX_PARTS);
     walls.clear();
+    carriedSpeed = (wasStanding ? platformVelocity : velocity).Length();
     Vec3 step = wanted * duration / parts, push = given * duration / parts;
     for (int i = 0; i < parts; ++i) {
         if (push != Vec3()) Advance(push, given);
@@ -278,15 +282,16 @@ void PhysicsPlayer::Move() {
         groundNormal = Vec3(0, 1, 0);
     }
     UpdateVelocity(start, rise);
+    if (airborne) velocity.y = Min(velocity.y, Max(wanted.y, 0.0f)); // a lift has raised it, but not thrown it
 }
 
-/// The velocity, led up the slope that the player stands on. The rise is no speed of its own: a player who walks uphill
-/// weighs as much as one who stands.
+/// The velocity, led up the slope that the player stands on, which may itself move. The rise is no speed of its own: a
+/// player who walks uphill weighs as much as one who stands.
 Vec3 PhysicsPlayer::FindWalk() const {
     if (!wasStanding) return velocity;
-    const Vec3 level = Level(velocity);
+    const Vec3 level = Level(velocity - platformVelocity);
     const Vec3 along = Vec3(level.x, -level.Dot(groundNormal) / groundNormal.y, level.z).Normalize() * level.Length();
-    return {along.x, velocity.y + Max(along.y, 0.0f), along.z};
+    return Level(platformVelocity + along) + Vec3(0, velocity.y + Max(along.y, 0.0f), 0);
 }
 
 /// Scenery that the game has moved into the player, or put there, takes it along or sets it beside itself.
@@ -329,7 +334,10 @@ void PhysicsPlayer::Advance(Vec3& step, const Vec3& wanted) {
             position = before + way * obstacle->touch.fraction;
             if (ground) ground = FindGround(before);
         }
-        if (ground) StandOn(*ground);
+        if (ground)
+            StandOn(*ground);
+        else if (!stepsDown)
+            airborne = true; // who jumps from a lift has first been raised by it
         if (!obstacle) return;
 
         Hit(*obstacle, way * (1 - obstacle->touch.fraction));
@@ -407,6 +415,14 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::FindGround(const Vec3& befor
     return ground;
 }
 
+/// What is light may move and spin fast, but does not take a player along in an instant.
+Vec3 PhysicsPlayer::LimitCarrying(const PhysicsNode& ground, const Vec3& groundVelocity) const {
+    const float mass = ground.GetSettings().mass, gain = groundVelocity.Length() - carriedSpeed;
+    const float most = Max(gain * mass / (mass + settings.mass), FOOT_GRIP * duration);
+    if (mass <= 0 || gain <= most) return groundVelocity;
+    return groundVelocity.Normalize() * (carriedSpeed + most);
+}
+
 void PhysicsPlayer::StandOn(const Ground& ground) {
     const auto& [below, touch, height] = ground;
     PhysicsNode* const node = &below->node;
@@ -415,15 +431,17 @@ void PhysicsPlayer::StandOn(const Ground& ground) {
     groundNormal = touch.normal;
 
     // Beyond its edge, a small thing that spins would lend the player far more speed than it has.
-    platformVelocity = node->GetPointVelocity(center + Max(Min(position, below->bounds.max), below->bounds.min));
+    const Vec3 groundVelocity =
+        node->GetPointVelocity(center + Max(Min(position, below->bounds.max), below->bounds.min));
+    platformVelocity = LimitCarrying(*node, groundVelocity);
 
     // Standing, the player falls onto the ground by what gravity adds in each step.
-    const float fall = Clamp((platformVelocity.y - velocity.y) / duration, 0.0f, world->GetGravity().Length());
+    const float fall = Clamp((groundVelocity.y - velocity.y) / duration, 0.0f, world->GetGravity().Length());
     const float load = Min(settings.mass, node->GetSettings().mass * MAX_LOAD);
     node->AddPointForce(Vec3(0, -load * fall, 0), center + position, true);
 
-    const float landingSpeed = wasStanding ? 0 : Max(platformVelocity.y - velocity.y, 0.0f) * groundNormal.y;
-    velocity.y = Max(velocity.y, platformVelocity.y);
+    const float landingSpeed = wasStanding ? 0 : Max(groundVelocity.y - velocity.y, 0.0f) * groundNormal.y;
+    velocity.y = Max(velocity.y, groundVelocity.y);
     world->AddContact(*this, *node, center + touch.point, -groundNormal, landingSpeed, touch.faces[1]);
 }
 
