@@ -196,12 +196,20 @@ void PhysicsPlayer::Update(float seconds) {
     Publish();
 }
 
-/// The solver has let other bodies push the player's. What that did beyond the player's own motion is taken over here.
+/// The solver has let other bodies push the player's. What that did beyond the player's own motion is taken over here,
+/// unless the feet of a player who stands can hold it.
 void PhysicsPlayer::TakeShoves() {
     const Vec3 place = solidPosition, speed = solidVelocity;
     NoteSolidState();
     position += solidPosition - place;
-    shove += solidVelocity - speed;
+    const Vec3 push = solidVelocity - speed;
+    const float hold = settings.staticFriction * world->GetGravity().Length() * duration;
+    const bool stands = !airborne && input.strafe == 0 && input.move == 0 && shove == Vec3();
+    if (stands && push.Length() < hold) {
+        if (resting) body->SetVelocity(solidVelocity = {}); // otherwise Publish() sets it
+        return;
+    }
+    shove += push;
     if (shove.Length() > REST_LIMIT) resting = false;
 }
 

@@ -460,6 +460,17 @@ TEST(Player, StaysInItsPlaceOnASlopeThatMoves) {
     }
 }
 
+TEST(Player, HoldsWhatLeansOnIt) {
+    Walker walker;
+    walker.nodes.front()->SetMatrix(Mat4({}, Quat(Vec3(2, 0, 0))));
+    walker.Add(CreateCylinderCollider(0.5f, 1, 0, 0, 0, 0, 0, 90), 300, {0, 0.55f, -0.92f});
+    walker.Run(2);
+    const Vec3 place = walker.Position();
+    walker.Run(20);
+    EXPECT_THAT(walker.Position(), IsWithin(0.001f, place));
+    EXPECT_TRUE(walker.Step()->bodies.empty());
+}
+
 TEST(Player, IsNotCarriedOffByWhatIsLight) {
     for (const float mass : {1.0f, 3.0f}) {
         Walker walker;
