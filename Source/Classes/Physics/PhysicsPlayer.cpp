@@ -59,6 +59,10 @@ constexpr float FOOT_GRIP = 10;
 /// The most that a player pushes with, in newtons for each kilogram of its own.
 constexpr float PUSH_STRENGTH = 10;
 
+/// The most by which a push speeds a body up, in metres per second squared. A light crate between the player and a wall
+/// would be squeezed out.
+constexpr float MAX_PUSH = 60;
+
 std::shared_ptr<PhysicsShape> MakeCylinder(float radius, float bottom, float top) {
     auto shape = std::make_shared<PhysicsShape>(ShapeKind::Cylinder);
     shape->size = Vec3(2 * radius, top - bottom, 2 * radius);
@@ -528,8 +532,8 @@ void PhysicsPlayer::Push(PhysicsNode& other, const Vec3& point, const Vec3& over
     const float otherMass = other.GetSettings().mass;
     if (otherMass <= 0) return;
     const float sharedMass = settings.mass * otherMass / (settings.mass + otherMass);
-    const float force =
-        Min(sharedMass * overlap.Length() / (duration * duration), settings.mass * PUSH_STRENGTH / parts);
+    const float force = Min(sharedMass * overlap.Length() / (duration * duration),
+                            Min(settings.mass * PUSH_STRENGTH, otherMass * MAX_PUSH) / parts);
     other.AddPointForce(overlap.Normalize() * force, point, true);
 }
 

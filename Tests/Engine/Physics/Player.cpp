@@ -460,6 +460,16 @@ TEST(Player, StaysInItsPlaceOnASlopeThatMoves) {
     }
 }
 
+TEST(Player, PressesALightCrateAgainstAWallWithoutSqueezingItOut) {
+    for (const float mass : {0.5f, 2.0f, 20.0f}) {
+        Walker walker;
+        walker.Add(CreateBoxCollider(10, 4, 1), 0, {0, 2, 2.1f});
+        const auto crate = walker.Add(CreateBoxCollider(0.6f, 0.6f, 0.6f), mass, {0, 0.3f, 1.3f});
+        walker.Walk(0, 4, 6);
+        EXPECT_THAT(PositionOf(crate), IsWithin(0.01f, Vec3(0, 0.3f, 1.3f))) << mass << " kg";
+    }
+}
+
 TEST(Player, HoldsWhatLeansOnIt) {
     Walker walker;
     walker.nodes.front()->SetMatrix(Mat4({}, Quat(Vec3(2, 0, 0))));
