@@ -7,6 +7,8 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Window.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
 #include "Classes/Models/ModelBase.h"
 #include "Editor/AssetEditor/ModelEditor.h"
 #include "Editor/Converter.h"
@@ -15,6 +17,12 @@
 
 namespace BrelkEngine::Editor {
 namespace {
+
+bool UsesPicturesOf(const Material& material, const WString& model) {
+    return std::ranges::any_of(material.GetTextures(), [&](const auto& texture) {
+        return texture && !model.empty() && texture->GetEmbeddingFile() == model;
+    });
+}
 
 /// The shared assets that were read from that file, if it has changed since.
 std::vector<std::shared_ptr<Asset>> FindOutdatedAssets(const WString& path) {
@@ -29,6 +37,12 @@ std::vector<std::shared_ptr<Asset>> FindOutdatedAssets(const WString& path) {
     for (const auto& asset : GetCachedAssets())
         if (const auto model = Cast<ModelBase>(asset); model && model->sideFiles.Contains(path))
             if (!model->sideFiles.FindChanged().empty()) outdated.push_back(model);
+
+    // Other materials may use the pictures inside a model's file.
+    for (const auto& model : std::vector(outdated))
+        for (const auto& asset : GetCachedAssets())
+            if (const auto material = Cast<Material>(asset); material && UsesPicturesOf(*material, model->GetPath()))
+                outdated.push_back(material);
     return outdated;
 }
 

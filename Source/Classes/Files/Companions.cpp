@@ -155,14 +155,24 @@ bool Companions::Holds(const Occupant& occupant, const Buffer& bytes) const {
     return present && std::ranges::equal(present->Bytes(), bytes.Bytes());
 }
 
-WString Companions::AddPicture(FileSet& files, const WString& wanted, const std::shared_ptr<Buffer>& bytes) {
+WString Companions::AddPicture(FileSet& files, const WString& wanted, const std::shared_ptr<Buffer>& bytes,
+                               const std::string& settings, const SettingsReader& readSettings) {
     for (int number = 1;; ++number) {
-        const WString name = NumberedName(StripDir(CleanPath(wanted)), number);
+        const WString name = NumberedName(StripDir(CleanPath(wanted)), number), meta = name + ".meta";
         const Occupant* occupant = FindOccupant(name);
-        if (occupant && Holds(*occupant, *bytes)) return occupant->name;
-        if (occupant) continue;
-        occupants[name.Lower()] = {name, bytes};
-        return files.Add(GetPath(name), bytes->Bytes(), SAVE_IN_FOLDER) ? name : WString();
+        const bool isTaken = occupant || FindOccupant(meta); // which may outlive its picture
+        std::string present;
+        if (occupant && occupant->pending)
+            present = occupant->settings;
+        else if (isTaken && readSettings)
+            present = readSettings(GetPath(occupant ? occupant->name : name));
+        if ((occupant && !Holds(*occupant, *bytes)) || (isTaken && present != settings)) continue;
+        if (occupant) return occupant->name;
+
+        occupants[name.Lower()] = {name, bytes, settings};
+        const bool isComplete = files.Add(GetPath(name), bytes->Bytes(), SAVE_IN_FOLDER) &&
+                                (settings.empty() || isTaken || files.Add(GetPath(meta), settings, SAVE_IN_FOLDER));
+        return isComplete ? name : WString();
     }
 }
 

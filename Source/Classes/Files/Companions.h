@@ -2,8 +2,10 @@
 
 #include "Classes/Core/String.h"
 
+#include <functional>
 #include <map>
 #include <memory>
+#include <string>
 
 namespace BrelkEngine {
 
@@ -21,14 +23,20 @@ public:
     WString ChoosePart(const WString& extension) const;
     WString GetPath(const WString& name) const;
 
+    /// Gives the text that the ".meta" file of the picture at that path would have if a save wrote it.
+    using SettingsReader = std::function<std::string(const WString& picture)>;
+
     /// Adds a picture to a save unless a file beside the document holds the same bytes, and gives its name: `name`, or
-    /// one with a number where that is taken. Empty when it cannot be written.
-    WString AddPicture(FileSet& files, const WString& name, const std::shared_ptr<Buffer>& bytes);
+    /// one with a number where that is taken. Empty when it cannot be written. `settings`, if any, go to a ".meta" file
+    /// beside it. Pictures with other settings do not count as the same.
+    WString AddPicture(FileSet& files, const WString& name, const std::shared_ptr<Buffer>& bytes,
+                       const std::string& settings = {}, const SettingsReader& readSettings = {});
 
 private:
     struct Occupant {
         WString name;
         std::shared_ptr<Buffer> pending = nullptr; ///< What the present save will write.
+        std::string settings = {};                 ///< Of a pending picture.
         bool shadowed = false;                     ///< Also, or only, in the folder of the link to the document.
     };
 

@@ -190,7 +190,7 @@ bool DeleteDir(const WString& path, bool recursive) {
 }
 
 bool CopyDir(const WString& source, const WString& destination, bool recursive) {
-    const WString from = AbsolutePath(source), to = AbsolutePath(destination);
+    const WString from = FindProgramData(source), to = AbsolutePath(destination);
     if (FileType(from) != FILE_FOLDER || FileType(to) != FILE_FOLDER) return false;
     return CopyContents(from, to, recursive, {});
 }

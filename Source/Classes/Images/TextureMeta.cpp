@@ -34,4 +34,10 @@ std::string DescribeTextureMeta(TextureFlags flags, TextureFilter filter) {
     return Core::WriteJson({{"metaInfo", {{"texture", std::move(settings)}}}});
 }
 
+std::string DescribeTextureMeta(const WString& texturePath) {
+    TextureDescription description;
+    ApplyTextureMeta(texturePath, description);
+    return DescribeTextureMeta(description.flags, description.filter);
+}
+
 } // namespace BrelkEngine

@@ -14,4 +14,7 @@ void ApplyTextureMeta(const WString& texturePath, TextureDescription& descriptio
 /// The text of such a file. Empty for a texture that is smooth and repeats, which needs none.
 std::string DescribeTextureMeta(TextureFlags flags, TextureFilter filter);
 
+/// The same for the texture at that path, as the ".meta" file beside it has it sampled.
+std::string DescribeTextureMeta(const WString& texturePath);
+
 } // namespace BrelkEngine

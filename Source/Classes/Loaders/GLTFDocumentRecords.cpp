@@ -366,6 +366,7 @@ void GLTFDocument::NoteExtensions(const Json& root) {
         const std::string name = entry.is_string() ? entry.get<std::string>() : "";
         if (!name.empty() && !isAmong(SUPPORTED_EXTENSIONS, name) && !isAmong(OPTIONAL_EXTENSIONS, name))
             Omit(describe(name));
+        if (name.starts_with("KHR_xmp")) quietOmissions.insert("XMP metadata");
     }
 }
 
@@ -382,7 +383,12 @@ void GLTFDocument::NoteCustomProperties(const Json& root) {
     note({&Member(root, "asset"), 1}, "the file");
     for (const auto& [key, records] : root.items())
         if (key != "nodes" && key != "materials") note(List(root, key), key);
-    for (const Json& mesh : List(root, "meshes")) note(List(mesh, "primitives"), "meshes");
+    for (const Json& mesh : List(root, "meshes")) {
+        note(List(mesh, "primitives"), "meshes");
+        for (const Json& primitive : List(mesh, "primitives"))
+            for (const auto& attribute : Member(primitive, "attributes").items())
+                if (attribute.key().starts_with("_")) quietOmissions.insert("custom properties of vertices");
+    }
 }
 
 void GLTFDocument::ReadRecords(const Json& root) {

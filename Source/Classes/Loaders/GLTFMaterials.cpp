@@ -44,6 +44,10 @@ bool IsStandardFamily(std::string_view name) {
 GLTFMaterials::GLTFMaterials(GLTFDocument& document, int loadFlags) : document(document), flags(loadFlags) {
     const ImageDecoder decoder(flags & LOAD_KEEP_PIXMAPS ? std::vector<ImageDecoder::File>() : ListImageFiles());
     for (const GLTFMaterial& record : document.materials) materials.push_back(BuildMaterial(record));
+    if (std::ranges::any_of(document.textures, [this](const GLTFTexture& texture) {
+            return texture.source >= 0 && !textures.contains(texture.source);
+        }))
+        document.quietOmissions.insert("unused textures");
 }
 
 std::vector<ImageDecoder::File> GLTFMaterials::ListImageFiles() const {
@@ -115,8 +119,11 @@ std::shared_ptr<Texture> GLTFMaterials::GetTexture(int index) {
     if (index >= std::ssize(document.textures)) return nullptr;
     const GLTFTexture& record = document.textures[index];
     if (static_cast<size_t>(record.source) >= document.images.size()) return nullptr;
-    if (!images.contains(record.source)) images[record.source] = LoadImage(record.source);
-    const auto texture = images[record.source];
+    const bool isFile = !FindImagePath(index).empty();
+    const auto sampling = isFile ? std::pair(0, false) : std::pair(int(record.clamp), record.isUnfiltered);
+    const auto [entry, isNew] = textures[record.source].try_emplace(sampling);
+    if (isNew) entry->second = LoadImage(record.source);
+    const auto texture = entry->second;
     if (!texture) return nullptr;
 
     Json& meta = texture->GetMetaData();
@@ -144,9 +151,13 @@ std::shared_ptr<Texture> GLTFMaterials::LoadImage(int index) {
         document.Omit("embedded images of an unknown kind");
         return nullptr;
     }
-    stream->Seek(0);
-    const auto file = stream->ReadRemaining();
-    texture->SetEmbeddedFile(CreateBuffer(file->Data(), file->GetSize()));
+    auto& file = embeddedFiles[index];
+    if (!file) {
+        stream->Seek(0);
+        const auto bytes = stream->ReadRemaining();
+        file = CreateBuffer(bytes->Data(), bytes->GetSize());
+    }
+    texture->SetEmbeddedFile(file);
     if (image.uri.empty()) embeddedTextures.push_back(texture);
     return texture;
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 namespace BrelkEngine {
+class Buffer;
 class Material;
 class Object;
 class Texture;
@@ -48,7 +49,10 @@ private:
 
     GLTFDocument& document;
     const int flags;
-    std::map<int, std::shared_ptr<Texture>> images;
+
+    /// By image and then, for those inside the file, by clamping and whether it is unfiltered.
+    std::map<int, std::map<std::pair<int, bool>, std::shared_ptr<Texture>>> textures;
+    std::map<int, std::shared_ptr<Buffer>> embeddedFiles; // by image
 };
 
 } // namespace BrelkEngine::Core

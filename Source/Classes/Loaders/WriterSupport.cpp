@@ -64,11 +64,10 @@ std::optional<ImageFile> ToPlainImage(const ImageFile& image) {
 }
 
 WString AddPicture(FileSet& files, Companions& companions, const ImageFile& image, const Texture& texture) {
-    const WString name = companions.AddPicture(files, image.name, image.bytes);
-    const std::string meta = DescribeTextureMeta(texture.GetFlags(), texture.GetFilter());
-    const bool isNew = !name.empty() && FileType(companions.GetPath(name), false) == FILE_NONE;
-    if (!isNew || meta.empty()) return name;
-    return companions.AddPicture(files, name + ".meta", CreateBuffer(meta.data(), meta.size())).empty() ? "" : name;
+    const std::string settings = DescribeTextureMeta(texture.GetFlags(), texture.GetFilter());
+    return companions.AddPicture(files, image.name, image.bytes, settings, [&](const WString& picture) {
+        return picture == texture.GetPath() ? settings : DescribeTextureMeta(picture);
+    });
 }
 
 bool AddColliderFile(FileSet& files, const Entity& model, const WString& path) {

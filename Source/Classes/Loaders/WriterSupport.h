@@ -42,8 +42,8 @@ std::optional<ImageFile> ReadImageFile(const Texture& texture, const WString& mo
 /// The same image in a form that every reader takes: converted to PNG unless it is a PNG or JPEG file.
 std::optional<ImageFile> ToPlainImage(const ImageFile& image);
 
-/// Adds a texture's picture to a save and gives its name, as Companions does. A new picture is joined by a ".meta" file
-/// if the texture is sampled in a way of its own.
+/// Adds a texture's picture to a save and gives its name, as Companions does. A ".meta" file joins it if the texture is
+/// sampled in a way of its own.
 WString AddPicture(FileSet& files, Companions& companions, const ImageFile& image, const Texture& texture);
 
 /// Has the collider that a model got from a file lie beside the saved model, as "NAME.phy", where loading finds it.

@@ -104,6 +104,9 @@ public:
     /// How materials name a texture that came inside a model's file: "car.glb#2". Empty for any other.
     WString embeddedPath;
 
+    /// The model's file alone: "car.glb".
+    WString GetEmbeddingFile() const { return WString(embeddedPath.substr(0, embeddedPath.rfind(u'#'))); }
+
     /// A small level of the image, where its reader offered one.
     const std::shared_ptr<Pixmap>& GetPreview() const { return preview; }
 

@@ -86,6 +86,8 @@ bool ModelBase::Reload(int flags) {
     if (const WString colliderPath = StripExt(path) + ".phy"; !path.empty() && CanReadFile(colliderPath)) {
         sideFiles.Note(colliderPath);
         if (auto collider = LoadCollider(colliderPath, flags & LOAD_QUIET)) root->SetCollider(std::move(collider));
+    } else if (!path.empty()) {
+        sideFiles.Note(colliderPath, 0); // it may come later
     }
     if (!(flags & LOAD_LOD_SIBLING)) LoadLodSiblings(flags);
     return true;
@@ -107,11 +109,16 @@ bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
 }
 
 void ModelBase::NumberEmbeddedTextures() {
-    for (const auto& material : materials) {
-        for (const auto& texture : material->GetTextures()) {
-            if (!texture || !texture->GetEmbeddedFile() || !texture->embeddedPath.empty()) continue;
-            texture->embeddedPath = path + "#" + WString(embeddedTextures.size());
-            embeddedTextures.push_back(texture);
+    // Scenes refer to these numbers, so textures that only sample an image in another way come after all others.
+    std::set<const Buffer*> images;
+    for (const bool takesAll : {false, true}) {
+        for (const auto& material : materials) {
+            for (const auto& texture : material->GetTextures()) {
+                if (!texture || !texture->GetEmbeddedFile() || !texture->embeddedPath.empty()) continue;
+                if (!takesAll && !images.insert(texture->GetEmbeddedFile().get()).second) continue;
+                texture->embeddedPath = path + "#" + WString(embeddedTextures.size());
+                embeddedTextures.push_back(texture);
+            }
         }
     }
 }

@@ -237,8 +237,9 @@ bool RunScript(const WString& path) {
 }
 
 void RunScripts(const WString& folder) {
-    for (const WString& name : LoadDir(folder)) {
-        const WString path = folder + "/" + name;
+    const WString found = FindProgramData(folder);
+    for (const WString& name : LoadDir(found)) {
+        const WString path = found + "/" + name;
         if (FileType(path) == FILE_FOLDER)
             RunScripts(path);
         else if (ExtractExt(name).Lower() == "lua")

@@ -118,6 +118,7 @@ void ModelEditor::FollowMove(const WString& from, const WString& to) {
 void ModelEditor::NoteSavedFiles() {
     if (const auto model = Cast<ModelBase>(asset)) {
         model->sideFiles = {};
+        model->sideFiles.Note(StripExt(document.path) + ".phy"); // which a reload looks for
         if (const WString part = FindSavedPart(document.path); !part.empty()) model->sideFiles.Note(part);
     }
     baseFiles = ListFiles(*asset);
@@ -137,9 +138,14 @@ void ModelEditor::WatchFiles(const Asset& read) {
     watchedFiles = ListFiles(read);
     if (dynamic_cast<const Texture*>(&read))
         watchedFiles.Note(document.path + ".meta"); // which only some textures have
-    for (const Material* material : ListMaterials(read))
-        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot)
+    for (const Material* material : ListMaterials(read)) {
+        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
             if (const WString missing = material->GetMissingTexture(slot); !missing.empty()) watchedFiles.Note(missing);
+            const auto& texture = material->GetTexture(slot);
+            const WString model = texture ? texture->GetEmbeddingFile() : WString();
+            if (!model.empty() && !watchedFiles.Contains(model)) watchedFiles.Note(model);
+        }
+    }
     WatchFolders(read);
 }
 

@@ -18,6 +18,7 @@
 #include "Classes/GUI/Widgets/TreeViewNode.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Images/Pixmap.h"
+#include "Classes/Images/TextureMeta.h"
 #include "Classes/Loaders/SaveLosses.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
@@ -54,6 +55,13 @@ int FindFilter(const WString& filters, const WString& extension) {
         for (const WString& candidate : entries[i].Mid(entries[i].Find(":") + 1).Split(","))
             if (candidate.Trim().Lower() == extension) return i;
     return int(entries.size()) - 1;
+}
+
+/// Has the copy of a picture at `path` sampled as the picture is.
+bool SaveSampling(const Texture& picture, const WString& path) {
+    const std::string meta = DescribeTextureMeta(picture.GetFlags(), picture.GetFilter());
+    const bool isNeeded = !meta.empty() && path != picture.GetPath() && FileType(path + ".meta", false) == FILE_NONE;
+    return !isNeeded || SaveFile(path + ".meta", meta);
 }
 
 /// Whether an image file such as a PNG can hold all that there is.
@@ -386,7 +394,9 @@ bool ModelEditor::WriteTexture(const std::shared_ptr<Texture>& texture, const WS
     if (!GetTextureInfo(texture).edited && baseFiles.FindChanged().empty() &&
         ExtractExt(source).Lower() == ExtractExt(path).Lower())
         file = texture->GetEmbeddedFile() ? texture->GetEmbeddedFile() : LoadBuffer(source, LOAD_QUIET);
-    return file ? BrelkEngine::SaveFile(path, file->Data(), file->GetSize()) : GetTextureInfo(texture).Save(path);
+    const bool saved =
+        file ? BrelkEngine::SaveFile(path, file->Data(), file->GetSize()) : GetTextureInfo(texture).Save(path);
+    return saved && SaveSampling(*texture, path);
 }
 
 void ModelEditor::AdoptPath(const WString& path) {

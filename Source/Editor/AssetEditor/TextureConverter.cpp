@@ -6,6 +6,7 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Path.h"
 #include "Classes/Images/Pixmap.h"
+#include "Classes/Loaders/WriterSupport.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
@@ -77,7 +78,7 @@ std::shared_ptr<Texture> TextureConverter::ConvertTexture(const std::shared_ptr<
     const WString name =
         (source.empty() ? StripAll(modelPath) + WString(replaced) : StripAll(source)) + "." + extension;
     const auto file = info.Encode(name, isNormalMap && !isDDS ? SAVE_NORMAL_MAP : SAVE_DEFAULT);
-    return file ? SaveBesideModel(name, file) : nullptr;
+    return file ? SaveBesideModel({name, file}, *texture) : nullptr;
 }
 
 std::shared_ptr<Texture> TextureConverter::FindConversion(const WString& source) const {
@@ -86,11 +87,11 @@ std::shared_ptr<Texture> TextureConverter::FindConversion(const WString& source)
     return isBesideModel && FileType(file, false) == FILE_FILE ? LoadTexture(file) : nullptr;
 }
 
-std::shared_ptr<Texture> TextureConverter::SaveBesideModel(const WString& name, const std::shared_ptr<Buffer>& file) {
+std::shared_ptr<Texture> TextureConverter::SaveBesideModel(const Core::ImageFile& image, const Texture& source) {
     FileSet files;
-    const WString chosen = companions.AddPicture(files, name, file);
+    const WString chosen = Core::AddPicture(files, companions, image, source);
     if (!chosen.empty() && files.Commit()) return LoadTexture(companions.GetPath(chosen));
-    Print("Error: Failed to save texture \"" + name + "\": " + TakeSaveError());
+    Print("Error: Failed to save texture \"" + image.name + "\": " + TakeSaveError());
     return nullptr;
 }
 

@@ -11,6 +11,10 @@ namespace BrelkEngine {
 class Entity;
 class Material;
 
+namespace Core {
+struct ImageFile;
+}
+
 namespace Editor {
 
 /// One run that writes the textures of a model as files of another kind beside it, and has its materials use those. A
@@ -33,7 +37,7 @@ private:
     bool ConvertMaterial(Material& material);
     std::shared_ptr<Texture> ConvertTexture(const std::shared_ptr<Texture>& texture, bool isNormalMap);
     std::shared_ptr<Texture> FindConversion(const WString& source) const;
-    std::shared_ptr<Texture> SaveBesideModel(const WString& name, const std::shared_ptr<Buffer>& file);
+    std::shared_ptr<Texture> SaveBesideModel(const Core::ImageFile& image, const Texture& source);
 
     const WString extension, modelPath;
     const ImageSource images;

@@ -141,6 +141,8 @@ TEST_F(Packages, AReadOnlyPackageIsNotReplacedNorIsALink) {
 
 TEST_F(PackagesBesideTheProgram, ServeAsInTheirOwnFolder) {
     EXPECT_TRUE(CanReadFile(name + "/large"));
+    ASSERT_TRUE(CreateDir("copy") && CopyDir(name, "copy"));
+    EXPECT_EQ(FileSize("copy/large"), std::ssize(large));
     EXPECT_EQ(PortablePath(place + "/large"), name + "/large");
 
     ASSERT_TRUE(Shell("cd " + place + " && zip -qrm data.zip Maps"));

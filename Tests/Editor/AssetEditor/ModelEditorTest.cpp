@@ -17,6 +17,7 @@
 #include "Classes/Models/Mesh.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Models/Primitives.h"
+#include "Classes/Physics/Collider.h"
 #include "Editor/Browser/AssetBrowser.h"
 #include "Editor/EditorMain.h"
 #include "Tests/Editor/Support/EditorTest.h"
@@ -29,6 +30,7 @@ using Core::MessageAnswer;
 using Editor::program;
 
 constexpr const char* FOREIGN_BOX = "/usr/share/assimp/models/glTF2/BoxTextured-glTF-Binary/BoxTextured.glb";
+constexpr const char* UNFILTERED = R"({"metaInfo": {"texture": {"filter": 0}}})";
 constexpr const char* PLAIN_MATERIAL = R"({"material": {"metallic": 0.25}})";
 
 class ModelEditorTest : public EditorTest {
@@ -262,6 +264,7 @@ TEST_F(ModelEditorTest, AnOpenFileIsSavedWhereItWasMovedTo) {
 }
 
 TEST_F(ModelEditorTest, AnImageBecomesACompressedTextureWithMipmaps) {
+    folder.Write("wall.png.meta", UNFILTERED);
     const auto heldWithoutImages = LoadTexture(WriteImage("wall.png", Rgba(255, 0, 0)));
     ASSERT_TRUE(Open("wall.png"));
     EXPECT_EQ(editor->textureView->GetSize(), iVec2(512));
@@ -280,6 +283,7 @@ TEST_F(ModelEditorTest, AnImageBecomesACompressedTextureWithMipmaps) {
     ASSERT_TRUE(saved);
     EXPECT_EQ(saved->GetFormat(), TEXTURE_BC7);
     EXPECT_EQ(saved->CountMipmaps(), 2); // the reader leaves out the level of 4 x 2
+    EXPECT_EQ(saved->GetFilter(), TEXTUREFILTER_NEAREST);
     EXPECT_EQ(heldWithoutImages->GetPath(), folder / "wall.png");
 }
 
@@ -303,6 +307,7 @@ TEST_F(ModelEditorTest, ConvertingKeepsTexturesOfOneNameApart) {
     ASSERT_TRUE(OpenBox());
     const auto material = SelectFirst<Material>();
     const std::string unrelated = ReadBytes(WriteImage("wall.dds", Rgba(0, 0, 255)));
+    folder.Write("a/wall.png.meta", UNFILTERED);
     material->SetTexture(LoadTexture(WriteImage("a/wall.png", Rgba(255, 0, 0))), TEXTURE_NORMAL);
     material->SetTexture(LoadTexture(WriteImage("b/wall.png", Rgba(0, 255, 0))), TEXTURE_EMISSION);
     Command("Convert Textures to KTX2");
@@ -313,6 +318,7 @@ TEST_F(ModelEditorTest, ConvertingKeepsTexturesOfOneNameApart) {
     EXPECT_EQ(boxes.back().text, "Modified 3 textures in model.");
     EXPECT_EQ(material->GetTexture(TEXTURE_BASE)->GetPath(), folder / "box0.dds");
     EXPECT_EQ(material->GetTexture(TEXTURE_NORMAL)->GetFormat(), TEXTURE_BC5);
+    EXPECT_EQ(material->GetTexture(TEXTURE_NORMAL)->GetFilter(), TEXTUREFILTER_NEAREST);
     EXPECT_EQ(ReadBytes(folder / "wall.dds"), unrelated);
     const auto emission =
         Editor::TextureInfo(*material->GetTexture(TEXTURE_EMISSION)).GetTexturePixmap()->Convert(TEXTURE_RGBA);
@@ -457,19 +463,25 @@ String MakeOBJ(int width) {
     return "mtllib part.mtl\nv 0 0 0\nv " + String(width) + " 0 0\nv 0 1 0\nusemtl Paint\nf 1 2 3\n";
 }
 
+std::string MakeSolid(int width) {
+    return Json{{"collider", {{"subShapes", {{{"shape", "BOX"}, {"size", {width, 1, 1}}}}}}}}.dump();
+}
+
 TEST_F(ModelEditorTest, WhatAnotherProgramWritesToAnyFileOfAModelIsNeverLost) {
     const struct {
         const char *model, *changed;
         std::string newer;
-        float width, red;
+        float width, red, solidWidth = 1;
     } cases[] = {
         {"part.gltf", "part.gltf", MakeGLTF("part.bin", 2), 2, 1},
         {"part.gltf", "part.bin", MakeBuffer(3), 3, 1},
+        {"part.gltf", "part.phy", MakeSolid(4), 1, 1, 4},
         {"part.obj", "part.obj", MakeOBJ(2), 2, 0.5f},
         {"part.obj", "part.mtl", "newmtl Paint\nKd 0.25 1 1\n", 1, 0.25f},
     };
-    for (const auto& [model, changed, newer, width, red] : cases) {
-        const auto expectNewer = [&, width = width, red = red] {
+    for (const auto& [model, changed, newer, width, red, solidWidth] : cases) {
+        const auto expectNewer = [&, width = width, red = red, solidWidth = solidWidth] {
+            EXPECT_EQ(editor->modelInstance->GetCollider()->GetBounds().size.x, solidWidth);
             EXPECT_EQ(editor->modelInstance->GetBounds(BOUNDS_RECURSIVE).size.x, width);
             const auto material = SelectFirst<Mesh>()->material;
             EXPECT_EQ(material ? material->GetColor().x : 1, red);
@@ -480,6 +492,7 @@ TEST_F(ModelEditorTest, WhatAnotherProgramWritesToAnyFileOfAModelIsNeverLost) {
             folder.Write("part.bin", MakeBuffer(1));
             folder.Write("part.obj", MakeOBJ(1));
             folder.Write("part.mtl", "newmtl Paint\nKd 0.5 1 1\n");
+            folder.Write("part.phy", MakeSolid(1));
             ASSERT_TRUE(Open(model));
             if (edited) editor->SetModified();
             boxes.clear();
@@ -565,6 +578,22 @@ TEST_F(ModelEditorTest, ARepaintedTextureShowsInAllThatUseIt) {
     const auto converted = LoadPixmap(folder / "wall.dds", 0, 0, LOAD_UNMANAGED);
     ASSERT_TRUE(converted);
     EXPECT_GT(Green(converted->Convert(TEXTURE_RGBA)->ReadPixel(0, 0)), 250);
+}
+
+TEST_F(ModelEditorTest, AMaterialFollowsTheModelThatHoldsItsTexture) {
+    ASSERT_TRUE(CopyFile(FOREIGN_BOX, folder / "box.glb"));
+    folder.Write("wall.json", R"({"material": {"texture0": "box.glb#0"}})");
+    ASSERT_TRUE(Open("wall.json"));
+    const auto shared = LoadMaterial(folder / "wall.json");
+
+    const auto box = LoadModel(nullptr, FOREIGN_BOX);
+    const auto paint = CreateMaterial();
+    paint->SetTexture(LoadTexture(WriteImage("wall.png", Rgba(255, 0, 0))));
+    box->SetMaterial(paint, true);
+    ASSERT_TRUE(box->Save(folder / "new.glb"));
+    ChangeOutside("box.glb", ReadBytes(folder / "new.glb"));
+    for (const auto& material : {Cast<Material>(editor->asset), shared})
+        EXPECT_EQ(material->GetTexture()->GetWidth(), 16);
 }
 
 TEST_F(ModelEditorTest, AnImageThatWasNotEditedKeepsItsBytes) {

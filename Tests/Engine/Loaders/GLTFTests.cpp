@@ -190,6 +190,18 @@ TEST(GLTF, AnImageIsReadOnceAndFromItsOwnBuffer) {
     EXPECT_EQ(material.GetTexture(TEXTURE_EMISSION), material.GetTexture(TEXTURE_OCCLUSION));
     EXPECT_EQ(material.GetEmission(), Vec3(1));
     EXPECT_EQ(asset->loaderObjects.size(), 1u);
+
+    // Another way of sampling takes a texture of its own, which moves none of the numbers that scenes refer to.
+    file.Patch(R"({"images": [{"bufferView": 1}, {"bufferView": 1}], "samplers": [{"wrapS": 33071}],
+                   "textures": [{"source": 0, "sampler": 0}, {"source": 0}, {"source": 1}],
+                   "materials": [{"emissiveTexture": {"index": 0}, "occlusionTexture": {"index": 1}},
+                                 {"emissiveTexture": {"index": 2}}]})");
+    const auto sampled = LoadModelBytes(file.ToGLB(), "sampled.glb")->GetModelBase();
+    const auto& textures = sampled->GetEmbeddedTextures();
+    ASSERT_EQ(textures.size(), 3u);
+    EXPECT_EQ(textures[1], sampled->materials.at(1)->GetTexture(TEXTURE_EMISSION));
+    EXPECT_EQ(textures[0]->GetFlags() & TEXTURE_CLAMP_UVW, TEXTURE_CLAMP_U);
+    EXPECT_EQ(textures[2]->GetFlags(), textures[1]->GetFlags());
 }
 
 TEST(GLTF, ASkinFollowsItsJointsAndNotItsNode) {

@@ -187,6 +187,28 @@ TEST_F(ModelWriter, TexturesAreSampledAsBefore) {
               Json::array({{{"magFilter", 9728}, {"minFilter", 9984}, {"wrapS", 33071}}}));
 }
 
+TEST_F(ModelWriter, APictureThatLiesThereServesOnlyTexturesThatAreSampledAlike) {
+    const auto picture = MakeNoise(4, 4, TEXTURE_RGBA);
+    folder.Write("art/sharp/skin.png.meta", R"({"metaInfo": {"texture": {"filter": 0}}})");
+    for (const String name : {"sharp", "smooth"}) AddSurface(name, TextureFile("art/" + name + "/skin.png", picture));
+    const std::string foreign = "guid: another program's";
+    folder.Write("skin.png.meta", foreign);
+    ASSERT_TRUE(CopyFile(folder / "art/smooth/skin.png", folder / "skin.png"));
+    for (int save = 0; save < 2; ++save) {
+        for (const String name : {"car.gltf", "car.obj"}) {
+            ASSERT_TRUE(model->Save(folder / name));
+            const auto loaded = LoadModel(nullptr, folder / name);
+            for (const auto& mesh : loaded->lods[0]->meshes) {
+                const auto& texture = mesh->material->GetTexture();
+                ASSERT_TRUE(texture);
+                EXPECT_EQ(texture->GetFilter() == TEXTUREFILTER_NEAREST, mesh->material->name == "sharp") << name;
+            }
+        }
+        EXPECT_EQ(FileType(folder / "skin_3.png"), FILE_NONE);
+    }
+    EXPECT_EQ(ReadBytes(folder / "skin.png.meta"), foreign);
+}
+
 TEST_F(ModelWriter, AColliderFileIsSavedAlong) {
     const std::string shape = R"({"collider": {"subShapes": [{"shape": "BOX", "size": [1, 2, 3]}]}})";
     folder.Write("car.phy", shape);
@@ -281,9 +303,12 @@ TEST_F(ModelWriter, LossesAreNamed) {
     foreign.Patch(R"({"nodes": [{"mesh": 0, "extras": {"mine": 1}}, {"name": "outside"}],
                       "scenes": [{"nodes": [0], "extras": {"mine": 1}}], "materials": [{"name": "spare"}]})");
     foreign.json["meshes"].push_back(foreign.json["meshes"][0]);
+    foreign.Primitive()["attributes"]["_HEAT"] = 0;
+    foreign.Patch(R"({"extensionsUsed": ["KHR_xmp_json_ld"], "images": [{}], "textures": [{"source": 0}]})");
     const auto loaded = foreign.Load();
     EXPECT_THAT(Core::FindSaveLosses(*loaded, "glb"),
-                testing::ElementsAre("custom properties of scenes", "nodes outside the scene", "unused meshes"));
+                testing::ElementsAre("XMP metadata", "custom properties of scenes", "custom properties of vertices",
+                                     "nodes outside the scene", "unused meshes", "unused textures"));
     EXPECT_THAT(Core::FindSaveLosses(*loaded, "obj"), testing::IsSupersetOf({"custom properties", "unused materials"}));
 
     folder.Write("a.mtl", "newmtl default\nnewmtl spare\nKd 1 0 0");

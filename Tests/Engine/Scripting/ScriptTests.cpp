@@ -161,6 +161,9 @@ TEST(Import, RunsAFileOnceButRetriesOneThatFailed) {
         RunScript("fromCode = 'a.lua'")
         assert(fromCode)
     )"));
+
+    RunScripts("Scripts/Start"); // beside the program
+    EXPECT_TRUE(RunLua("assert(__AttachScript__)"));
 }
 
 TEST(LuaStack, FailuresLeaveTheStackAsItWas) {
