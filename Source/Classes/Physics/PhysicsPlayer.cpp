@@ -53,8 +53,15 @@ constexpr float WALL_REACH = 0.002f;
 /// The most that a player weighs on a body, in masses of that body. More would topple light crates.
 constexpr float MAX_LOAD = 2;
 
+/// How fast the feet take over the speed of light things, in metres per second squared.
+constexpr float FOOT_GRIP = 10;
+
 /// The most that a player pushes with, in newtons for each kilogram of its own.
 constexpr float PUSH_STRENGTH = 10;
+
+/// The most by which a push speeds a body up, in metres per second squared. A light crate between the player and a wall
+/// would be squeezed out.
+constexpr float MAX_PUSH = 60;
 
 std::shared_ptr<PhysicsShape> MakeCylinder(float radius, float bottom, float top) {
     auto shape = std::make_shared<PhysicsShape>(ShapeKind::Cylinder);
@@ -193,12 +200,20 @@ void PhysicsPlayer::Update(float seconds) {
     Publish();
 }
 
-/// The solver has let other bodies push the player's. What that did beyond the player's own motion is taken over here.
+/// The solver has let other bodies push the player's. What that did beyond the player's own motion is taken over here,
+/// unless the feet of a player who stands can hold it.
 void PhysicsPlayer::TakeShoves() {
     const Vec3 place = solidPosition, speed = solidVelocity;
     NoteSolidState();
     position += solidPosition - place;
-    shove += solidVelocity - speed;
+    const Vec3 push = solidVelocity - speed;
+    const float hold = settings.staticFriction * world->GetGravity().Length() * duration;
+    const bool stands = !airborne && input.strafe == 0 && input.move == 0 && shove == Vec3();
+    if (stands && push.Length() < hold) {
+        if (resting) body->SetVelocity(solidVelocity = {}); // otherwise Publish() sets it
+        return;
+    }
+    shove += push;
     if (shove.Length() > REST_LIMIT) resting = false;
 }
 
@@ -264,6 +279,7 @@ void PhysicsPlayer::Move() {
     const float length = Max(wanted.Length(), given.Length()) * duration;
     parts = Clamp(static_cast<int>(Min(length / MAX_PART_LENGTH, float{MAX_PARTS})), MIN_PARTS, MAX_PARTS);
     walls.clear();
+    carriedSpeed = (wasStanding ? platformVelocity : velocity).Length();
     Vec3 step = wanted * duration / parts, push = given * duration / parts;
     for (int i = 0; i < parts; ++i) {
         if (push != Vec3()) Advance(push, given);
@@ -278,15 +294,16 @@ void PhysicsPlayer::Move() {
         groundNormal = Vec3(0, 1, 0);
     }
     UpdateVelocity(start, rise);
+    if (airborne) velocity.y = Min(velocity.y, Max(wanted.y, 0.0f)); // a lift has raised it, but not thrown it
 }
 
-/// The velocity, led up the slope that the player stands on. The rise is no speed of its own: a player who walks uphill
-/// weighs as much as one who stands.
+/// The velocity, led up the slope that the player stands on, which may itself move. The rise is no speed of its own: a
+/// player who walks uphill weighs as much as one who stands.
 Vec3 PhysicsPlayer::FindWalk() const {
     if (!wasStanding) return velocity;
-    const Vec3 level = Level(velocity);
+    const Vec3 level = Level(velocity - platformVelocity);
     const Vec3 along = Vec3(level.x, -level.Dot(groundNormal) / groundNormal.y, level.z).Normalize() * level.Length();
-    return {along.x, velocity.y + Max(along.y, 0.0f), along.z};
+    return Level(platformVelocity + along) + Vec3(0, velocity.y + Max(along.y, 0.0f), 0);
 }
 
 /// Scenery that the game has moved into the player, or put there, takes it along or sets it beside itself.
@@ -329,7 +346,10 @@ void PhysicsPlayer::Advance(Vec3& step, const Vec3& wanted) {
             position = before + way * obstacle->touch.fraction;
             if (ground) ground = FindGround(before);
         }
-        if (ground) StandOn(*ground);
+        if (ground)
+            StandOn(*ground);
+        else if (!stepsDown)
+            airborne = true; // who jumps from a lift has first been raised by it
         if (!obstacle) return;
 
         Hit(*obstacle, way * (1 - obstacle->touch.fraction));
@@ -407,6 +427,14 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::FindGround(const Vec3& befor
     return ground;
 }
 
+/// What is light may move and spin fast, but does not take a player along in an instant.
+Vec3 PhysicsPlayer::LimitCarrying(const PhysicsNode& ground, const Vec3& groundVelocity) const {
+    const float mass = ground.GetSettings().mass, gain = groundVelocity.Length() - carriedSpeed;
+    const float most = Max(gain * mass / (mass + settings.mass), FOOT_GRIP * duration);
+    if (mass <= 0 || gain <= most) return groundVelocity;
+    return groundVelocity.Normalize() * (carriedSpeed + most);
+}
+
 void PhysicsPlayer::StandOn(const Ground& ground) {
     const auto& [below, touch, height] = ground;
     PhysicsNode* const node = &below->node;
@@ -415,15 +443,17 @@ void PhysicsPlayer::StandOn(const Ground& ground) {
     groundNormal = touch.normal;
 
     // Beyond its edge, a small thing that spins would lend the player far more speed than it has.
-    platformVelocity = node->GetPointVelocity(center + Max(Min(position, below->bounds.max), below->bounds.min));
+    const Vec3 groundVelocity =
+        node->GetPointVelocity(center + Max(Min(position, below->bounds.max), below->bounds.min));
+    platformVelocity = LimitCarrying(*node, groundVelocity);
 
     // Standing, the player falls onto the ground by what gravity adds in each step.
-    const float fall = Clamp((platformVelocity.y - velocity.y) / duration, 0.0f, world->GetGravity().Length());
+    const float fall = Clamp((groundVelocity.y - velocity.y) / duration, 0.0f, world->GetGravity().Length());
     const float load = Min(settings.mass, node->GetSettings().mass * MAX_LOAD);
     node->AddPointForce(Vec3(0, -load * fall, 0), center + position, true);
 
-    const float landingSpeed = wasStanding ? 0 : Max(platformVelocity.y - velocity.y, 0.0f) * groundNormal.y;
-    velocity.y = Max(velocity.y, platformVelocity.y);
+    const float landingSpeed = wasStanding ? 0 : Max(groundVelocity.y - velocity.y, 0.0f) * groundNormal.y;
+    velocity.y = Max(velocity.y, groundVelocity.y);
     world->AddContact(*this, *node, center + touch.point, -groundNormal, landingSpeed, touch.faces[1]);
 }
 
@@ -502,8 +532,8 @@ void PhysicsPlayer::Push(PhysicsNode& other, const Vec3& point, const Vec3& over
     const float otherMass = other.GetSettings().mass;
     if (otherMass <= 0) return;
     const float sharedMass = settings.mass * otherMass / (settings.mass + otherMass);
-    const float force =
-        Min(sharedMass * overlap.Length() / (duration * duration), settings.mass * PUSH_STRENGTH / parts);
+    const float force = Min(sharedMass * overlap.Length() / (duration * duration),
+                            Min(settings.mass * PUSH_STRENGTH, otherMass * MAX_PUSH) / parts);
     other.AddPointForce(overlap.Normalize() * force, point, true);
 }
 

@@ -83,6 +83,7 @@ private:
     std::vector<Touch> Overlaps(const CollisionShape& part, const Neighbour& other) const;
     std::optional<Ground> PickGround(float fromY, float toY) const;
     std::optional<Ground> FindGround(const Vec3& before) const;
+    Vec3 LimitCarrying(const PhysicsNode& ground, const Vec3& groundVelocity) const;
     void StandOn(const Ground& ground);
     std::optional<Obstacle> FindObstacle(const Vec3& before, const std::optional<Ground>& ground) const;
     void Hit(const Obstacle& obstacle, const Vec3& rest);
@@ -104,6 +105,7 @@ private:
     Vec3 solidPosition; ///< Where the solver was given the player's body, and how fast.
     Vec3 solidVelocity;
     Vec3 platformVelocity;
+    float carriedSpeed = 0;                   ///< Before this step: that of the platform, or in the air the player's.
     Vec3 groundNormal;                        ///< Points out of the ground.
     std::span<const Neighbour> nearby;        ///< Only during Update().
     std::vector<Wall> walls;                  ///< Only during Update().

@@ -18,7 +18,6 @@ using Culling::CullingWorld;
 
 namespace {
 
-constexpr double UPDATE_PERIOD = 1000.0 / 60;
 constexpr double FRAME_RATE_SAMPLE_TIME = 1000;
 
 } // namespace
@@ -105,9 +104,9 @@ void RenderWorld::ClearMovingNodes() {
 
 void RenderWorld::UpdateInterpolation(double now, bool updated) {
     renderTime = now;
-    // Averaging evens out updates that arrive early or late. Steady updates at 60 Hz settle on their own arrival.
-    if (updated) updateTime = updateTime ? (now + *updateTime + UPDATE_PERIOD) / 2 : now;
-    interpolation = updateTime ? float(Clamp((now - *updateTime) / UPDATE_PERIOD, 0, 1)) : 1;
+    // Averaging evens out updates that arrive early or late. Steady updates settle on their own arrival.
+    if (updated) updateTime = updateTime ? (now + *updateTime + updatePeriod) / 2 : now;
+    interpolation = updateTime ? float(Clamp((now - *updateTime) / updatePeriod, 0, 1)) : 1;
 
     ForEachWorld([this](RenderWorld& world) {
         ++world.interpolationRound;

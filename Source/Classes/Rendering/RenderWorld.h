@@ -58,6 +58,9 @@ public:
     const EnvironmentMaps& GetEnvironmentMaps() const { return environmentMaps; }
     const std::shared_ptr<Culling::CullingWorld>& GetCullingWorld() const { return cullingWorld; }
 
+    /// How many game updates come a second. Nodes glide from one to the next.
+    void SetUpdateFrequency(int value) { updatePeriod = 1000.0 / value; }
+
     /// Brings every moving node to its latest pose, from which the transforms of the next update start.
     void ClearMovingNodes();
 
@@ -104,6 +107,7 @@ private:
     const double creationTime;
     double renderTime;
     std::optional<double> updateTime;
+    double updatePeriod = 1000.0 / 60;
     float interpolation = 1;
     uint64_t interpolationRound = 0;
 

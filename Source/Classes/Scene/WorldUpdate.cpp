@@ -2,9 +2,11 @@
 
 #include "Classes/Audio/AudioDevice.h"
 #include "Classes/Core/LateError.h"
+#include "Classes/Core/ThreadManager.h"
 #include "Classes/Files/Clock.h"
 #include "Classes/Navigation/NavMesh.h"
 #include "Classes/Physics/PhysicsWorld.h"
+#include "Classes/Rendering/RenderWorld.h"
 #include "Classes/Scene/Actors/ActorBase.h"
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/OctreeNode.h"
@@ -51,6 +53,8 @@ void World::Update(int frequency, int threads, int iterations, int substeps) {
     CheckUpdateArguments(frequency, threads, iterations, substeps);
     if (clock->GetPaused()) return clock->Update(frequency);
 
+    if (std::exchange(updateFrequency, frequency) != frequency)
+        Post(&Render::RenderWorld::SetUpdateFrequency, renderWorld, frequency);
     UpdateNavigation(frequency);
     UpdateAudioListener(self);
     Core::LateError error; // of a script

@@ -126,6 +126,15 @@ TEST_F(Mirrors, NodesGlideForwardsAndChildrenSwingWithTheirParent) {
     world->UpdateInterpolation(1010 + period, false);
     EXPECT_NEAR(parent->GetMatrix().t.x, 8.6, 1e-3) << "each way starts where the last one ended";
     EXPECT_NEAR(child->GetMatrix().t.x, 5, 1e-3) << "a new parent is no reason to glide";
+
+    world->SetUpdateFrequency(25);
+    for (int update = 0; update < 10; ++update) {
+        world->ClearMovingNodes();
+        Place(*parent, {update * 4.0f, 0, 0}, turn);
+        world->UpdateInterpolation(2000 + update * 40, true);
+    }
+    world->UpdateInterpolation(2000 + 9 * 40 + 20, false);
+    EXPECT_NEAR(parent->GetMatrix().t.x, 34, 0.1f) << "halfway between two slow updates";
 }
 
 TEST_F(Mirrors, RunningOutOfNodeIdsIsReportedAndRecovers) {

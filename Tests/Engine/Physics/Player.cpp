@@ -438,5 +438,59 @@ TEST(Player, StaysInItsPlaceOnWhatTheGameMovesAndSoDoesACrate) {
     }
 }
 
+TEST(Player, StaysInItsPlaceOnASlopeThatMoves) {
+    for (const float speed : {5.0f, -5.0f}) {
+        Walker walker;
+        const auto ramp = walker.Add(CreateBoxCollider(4, 0.2f, 6, 0, -0.1f, 0), 0, {0, 10, 0}, {-20, 0, 0});
+        walker.player->SetMatrix(Mat4({0, 10, 0}, Quat()));
+        walker.Walk(0, 0, 0.5f);
+        for (int step = 1; step <= 120; ++step) {
+            ramp->SetMatrix(Mat4({0, 10, speed * step / 60}, Quat(Vec3(-20, 0, 0))));
+            walker.Step();
+        }
+        EXPECT_NEAR(walker.Position().z - PositionOf(ramp).z, 0, 0.2f) << speed;
+        walker.player->SetInput({.jump = 4});
+        float top = 0;
+        for (int step = 121; step <= 180; ++step) {
+            ramp->SetMatrix(Mat4({0, 10, speed * step / 60}, Quat(Vec3(-20, 0, 0))));
+            walker.Step();
+            top = Max(top, walker.Position().y);
+        }
+        EXPECT_NEAR(top, 10.9f, 0.2f) << speed;
+    }
+}
+
+TEST(Player, PressesALightCrateAgainstAWallWithoutSqueezingItOut) {
+    for (const float mass : {0.5f, 2.0f, 20.0f}) {
+        Walker walker;
+        walker.Add(CreateBoxCollider(10, 4, 1), 0, {0, 2, 2.1f});
+        const auto crate = walker.Add(CreateBoxCollider(0.6f, 0.6f, 0.6f), mass, {0, 0.3f, 1.3f});
+        walker.Walk(0, 4, 6);
+        EXPECT_THAT(PositionOf(crate), IsWithin(0.01f, Vec3(0, 0.3f, 1.3f))) << mass << " kg";
+    }
+}
+
+TEST(Player, HoldsWhatLeansOnIt) {
+    Walker walker;
+    walker.nodes.front()->SetMatrix(Mat4({}, Quat(Vec3(2, 0, 0))));
+    walker.Add(CreateCylinderCollider(0.5f, 1, 0, 0, 0, 0, 0, 90), 300, {0, 0.55f, -0.92f});
+    walker.Run(2);
+    const Vec3 place = walker.Position();
+    walker.Run(20);
+    EXPECT_THAT(walker.Position(), IsWithin(0.001f, place));
+    EXPECT_TRUE(walker.Step()->bodies.empty());
+}
+
+TEST(Player, IsNotCarriedOffByWhatIsLight) {
+    for (const float mass : {1.0f, 3.0f}) {
+        Walker walker;
+        const auto barrel = walker.Add(CreateBoxCollider(0.4f, 0.4f, 0.4f), mass, {0, 0.3f, 0});
+        walker.player->SetMatrix(Mat4({0, 0.6f, 0.1f}, Quat()));
+        barrel->SetOmega({100, 0, 0});
+        walker.Run(0.5f);
+        EXPECT_LT(walker.Position().Length(), 3) << mass << " kg";
+    }
+}
+
 } // namespace
 } // namespace BrelkEngine::Testing

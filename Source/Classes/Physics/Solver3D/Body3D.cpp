@@ -177,6 +177,7 @@ void Body3D::AddPointForce(const Vec3& force, const Vec3& point) {
 
 void Body3D::SetVelocity(const Vec3& velocity) {
     rigid.setLinearVelocity(ToBullet(velocity));
+    if (isPlayer && velocity == Vec3()) return; // so that what leans on it can sleep
     IsDynamic() ? Wake() : simulation.WakeAround(*this);
 }
 
