@@ -258,7 +258,7 @@ TEST_F(EditorScripting, BadArgumentsLeaveTheEditorWorking) {
             for _, members in ipairs{class, WidgetClass, PanelClass} do
                 for name, member in pairs(members) do
                     local empty = class()
-                    if type(member) == "function" then Call(member, empty) end
+                    if type(member) == "function" and name ~= "Quit" then Call(member, empty) end
                     for i = 1, values.n do pcall(function() empty[name] = values[i] end) end
                     pcall(function() return empty[name], empty.debug end)
                 end
