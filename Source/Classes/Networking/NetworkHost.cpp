@@ -177,6 +177,10 @@ NetworkMessage NetworkHost::ReadEvent(const ENetEvent& event) {
     case ENET_EVENT_TYPE_CONNECT:
         message.id = MESSAGE_CONNECT;
         message.peer = FindOrAddPeer(event.peer);
+
+        // enet takes a program that updates less often than before for a full line, and would hold messages back.
+        enet_peer_throttle_configure(event.peer, ENET_PEER_PACKET_THROTTLE_INTERVAL, ENET_PEER_PACKET_THROTTLE_SCALE,
+                                     0);
         return message;
     case ENET_EVENT_TYPE_DISCONNECT:
         message.id = MESSAGE_DISCONNECT;

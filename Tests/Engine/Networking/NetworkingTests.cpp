@@ -247,6 +247,11 @@ TEST_F(Network, StrangersCannotTakeEveryPlace) {
 TEST_F(Network, APeerCannotPileUpMessages) {
     Intruder intruder(port);
     ASSERT_TRUE(WaitUntil([&] { return intruder.Update(), server->Update().id == MESSAGE_CONNECT; }));
+    EXPECT_TRUE(WaitUntil([&] {
+        server->Update();
+        intruder.Update();
+        return intruder.connection->packetThrottleDeceleration == 0;
+    }));
 
     // Backwards, each has to be sorted in before all others.
     constexpr int NUMBERS = 8000, AT_ONCE = 25;
