@@ -35,8 +35,9 @@ std::vector<std::shared_ptr<Asset>> FindOutdatedAssets(const WString& path) {
     const bool isSettings = ExtractExt(path).Lower() == "meta";
     if (const auto texture = isSettings ? FindCachedAsset(StripExt(path)) : nullptr) outdated.push_back(texture);
     for (const auto& asset : GetCachedAssets())
-        if (const auto model = Cast<ModelBase>(asset); model && model->sideFiles.Contains(path))
-            if (!model->sideFiles.FindChanged().empty()) outdated.push_back(model);
+        if (const auto model = Cast<ModelBase>(asset))
+            for (FileTimes* files : {&model->sideFiles, &model->lodFiles})
+                if (files->Contains(path) && !files->FindChanged().empty()) AddOnce(outdated, asset);
 
     // Other materials may use the pictures inside a model's file.
     for (const auto& model : std::vector(outdated))

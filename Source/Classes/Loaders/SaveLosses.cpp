@@ -139,7 +139,7 @@ std::vector<String> FindSaveLosses(const Model& model, const WString& extension,
     LossFinder finder(kind == "gltf" || kind == "glb" ? GLTF : kind == "obj" ? OBJ : PLUGIN, model);
     const auto& asset = model.GetModelBase();
     if (asset && ExtractExt(asset->GetPath()).Lower() == kind) finder.source = asset;
-    if (asset && isInPlace) finder.keptLevels = asset->lodFiles.size();
+    if (asset && isInPlace) finder.keptLevels = asset->loadedLods;
     finder.Visit(model);
     if (asset) finder.VisitFile(*asset);
     return {finder.losses.begin(), finder.losses.end()};

@@ -67,7 +67,7 @@ ModelBase::~ModelBase() {
 
 void ModelBase::FollowMove(const WString& from, const WString& to) {
     sideFiles.FollowMove(from, to);
-    for (WString& file : lodFiles) file = BrelkEngine::FollowMove(file, from, to).value_or(file);
+    lodFiles.FollowMove(from, to);
     for (const auto& texture : embeddedTextures) {
         const WString file = texture->GetEmbeddingFile();
         if (const auto moved = BrelkEngine::FollowMove(file, from, to))
@@ -105,8 +105,8 @@ bool ModelBase::Reload(int flags) {
 
 bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
     Unload();
-    sideFiles = {};
-    lodFiles.clear();
+    sideFiles = lodFiles = {};
+    loadedLods = 0;
     if (!(flags & LOAD_QUIET)) PrintPath("Loading model", stream->GetPath());
     const CurrentDirGuard guard;
     if (!RunLoaders(Core::LoaderKind::Model, stream, flags) || !root) {
@@ -160,12 +160,12 @@ bool ModelBase::HasSupplied(const Mesh& mesh, const std::shared_ptr<Material>& m
 void ModelBase::LoadLodSiblings(int flags) {
     for (int level = 1; level <= MAX_LOD_SIBLINGS; ++level) {
         const WString siblingPath = GetLodFile(path, level);
-        if (!CanReadFile(siblingPath)) return sideFiles.Note(siblingPath, 0); // it may come later
-        sideFiles.Note(siblingPath);
+        if (!CanReadFile(siblingPath)) return lodFiles.Note(siblingPath, 0); // it may come later
+        lodFiles.Note(siblingPath);
         const auto sibling = LoadModel(nullptr, siblingPath, flags | LOAD_LOD_SIBLING);
         if (!sibling || root->AddLod(sibling) < 0) return;
-        sideFiles.Add(sibling->GetModelBase()->sideFiles);
-        lodFiles.push_back(siblingPath);
+        lodFiles.Add(sibling->GetModelBase()->sideFiles);
+        ++loadedLods;
         NoteMaterials();
     }
 }

@@ -39,8 +39,9 @@ public:
     /// assets of their own.
     FileTimes sideFiles;
 
-    /// Those of them that have given a coarser level of detail, from the first on.
-    std::vector<WString> lodFiles;
+    /// The same for coarser levels of detail, which a save of the model leaves where they are, and how many it got.
+    FileTimes lodFiles;
+    size_t loadedLods = 0;
 
     /// For when the file, or a folder, was moved: renames what it names by path, except for itself.
     void FollowMove(const WString& from, const WString& to);

@@ -190,8 +190,6 @@ void ModelEditor::NoteSavedFiles() {
     if (const auto model = Cast<ModelBase>(asset)) {
         model->sideFiles = {};
         model->sideFiles.Note(StripExt(document.path) + ".phy"); // which a reload looks for
-        for (int level = 0; level <= std::ssize(model->lodFiles); ++level)
-            model->sideFiles.Note(GetLodFile(document.path, level + 1));
         if (const WString part = FindSavedPart(document.path); !part.empty()) model->sideFiles.Note(part);
     }
     watchedFiles = ListFiles(*asset);
@@ -206,6 +204,7 @@ void ModelEditor::NoteSavedFiles() {
 FileTimes ModelEditor::ListFiles(const Asset& read) const {
     const auto* model = dynamic_cast<const ModelBase*>(&read);
     FileTimes list = model ? model->sideFiles : FileTimes();
+    if (model) list.Add(model->lodFiles);
     list.Note(document.path, read.GetExactFileTime());
     return list;
 }

@@ -318,9 +318,7 @@ std::vector<std::shared_ptr<Texture>> ModelEditor::ListSavedTextures() const {
 }
 
 std::vector<WString> ModelEditor::FindForeignFiles(const WString& target) const {
-    const auto& file = modelInstance->GetModelBase();
-    std::vector<WString> files = file->sideFiles.GetPaths();
-    std::erase_if(files, [&](const WString& side) { return std::ranges::count(file->lodFiles, side) > 0; });
+    std::vector<WString> files = modelInstance->GetModelBase()->sideFiles.GetPaths();
     for (const auto& texture : ListSavedTextures()) files.push_back(texture->GetPath());
 
     const bool isInOpenProject = program->project && IsInsideDir(target, program->project->path);
@@ -419,7 +417,9 @@ void ModelEditor::AdoptPath(const WString& path) {
     }
     if (const auto model = Cast<ModelBase>(asset)) {
         model->FollowMove(model->GetPath(), path);
-        model->lodFiles.clear(); // which stay with the original
+        model->lodFiles = {}; // which stay with the original
+        model->lodFiles.Note(GetLodFile(path, 1));
+        model->loadedLods = 0;
         TakeMaterials();
     }
     asset->SetPath(path);

@@ -16,6 +16,7 @@
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Mesh.h"
 #include "Classes/Models/Model.h"
+#include "Classes/Models/ModelBase.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Collider.h"
 #include "Editor/Browser/AssetBrowser.h"
@@ -723,6 +724,20 @@ TEST_F(ModelEditorTest, ACopiedModelGoesOnWithTheCopiesOfItsPictures) {
     Command("Save As");
     ChangeOutside("wall.png", ReadBytes(WriteImage("new.png", Rgba(0, 0, 255))));
     EXPECT_TRUE(editor->IsModified());
+}
+
+TEST_F(ModelEditorTest, ACopiedModelHasMaterialsOfItsOwn) {
+    ASSERT_TRUE(OpenBox());
+    const auto& mesh = SelectFirst<Mesh>();
+    const auto shared = LoadMaterial(folder.Write("wall.json", PLAIN_MATERIAL)); // as models of older formats have
+    editor->modelInstance->GetModelBase()->materials = {shared};
+    mesh->SetMaterial(shared);
+    chosenPath = folder / "copy.gltf";
+    Command("Save As");
+    ChangeOutside("wall.json", R"({"material": {"metallic": 0.5}})");
+    EXPECT_EQ(shared->GetMetalness(), 0.5f);
+    EXPECT_EQ(mesh->material->GetMetalness(), 0.25f);
+    EXPECT_EQ(mesh->material->name, "wall");
 }
 
 TEST_F(ModelEditorTest, AnImageThatWasNotEditedKeepsItsBytes) {
