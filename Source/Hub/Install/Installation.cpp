@@ -26,10 +26,10 @@ constexpr const char* FILE_COMMANDS = R"(NOTE='file %s %.9Y %n'
 keep() {
     found=$(cd "$INSTALLPATH" && stat -c "$NOTE" -- "$@" 2>/dev/null) || [ $? -eq 1 ] # some are not there
     users=$(printf '%s\n' "$found" | LC_ALL=C grep -avxF -f "$LISTPATH") || [ $? -eq 1 ] # none
+    if [ -z "$users" ]; then return; fi
     printf '%s\n' "$users" | while IFS= read -r line; do
         file=${line#file * * } number=1
         place=$INSTALLPATH/$file copy=$INSTALLPATH/backup/$file.bak
-        if [ -z "$line" ]; then continue; fi
         if [ ! -L "$place" ] && { [ -d "$place" ] || cmp -s "$place" "$STAGEPATH/$file"; }; then continue; fi
         while [ -e "$copy$number" ] || [ -L "$copy$number" ]; do number=$((number + 1)); done
         mkdir -p "${copy%/*}"
@@ -37,11 +37,9 @@ keep() {
     done
 }
 
-put() {
-    folder=$INSTALLPATH/$1
-    shift
+claim() {
     keep "$@"
-    (cd "$STAGEPATH" && stat -c "$NOTE" -- "$@" >>"$LISTPATH" && mv -f -t "$folder" -- "$@")
+    (cd "$STAGEPATH" && stat -c "$NOTE" -- "$@" >>"$LISTPATH")
 }
 
 remove() {

@@ -250,8 +250,7 @@ void UpdateJob::ComposeScript(const std::vector<Entry>& entries) {
 
     script.AddSection("Move the new files to their places");
     for (const String& folder : folders) script.AddBatched("mkdir -p", InstallScript::Below(INSTALL, folder));
-    for (const String& file : installedFiles)
-        script.AddBatched("put " + QuoteArgument(ExtractDir(file)), QuoteArgument(file));
+    MoveStagedFiles();
     AddReleaseNotes(script, notes);
 
     script.AddSection("Delete the downloads that are installed now");
@@ -281,6 +280,19 @@ void UpdateJob::Stage(const Entry& entry) {
     String line;
     for (const String& word : UnpackCommand(keepTime)) line += word + " ";
     script.AddLine(line + source + " -C " + folder);
+}
+
+void UpdateJob::MoveStagedFiles() {
+    // Few at a time, so that there is no moment for the user to change one between its check and its move.
+    constexpr int CLAIM_SIZE = 100;
+    for (auto next = installedFiles.begin(); next != installedFiles.end();) {
+        auto moved = next;
+        for (int count = 0; count < CLAIM_SIZE && next != installedFiles.end(); ++count, ++next)
+            script.AddBatched("claim", QuoteArgument(*next));
+        for (; moved != next; ++moved)
+            script.AddBatched("mv -f -t " + InstallScript::Below(INSTALL, ExtractDir(*moved)),
+                              InstallScript::Below(STAGE, *moved));
+    }
 }
 
 void UpdateJob::FindObsoleteFiles() {

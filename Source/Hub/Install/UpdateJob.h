@@ -67,6 +67,8 @@ private:
     void ComposeScript(const std::vector<Entry>& entries);
     void Stage(const Entry& entry);
 
+    void MoveStagedFiles();
+
     void FindObsoleteFiles();
 
     /// Lets files become folders, and the reverse. Only what was installed earlier is deleted for that.
