@@ -47,8 +47,9 @@ std::set<String> LoadReleaseNotes(const WString& installFolder);
 /// The line of a file that the service lists.
 String ReleaseNote(const WString& path, uint64_t size, uint64_t time);
 
-/// Defines the script's own commands, for files named relative to the install folder. "claim FILE..." comes right before
-/// staged files are moved there, and "remove FILE..." deletes. Both first move to "backup/" what is not as the list says.
+/// Defines the script's own commands, for files named relative to the install folder. "claim FILE..." comes right
+/// before staged files are moved there, and "remove FILE..." deletes. Both first move to "backup/" what is not as the
+/// list says.
 void AddFileCommands(InstallScript& script);
 
 /// Ends the list of the last release and begins that of this one.
