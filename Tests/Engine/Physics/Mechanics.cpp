@@ -446,6 +446,63 @@ TEST(Joints, AChainKeepsItsLengthUnderAnyLoad) {
     }
 }
 
+TEST(Joints, AChainHoldsAThingWithAnyNumberOfParts) {
+    for (const int crystals : {5, 60, 300}) {
+        Laboratory lab;
+        std::vector<std::shared_ptr<PhysicsJoint>> joints;
+        std::shared_ptr<PhysicsNode> last;
+        for (int i = 0; i < 10; ++i) {
+            const float top = -0.3f * i;
+            const auto link = lab.Add(CreateBoxCollider(0.05f, 0.25f, 0.05f), 1, {0, top - 0.15f, 0});
+            joints.push_back(lab.Join(JointKind::Ball, {0, top, 0}, {}, link, last));
+            last = link;
+        }
+        const auto lamp = lab.Add(CreateCylinderCollider(1, 0.1f), 200, {0, -3.05f, 0});
+        joints.push_back(lab.Join(JointKind::Ball, {0, -3, 0}, {}, lamp, last));
+        for (int i = 0; i < crystals; ++i) {
+            const Vec3 edge = Quat(Vec3(0, 360.0f * i / crystals, 0)) * Vec3(0.95f, 0, 0) + Vec3(0, -3.1f, 0);
+            const auto crystal = lab.Add(CreateBoxCollider(0.02f, 0.1f, 0.02f), 0.05f, edge - Vec3(0, 0.1f, 0));
+            joints.push_back(lab.Join(JointKind::Ball, edge, {}, crystal, lamp));
+        }
+        for (int step = 0; step < 120; ++step) {
+            lab.Step();
+            ASSERT_NEAR(PositionOf(lamp).y, -3.05f, 0.01f) << crystals << " crystals";
+        }
+    }
+}
+
+TEST(Joints, ANetOfAnySizeStaysClosedBelowAHeavyBall) {
+    for (const int size : {5, 10, 14}) {
+        Laboratory lab;
+        std::vector<std::shared_ptr<PhysicsJoint>> joints;
+        const auto join = [&](const Vec3& pivot, int plate, const std::shared_ptr<PhysicsNode>& parent) {
+            joints.push_back(lab.Join(JointKind::Ball, pivot, {}, lab.nodes[plate], parent));
+        };
+        for (int i = 0; i < size * size; ++i) {
+            const Vec3 place = Vec3(i % size, 0, i / size) * 0.5f;
+            lab.Add(CreateBoxCollider(0.45f, 0.05f, 0.45f), 1, place);
+            if (i % size > 0) join(place - Vec3(0.25f, 0, 0), i, lab.nodes[i - 1]);
+            if (i >= size) join(place - Vec3(0, 0, 0.25f), i, lab.nodes[i - size]);
+        }
+        for (const int corner : {0, size - 1, size * size - size, size * size - 1})
+            join(PositionOf(lab.nodes[corner]), corner, {});
+        const float middle = (size - 1) * 0.25f;
+        lab.Add(CreateSphereCollider(0.8f), 500, {middle, 0.9f, middle});
+
+        float widest = 0;
+        for (int step = 0; step < 180; ++step) {
+            lab.Step();
+            for (int i = 1; i < size * size; ++i) {
+                if (i % size == 0) continue;
+                const Vec3 left = lab.nodes[i - 1]->GetMatrix() * Vec3(0.25f, 0, 0),
+                           right = lab.nodes[i]->GetMatrix() * Vec3(-0.25f, 0, 0);
+                widest = Max(widest, (left - right).Length());
+            }
+        }
+        EXPECT_LT(widest, 0.04f) << size;
+    }
+}
+
 TEST(Joints, ARagdollComesToRest) {
     for (int fall = 0; fall < 10; ++fall) {
         Laboratory lab;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <utility>
 
 namespace BrelkEngine::Physics {
 namespace {
@@ -18,6 +19,9 @@ constexpr float BALANCED = 1e-3f; ///< Metres per second by which a round still 
 
 /// The share of an impulse by which it may still change when all is solved.
 constexpr float ROUNDING = 1e-5f;
+
+/// What the rows of joints may still lack when all is solved, in metres or radians per second.
+constexpr float JOINT_ROUNDING = 1e-5f;
 
 /// Four numbers that the processor handles at once. Bullet's vectors hold three and a zero.
 using Lanes [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
@@ -37,45 +41,33 @@ struct Tangents {
 /// The joints of one part of the world, as a graph.
 class JointGraph {
 public:
-    void Add(std::vector<int> lockedRows, const std::vector<int>& movingBodies) {
-        for (const int body : movingBodies) jointsOf[body].push_back(std::ssize(joints));
-        joints.push_back({std::move(lockedRows), movingBodies});
+    void Add(LockedRows::Joint joint) {
+        for (const int body : joint.bodies) jointsOf[body].push_back(std::ssize(joints));
+        joints.push_back(std::move(joint));
     }
 
-    /// Calls `visit` with the rows of each group of two joints or more, listed from one end of the group to the other.
+    /// Calls `visit` with each group of two joints or more that hang together.
     template <class Visit>
-    void ForEachChain(Visit visit) {
-        for (int joint = 0; joint < std::ssize(joints); ++joint) {
-            if (joints[joint].round > 0) continue;
-            const std::vector<int> found = Follow(joint);
+    void ForEachGroup(Visit visit) {
+        std::vector<uint8_t> isFound(joints.size());
+        for (int first = 0; first < std::ssize(joints); ++first) {
+            if (std::exchange(isFound[first], true)) continue;
+            std::vector<int> found{first};
+            for (size_t i = 0; i < found.size(); ++i)
+                for (const int body : joints[found[i]].bodies)
+                    for (const int next : std::exchange(jointsOf[body], {}))
+                        if (!std::exchange(isFound[next], true)) found.push_back(next);
             if (found.size() < 2) continue;
-            std::vector<int> rows;
-            for (const int next : Follow(found.back()))
-                rows.insert(rows.end(), joints[next].rows.begin(), joints[next].rows.end());
-            visit(std::move(rows));
+
+            std::vector<LockedRows::Joint> group;
+            for (const int joint : found) group.push_back(std::move(joints[joint]));
+            visit(group);
         }
     }
 
 private:
-    struct Joint {
-        std::vector<int> rows, bodies;
-        int round = 0; ///< In which it was last found.
-    };
-
-    /// All joints that hang together with the first one, nearest first.
-    std::vector<int> Follow(int first) {
-        std::vector<int> found{first};
-        joints[first].round = ++round;
-        for (size_t i = 0; i < found.size(); ++i)
-            for (const int body : joints[found[i]].bodies)
-                for (const int next : jointsOf[body])
-                    if (std::exchange(joints[next].round, round) != round) found.push_back(next);
-        return found;
-    }
-
-    std::vector<Joint> joints;
+    std::vector<LockedRows::Joint> joints;
     std::unordered_map<int, std::vector<int>> jointsOf; ///< By body.
-    int round = 0;
 };
 
 } // namespace
@@ -171,26 +163,26 @@ void ImpulseSolver::Balance(int firstRow) {
 
 void ImpulseSolver::convertJoints(btTypedConstraint** joints, int count, const btContactSolverInfo& info) {
     btSequentialImpulseConstraintSolver::convertJoints(joints, count, info);
-    chains.clear();
+    groups.clear();
     if (count < 2) return;
 
     JointGraph graph;
     int row = 0;
     for (int joint = 0; joint < count; ++joint) {
-        std::vector<int> locked, moving;
+        LockedRows::Joint locked;
         for (const int end = row + m_tmpConstraintSizesPool[joint].m_numConstraintRows; row < end; ++row) {
             const btSolverConstraint& constraint = m_tmpSolverNonContactConstraintPool[row];
             if (constraint.m_lowerLimit > -SIMD_INFINITY || constraint.m_upperLimit < SIMD_INFINITY) continue;
             if (constraint.m_jacDiagABInv == 0) continue;
-            if (locked.empty())
+            if (locked.rows.empty())
                 for (const int body : {constraint.m_solverBodyIdA, constraint.m_solverBodyIdB})
-                    if (!m_tmpSolverBodyPool[body].internalGetInvMass().isZero()) moving.push_back(body);
-            locked.push_back(row);
+                    if (!m_tmpSolverBodyPool[body].internalGetInvMass().isZero()) locked.bodies.push_back(body);
+            locked.rows.push_back(row);
         }
-        graph.Add(std::move(locked), moving);
+        graph.Add(std::move(locked));
     }
-    graph.ForEachChain([&](std::vector<int> rows) {
-        chains.emplace_back(m_tmpSolverNonContactConstraintPool, m_tmpSolverBodyPool, std::move(rows));
+    graph.ForEachGroup([&](const std::vector<LockedRows::Joint>& joints) {
+        groups.emplace_back(m_tmpSolverNonContactConstraintPool, m_tmpSolverBodyPool, joints);
     });
 }
 
@@ -205,8 +197,8 @@ btScalar ImpulseSolver::solveSingleIteration(int iteration, btCollisionObject** 
 
     // Joints take more rounds than contacts need, and would undo what those have reached.
     const bool changed = SolveContacts();
-    for (LockedRows& chain : chains) chain.Solve();
-    return changed ? 1 : residual;
+    for (LockedRows& group : groups) group.Solve();
+    return !changed && residual <= JOINT_ROUNDING * JOINT_ROUNDING ? 0 : 1;
 }
 
 /// Unlike Bullet's rounds, these also take back the friction of a contact that no longer presses.

@@ -29,7 +29,7 @@ private:
     void Push(btSolverConstraint& row, float impulse);
 
     std::vector<int> order;         ///< In which a round visits the contacts.
-    std::vector<LockedRows> chains; ///< One for each group of bodies that joints connect.
+    std::vector<LockedRows> groups; ///< One for each group of bodies that joints connect.
 };
 
 } // namespace BrelkEngine::Physics
