@@ -1,3 +1,4 @@
+#include "Classes/Physics/PhysicsPlayer.h"
 #include "Tests/Engine/Physics/Laboratory.h"
 
 namespace BrelkEngine::Testing {
@@ -135,6 +136,34 @@ TEST(Mechanics, WhatTheGameMovesThrowsABodyWithItsOwnSpeed) {
             top = Max(top, PositionOf(crate).y - 0.5f - speed);
         }
         EXPECT_NEAR(top, speed * speed / (2 * G), 0.05f + speed / 60) << "thrown by a lift that stops";
+    }
+}
+
+TEST(Mechanics, ATurntableKeepsItsLoad) {
+    const struct {
+        int frequency, substeps;
+        float speed;  ///< Degrees per second.
+        float center; ///< Of the table, beside the axis.
+    } cases[] = {{60, 1, 40, 0}, {60, 1, 90, 0}, {30, 1, 90, 2}, {30, 4, 90, 0}, {144, 1, 10, 2}};
+    for (const auto& [frequency, substeps, speed, center] : cases) {
+        SCOPED_TRACE(testing::Message() << speed << " degrees per second at " << frequency << " Hz");
+        Laboratory lab;
+        const auto table = lab.Add(CreateCylinderCollider(4, 1, -center, -0.5f), 0, {});
+        const auto crate = lab.AddCube(10, {1, 0.5f, 0});
+        const auto player = std::make_shared<PhysicsPlayer>(lab.world, std::weak_ptr<Entity>(),
+                                                            BodySettings{.mass = 70, .collisionType = COLLISION_PROP},
+                                                            Mat4({-1, 0, 0}, Quat()));
+        player->Build();
+        player->SetInput({.maxaccel = 24, .maxdecel = 60});
+        float angle = 0;
+        for (int step = 0; step < 60 * frequency; ++step) {
+            angle += speed / frequency * Min(1.0f, static_cast<float>(step) / frequency);
+            table->SetMatrix(Mat4({}, Quat(Vec3(0, angle, 0))));
+            lab.world->Step({.frequency = frequency, .iterations = 10, .substeps = substeps});
+        }
+        const Vec3 place = table->GetMatrix() * Vec3(1, 0, 0);
+        EXPECT_THAT(PositionOf(crate), IsWithin(0.05f, place + Vec3(0, 0.5f, 0)));
+        EXPECT_NEAR(PositionOf(player).Length(), 1, 0.01f);
     }
 }
 
