@@ -1,6 +1,7 @@
 #include "Classes/Physics/Solver3D/ImpulseSolver.h"
 
 #include "Classes/Physics/Solver3D/Body3D.h"
+#include "Classes/Physics/Solver3D/SolverRow.h"
 
 #include <BulletCollision/NarrowPhaseCollision/btPersistentManifold.h>
 
@@ -22,13 +23,6 @@ constexpr float ROUNDING = 1e-5f;
 
 /// What the rows of joints may still lack when all is solved, in metres or radians per second.
 constexpr float JOINT_ROUNDING = 1e-5f;
-
-/// Four numbers that the processor handles at once. Bullet's vectors hold three and a zero.
-using Lanes [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
-
-Lanes& AsLanes(btVector3& vector) {
-    return reinterpret_cast<Lanes&>(vector);
-}
 
 /// The directions that Bullet gives to each new point, which depend on nothing but its normal. Friction is remembered
 /// in these, since those in which it is solved follow the motion.
@@ -128,12 +122,11 @@ void ImpulseSolver::StartFriction(int firstRow) {
         const btVector3* const directions[] = {&point.m_lateralFrictionDir1, &point.m_lateralFrictionDir2};
         for (const int axis : {0, 1}) {
             btSolverConstraint& row = rows[axis];
-            const btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA],
-                               &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
+            btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
             const float speed = row.m_relpos1CrossNormal.dot(a.m_externalTorqueImpulse) +
                                 row.m_relpos2CrossNormal.dot(b.m_externalTorqueImpulse);
             row.m_rhs -= speed * row.m_jacDiagABInv;
-            Push(row, Clamp(former.dot(*directions[axis]), -most, most));
+            Push(row, a, b, Clamp(former.dot(*directions[axis]), -most, most));
         }
     }
 }
@@ -218,23 +211,10 @@ bool ImpulseSolver::SolveContacts() {
 
 inline bool ImpulseSolver::Solve(btSolverConstraint& row, float least, float most) {
     btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
-    const Lanes gained = AsLanes(row.m_contactNormal1) * AsLanes(a.m_deltaLinearVelocity) +
-                         AsLanes(row.m_relpos1CrossNormal) * AsLanes(a.m_deltaAngularVelocity) +
-                         AsLanes(row.m_contactNormal2) * AsLanes(b.m_deltaLinearVelocity) +
-                         AsLanes(row.m_relpos2CrossNormal) * AsLanes(b.m_deltaAngularVelocity);
     const float before = row.m_appliedImpulse;
-    const float wanted = before + row.m_rhs - (gained[0] + gained[1] + gained[2]) * row.m_jacDiagABInv;
-    Push(row, Min(Max(wanted, least), most) - before);
+    const float wanted = before + row.m_rhs - GetGainedSpeed(row, a, b) * row.m_jacDiagABInv;
+    Push(row, a, b, Min(Max(wanted, least), most) - before);
     return Abs(row.m_appliedImpulse - before) > Abs(before) * ROUNDING;
-}
-
-inline void ImpulseSolver::Push(btSolverConstraint& row, float impulse) {
-    btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
-    AsLanes(a.m_deltaLinearVelocity) += AsLanes(row.m_contactNormal1) * AsLanes(a.m_invMass) * impulse;
-    AsLanes(a.m_deltaAngularVelocity) += AsLanes(row.m_angularComponentA) * impulse;
-    AsLanes(b.m_deltaLinearVelocity) += AsLanes(row.m_contactNormal2) * AsLanes(b.m_invMass) * impulse;
-    AsLanes(b.m_deltaAngularVelocity) += AsLanes(row.m_angularComponentB) * impulse;
-    row.m_appliedImpulse += impulse;
 }
 
 btScalar ImpulseSolver::solveGroupCacheFriendlyFinish(btCollisionObject** solids, int solidCount,

@@ -26,7 +26,6 @@ private:
 
     /// Gives the bodies what the row lacks, if its impulse stays within these limits. False if that is nothing.
     bool Solve(btSolverConstraint& row, float least, float most);
-    void Push(btSolverConstraint& row, float impulse);
 
     std::vector<int> order;         ///< In which a round visits the contacts.
     std::vector<LockedRows> groups; ///< One for each group of bodies that joints connect.

@@ -1,6 +1,7 @@
 #include "Classes/Physics/Solver3D/LockedRows.h"
 
 #include "Classes/Math/Scalar.h"
+#include "Classes/Physics/Solver3D/SolverRow.h"
 
 #include <eigen3/Eigen/SparseCholesky>
 
@@ -173,29 +174,21 @@ LockedRows::LockedRows(btConstraintArray& pool, btAlignedObjectArray<btSolverBod
 LockedRows::LockedRows(LockedRows&& other) noexcept = default;
 LockedRows::~LockedRows() = default;
 
-float LockedRows::GetMissingSpeed(const btSolverConstraint& row) const {
-    const btSolverBody &a = bodies[row.m_solverBodyIdA], &b = bodies[row.m_solverBodyIdB];
-    return row.m_rhs / row.m_jacDiagABInv - row.m_contactNormal1.dot(a.getDeltaLinearVelocity()) -
-           row.m_relpos1CrossNormal.dot(a.getDeltaAngularVelocity()) -
-           row.m_contactNormal2.dot(b.getDeltaLinearVelocity()) -
-           row.m_relpos2CrossNormal.dot(b.getDeltaAngularVelocity());
-}
-
 void LockedRows::Solve() {
     Eigen::VectorXd& values = factors->values;
     values.setZero(lines.size());
-    for (int line = 0; line < std::ssize(lines); ++line)
-        if (lines[line] != NO_ROW) values[line] = GetMissingSpeed(pool[lines[line]]);
+    const auto forEachRow = [&](auto visit) {
+        for (int line = 0; line < std::ssize(lines); ++line) {
+            if (lines[line] == NO_ROW) continue;
+            btSolverConstraint& row = pool[lines[line]];
+            visit(row, bodies[row.m_solverBodyIdA], bodies[row.m_solverBodyIdB], values[line]);
+        }
+    };
+    forEachRow([](const auto& row, const auto& a, const auto& b, double& missing) {
+        missing = row.m_rhs / row.m_jacDiagABInv - GetGainedSpeed(row, a, b);
+    });
     values = factors->solver.solve(values);
-    for (int line = 0; line < std::ssize(lines); ++line) {
-        if (lines[line] == NO_ROW) continue;
-        btSolverConstraint& row = pool[lines[line]];
-        const float impulse = values[line];
-        row.m_appliedImpulse = row.m_appliedImpulse + impulse;
-        btSolverBody &a = bodies[row.m_solverBodyIdA], &b = bodies[row.m_solverBodyIdB];
-        a.internalApplyImpulse(row.m_contactNormal1 * a.internalGetInvMass(), row.m_angularComponentA, impulse);
-        b.internalApplyImpulse(row.m_contactNormal2 * b.internalGetInvMass(), row.m_angularComponentB, impulse);
-    }
+    forEachRow([](auto& row, auto& a, auto& b, double impulse) { Push(row, a, b, impulse); });
 }
 
 } // namespace BrelkEngine::Physics

@@ -26,8 +26,6 @@ public:
 private:
     struct Factors;
 
-    float GetMissingSpeed(const btSolverConstraint& row) const;
-
     btConstraintArray& pool;
     btAlignedObjectArray<btSolverBody>& bodies;
     std::vector<int> lines; ///< The row that each line of the matrix stands for, or NO_ROW.
