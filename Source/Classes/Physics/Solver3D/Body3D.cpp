@@ -204,8 +204,12 @@ void Body3D::SetOmega(const Vec3& omega) {
 }
 
 Vec3 Body3D::GetPointVelocity(const Vec3& point) const {
-    const Vec3 own = FromBullet(rigid.getVelocityInLocalPoint(ToBullet(point) - rigid.getCenterOfMassPosition()));
-    return own == Vec3() ? GetSceneryVelocity(point) : own; // a conveyor belt stays in its place
+    const btVector3 own = rigid.getVelocityInLocalPoint(ToBullet(point) - rigid.getCenterOfMassPosition());
+    if (own.isZero()) return GetSceneryVelocity(point);
+    if (IsDynamic()) return FromBullet(own);
+
+    // A conveyor belt stays in its place, but what it carries goes round the bend.
+    return FromBullet(own + Turn(own, rigid.getAngularVelocity() * (simulation.GetSubstep() / 2)));
 }
 
 btVector3 Body3D::Motion::Continue(const btVector3& arm) const {
@@ -225,19 +229,21 @@ Vec3 Body3D::GetSceneryVelocity(const Vec3& point) const {
     return FromBullet(way) * (Min(1.0f, most / length) / seconds);
 }
 
+Vec3 Body3D::GetSceneryOmega() const {
+    const Vec3 own = GetOmega();
+    const float angle = motion.angles.length(), most = 2 * formerMotion.angles.length();
+    if (own != Vec3() || movedIn != simulation.GetStepCount() || most == 0) return own;
+    return FromBullet(motion.angles) * (Min(1.0f, most / angle) / simulation.GetStepDuration());
+}
+
 Vec3 Body3D::GetCarryingVelocity(const Body3D& load, const Vec3& point) const {
     const Vec3 center = FromBullet(load.rigid.getCenterOfMassPosition());
-    Vec3 omega = GetOmega();
-    if (omega == Vec3() && movedIn == simulation.GetStepCount()) {
-        const float angle = motion.angles.length(), most = 2 * formerMotion.angles.length();
-        if (most > 0) omega = FromBullet(motion.angles) * (Min(1.0f, most / angle) / simulation.GetStepDuration());
-    }
-    return GetPointVelocity(center) + omega.Cross(point - center);
+    return GetPointVelocity(center) + GetSceneryOmega().Cross(point - center);
 }
 
 float Body3D::GetSwerve(const Vec3& point) const {
-    const float share = simulation.GetSubstep() / simulation.GetStepDuration();
-    return ToBullet(GetSceneryVelocity(point)).cross(motion.angles).length() * share;
+    if (IsDynamic()) return 0;
+    return GetSceneryOmega().Cross(GetPointVelocity(point)).Length() * simulation.GetSubstep();
 }
 
 void Body3D::Wake() {

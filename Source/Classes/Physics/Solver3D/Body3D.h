@@ -67,7 +67,7 @@ public:
     /// The velocity at which that point of another body goes along with this scenery, if the body keeps its shape.
     Vec3 GetCarryingVelocity(const Body3D& load, const Vec3& point) const;
 
-    /// How much the velocity of that point of scenery changes in each substep because the scenery turns.
+    /// How much the velocity of that point changes in each substep because the scenery turns. 0 for other bodies.
     float GetSwerve(const Vec3& point) const;
 
     /// Between two strong pulls, a light body swings faster than the substeps can follow. It then gets as much inertia
@@ -96,6 +96,7 @@ private:
 
     void ApplyMass();
     void NoteSceneryMotion(const btTransform& before);
+    Vec3 GetSceneryOmega() const;
     float GetMass() const;
     std::vector<const Body3D*> FindObstacles(const PlacedShape& path) const;
     void Follow(PlacedShape path, const std::vector<const Body3D*>& obstacles);
