@@ -32,6 +32,17 @@ struct Tangents {
     btVector3 x, y;
 };
 
+/// Two bodies that touch also turn in the coming substep, which adds this to the mean speed between them. What rides on
+/// scenery already follows its bend.
+btVector3 GetBend(const btSolverBody& a, const btSolverBody& b, const btManifoldPoint& point, float seconds) {
+    if (a.internalGetInvMass().isZero() || b.internalGetInvMass().isZero()) return {0, 0, 0};
+    const auto bendOf = [&](const btSolverBody& body, const btVector3& place) {
+        const btVector3& omega = body.m_angularVelocity;
+        return omega.cross(omega.cross(place - body.getWorldTransform().getOrigin())) * (seconds / 2);
+    };
+    return bendOf(a, point.m_positionWorldOnA) - bendOf(b, point.m_positionWorldOnB);
+}
+
 /// The joints of one part of the world, as a graph.
 class JointGraph {
 public:
@@ -71,7 +82,7 @@ void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count,
         const int firstRow = m_tmpSolverContactConstraintPool.size();
         convertContact(manifold, info);
         PushWithScenery(*manifold, firstRow, info);
-        StartFriction(firstRow);
+        StartFriction(firstRow, info.m_timeStep);
         Balance(firstRow);
     }
     ShuffleContacts();
@@ -109,14 +120,16 @@ void ImpulseSolver::PushWithScenery(const btPersistentManifold& manifold, int fi
 }
 
 /// Bullet starts friction from nothing in each substep, and forgets the torques that act on the bodies: whatever was
-/// turned would slide.
-void ImpulseSolver::StartFriction(int firstRow) {
+/// turned would slide. It also has what rides on a turning body go straight on, and so drift outwards.
+void ImpulseSolver::StartFriction(int firstRow, float seconds) {
     for (int i = firstRow; i < m_tmpSolverContactConstraintPool.size(); ++i) {
         const btSolverConstraint& contact = m_tmpSolverContactConstraintPool[i];
         const auto& point = *static_cast<const btManifoldPoint*>(contact.m_originalContactPoint);
         const Tangents tangents(point);
         const btVector3 former =
             tangents.x * point.m_appliedImpulseLateral1 + tangents.y * point.m_appliedImpulseLateral2;
+        const btVector3 bend = GetBend(m_tmpSolverBodyPool[contact.m_solverBodyIdA],
+                                       m_tmpSolverBodyPool[contact.m_solverBodyIdB], point, seconds);
         const float most = contact.m_friction * contact.m_appliedImpulse;
         btSolverConstraint* const rows = &m_tmpSolverContactFrictionConstraintPool[contact.m_frictionIndex];
         const btVector3* const directions[] = {&point.m_lateralFrictionDir1, &point.m_lateralFrictionDir2};
@@ -124,7 +137,8 @@ void ImpulseSolver::StartFriction(int firstRow) {
             btSolverConstraint& row = rows[axis];
             btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
             const float speed = row.m_relpos1CrossNormal.dot(a.m_externalTorqueImpulse) +
-                                row.m_relpos2CrossNormal.dot(b.m_externalTorqueImpulse);
+                                row.m_relpos2CrossNormal.dot(b.m_externalTorqueImpulse) +
+                                row.m_contactNormal1.dot(bend);
             row.m_rhs -= speed * row.m_jacDiagABInv;
             Push(row, a, b, Clamp(former.dot(*directions[axis]), -most, most));
         }

@@ -17,7 +17,7 @@ private:
                                            const btContactSolverInfo& info) override;
 
     void PushWithScenery(const btPersistentManifold& manifold, int firstRow, const btContactSolverInfo& info);
-    void StartFriction(int firstRow);
+    void StartFriction(int firstRow, float seconds);
     void Balance(int firstRow);
     void ShuffleContacts();
 
