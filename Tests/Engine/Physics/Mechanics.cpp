@@ -144,25 +144,36 @@ TEST(Mechanics, ATurntableKeepsItsLoad) {
         int frequency, substeps;
         float speed;  ///< Degrees per second.
         float center; ///< Of the table, beside the axis.
-    } cases[] = {{60, 1, 40, 0}, {60, 1, 90, 0}, {30, 1, 90, 2}, {30, 4, 90, 0}, {144, 1, 10, 2}};
-    for (const auto& [frequency, substeps, speed, center] : cases) {
+        bool hasMotor = false;
+    } cases[] = {{60, 1, 40, 0}, {60, 1, 90, 0},  {30, 1, 90, 2},       {30, 4, 90, 0},
+                 {30, 4, 90, 2}, {144, 1, 10, 2}, {60, 1, 90, 0, true}, {30, 4, 40, 0, true}};
+    for (const auto& [frequency, substeps, speed, center, hasMotor] : cases) {
         SCOPED_TRACE(testing::Message() << speed << " degrees per second at " << frequency << " Hz");
         Laboratory lab;
-        const auto table = lab.Add(CreateCylinderCollider(4, 1, -center, -0.5f), 0, {});
+        const auto table = lab.Add(CreateCylinderCollider(4, 1, -center, -0.5f), hasMotor ? 5000 : 0, {});
+        const auto motor = hasMotor ? lab.Join(JointKind::Hinge, {}, {0, 1, 0}, table) : nullptr;
+        if (motor) motor->SetMaxTorque(1e6f);
         const auto crate = lab.AddCube(10, {1, 0.5f, 0});
         const auto player = std::make_shared<PhysicsPlayer>(lab.world, std::weak_ptr<Entity>(),
                                                             BodySettings{.mass = 70, .collisionType = COLLISION_PROP},
                                                             Mat4({-1, 0, 0}, Quat()));
         player->Build();
         player->SetInput({.maxaccel = 24, .maxdecel = 60});
+        lab.Run(0.5f);
         float angle = 0;
         for (int step = 0; step < 60 * frequency; ++step) {
-            angle += speed / frequency * Min(1.0f, static_cast<float>(step) / frequency);
-            table->SetMatrix(Mat4({}, Quat(Vec3(0, angle, 0))));
+            const float present = speed * Min(1.0f, static_cast<float>(step) / frequency);
+            angle += present / frequency;
+            if (motor) {
+                motor->SetMotorSpeed(present);
+                motor->SetPose(1e5f);
+            } else {
+                table->SetMatrix(Mat4({}, Quat(Vec3(0, angle, 0))));
+            }
             lab.world->Step({.frequency = frequency, .iterations = 10, .substeps = substeps});
         }
-        const Vec3 place = table->GetMatrix() * Vec3(1, 0, 0);
-        EXPECT_THAT(PositionOf(crate), IsWithin(0.05f, place + Vec3(0, 0.5f, 0)));
+        EXPECT_THAT(PositionOf(crate), IsWithin(0.05f, table->GetMatrix() * Vec3(1, 0.5f, 0)));
+        EXPECT_THAT(PositionOf(player), IsWithin(0.15f, table->GetMatrix() * Vec3(-1, 0, 0)));
         EXPECT_NEAR(PositionOf(player).Length(), 1, 0.01f);
     }
 }

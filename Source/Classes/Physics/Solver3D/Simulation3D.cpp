@@ -505,7 +505,7 @@ void Simulation3D::WakePlayers() {
     for (Body3D* player : players)
         for (const Body3D* other : Search(GetReach(*player)))
             if (other->MovesFreely() && other->GetRigidBody().isActive() &&
-                other->GetVelocity().Length() > MIN_WAKING_SPEED &&
+                other->GetPointVelocity(player->GetPosition()).Length() > MIN_WAKING_SPEED &&
                 world.GetCollisionResponse(player->GetNode(), other->GetNode()) != RESPONSE_NONE)
                 player->GetNode().Wake();
 }
