@@ -1,3 +1,4 @@
+#include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Loaders/SaveLosses.h"
 #include "Classes/Materials/Material.h"
@@ -401,11 +402,13 @@ TEST_F(ModelWriter, NamesNeedNotBeUtf8) {
     EXPECT_EQ(String(LoadModel(nullptr, folder / "a.gltf")->name), "T\xC3\xBCr");
 }
 
-TEST_F(ModelWriter, NamesMayHoldBlanks) {
+TEST_F(ModelWriter, NamesMayHoldBlanksAndBackslashes) {
     AddSurface("Red Paint", TextureFile("red paint.png", MakeNoise(2, 2, TEXTURE_RGBA)));
-    for (const String name : {"my car.obj", "my car.gltf"}) {
-        ASSERT_TRUE(model->Save(folder / name));
-        const auto loaded = LoadModel(nullptr, folder / name);
+    for (const String name : {"my car.obj", "my car.gltf", "my\\car.obj", "my\\car.gltf"}) {
+        const WString path = folder.Path() + "/" + FromDiskPath(name);
+        ASSERT_TRUE(model->Save(path));
+        const auto loaded = LoadModel(nullptr, path);
+        ASSERT_TRUE(loaded) << name;
         const auto& material = loaded->lods[0]->meshes.at(0)->material;
         ASSERT_TRUE(material) << name;
         EXPECT_TRUE(material->GetTexture()) << name;
