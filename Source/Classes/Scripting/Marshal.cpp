@@ -199,9 +199,7 @@ void WriteObject(lua_State* L, const Object* object) {
     // Taken first: making the userdata may collect the one that is the object's last owner.
     auto* address = const_cast<Object*>(object);
     std::shared_ptr<Object> owner = address->shared_from_this();
-    auto& machine = Core::GetVirtualMachine();
-    // This program has no frames.
-    if (machine.owners.size() >= 2 * machine.collectAt && !machine.isCollectorStopped) CollectGarbage(L);
+    CountNewUserdata(L);
 
     const BoundClass& boundClass = FindMostDerivedClass(*object);
     const bool isOnlyOwner = owner.use_count() <= 2; // with whoever hands the object over
@@ -209,8 +207,9 @@ void WriteObject(lua_State* L, const Object* object) {
     if (FieldTable* stale = GetFieldTable(*object); stale && !stale->table) address->scriptFields.reset();
     FieldTable* fields = GetFieldTable(*object);
     void* memory = BeginValue(L, *boundClass.info, sizeof(ObjectOwner));
-    auto* value = new (memory) ObjectOwner{std::move(owner), machine.owners.size(), weight, fields != nullptr};
-    machine.owners.push_back(value);
+    auto& owners = Core::GetVirtualMachine().owners;
+    auto* value = new (memory) ObjectOwner{std::move(owner), owners.size(), weight, fields != nullptr};
+    owners.push_back(value);
     FinishValue(L, value);
     if (fields) {
         ++fields->owners;
