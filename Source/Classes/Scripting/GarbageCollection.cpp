@@ -21,8 +21,9 @@ constexpr size_t MIN_GROWTH = 256;
 /// The larger the heap, the longer a collection takes and the more objects it waits for. In KiB for each.
 constexpr size_t HEAP_PER_OBJECT = 32;
 
-/// Counting what only scripts own takes time for each userdata, so it waits until a share of them is new.
-constexpr size_t COUNTS_PER_TURNOVER = 8;
+/// Counting what only scripts own takes time for each object, so it waits for a few new userdata. Those that the engine
+/// makes for its own objects matter less: such an object counts only once the engine has let go of it.
+constexpr size_t MIN_MADE_PER_COUNT = 32, OBJECTS_PER_MADE = 4;
 
 /// While this many bytes of objects are made, or a share of what there is, Lua's own collector goes round once. What
 /// is still there after two rounds more is probably something that it cannot end.
@@ -161,10 +162,15 @@ bool OwnMuch(Core::VirtualMachine& machine, Occasion occasion) {
     auto& schedule = machine.schedule;
     const size_t patience = occasion == Occasion::Frame ? 1 : 2;
     if (machine.weight >= patience * schedule.collectAtWeight) return true;
-    const size_t missing = schedule.collectAt - std::min(schedule.collectAt, schedule.scriptOwned);
-    if (schedule.uncounted < patience * std::max(missing, machine.owners.size() / COUNTS_PER_TURNOVER)) return false;
-    schedule.scriptOwned = ObjectGraph().CountScriptOwned();
-    schedule.uncounted = 0;
+    const size_t missing =
+        std::max(MIN_MADE_PER_COUNT, schedule.collectAt - std::min(schedule.collectAt, schedule.scriptOwned));
+    if (schedule.madeAlone < patience * missing &&
+        schedule.made < patience * std::max(missing, schedule.reachable / OBJECTS_PER_MADE))
+        return false;
+    const ObjectGraph graph;
+    schedule.scriptOwned = graph.CountScriptOwned();
+    schedule.reachable = graph.CountObjects();
+    schedule.made = schedule.madeAlone = 0;
     return schedule.scriptOwned >= schedule.collectAt;
 }
 
@@ -189,16 +195,18 @@ void CollectIfDue(lua_State* L, Occasion occasion) {
     collection.Run();
     const size_t heap = lua_gc(L, LUA_GCCOUNT, 0);
     schedule.scriptOwned = collection.CountSurvivors();
-    schedule.uncounted = 0;
+    schedule.made = schedule.madeAlone = 0;
     schedule.collectAt =
-        schedule.scriptOwned + std::max({MIN_GROWTH, schedule.scriptOwned / 2, heap / HEAP_PER_OBJECT});
+        schedule.scriptOwned + std::max({MIN_GROWTH, machine.owners.size() / 2, heap / HEAP_PER_OBJECT});
     schedule.collectAtWeight = machine.weight + ROUNDS_PER_COLLECTION * WeightPerRound(machine.weight);
 }
 
 } // namespace
 
-void Detail::CountNewUserdata(lua_State* L) {
-    ++Core::GetVirtualMachine().schedule.uncounted;
+void Detail::CountNewUserdata(lua_State* L, bool isOnlyOwner) {
+    auto& schedule = Core::GetVirtualMachine().schedule;
+    ++schedule.made;
+    schedule.madeAlone += isOnlyOwner;
     CollectIfDue(L, Occasion::NewObject);
 }
 

@@ -199,10 +199,10 @@ void WriteObject(lua_State* L, const Object* object) {
     // Taken first: making the userdata may collect the one that is the object's last owner.
     auto* address = const_cast<Object*>(object);
     std::shared_ptr<Object> owner = address->shared_from_this();
-    CountNewUserdata(L);
 
     const BoundClass& boundClass = FindMostDerivedClass(*object);
     const bool isOnlyOwner = owner.use_count() <= 2; // with whoever hands the object over
+    CountNewUserdata(L, isOnlyOwner);
     const size_t weight = isOnlyOwner ? WeighObject(boundClass, *object) : 0;
     if (FieldTable* stale = GetFieldTable(*object); stale && !stale->table) address->scriptFields.reset();
     FieldTable* fields = GetFieldTable(*object);

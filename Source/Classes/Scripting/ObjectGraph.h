@@ -35,7 +35,10 @@ public:
         for (size_t edge = node.ownedBegin; edge < node.ownedEnd; ++edge) visit(nodes[owned[edge]]);
     }
 
-    /// The objects that only scripts keep alive. A mesh that a script has asked an entity for is not among them.
+    /// All objects that scripts can reach.
+    size_t CountObjects() const { return places.size(); }
+
+    /// Those that only scripts keep alive. A mesh that a script has asked an entity for is not among them.
     size_t CountScriptOwned() const { return scriptOwned; }
 
     /// How many of them userdata still lead to, after a collection.

@@ -136,8 +136,11 @@ struct CollectionSchedule {
     /// A script has stopped the collector.
     bool isStopped = false;
 
-    /// How many objects only scripts kept alive at the last count, and how many userdata were made since.
-    size_t scriptOwned = 0, uncounted = 0;
+    /// How many objects only scripts kept alive at the last count, and among how many.
+    size_t scriptOwned = 0, reachable = 0;
+
+    /// The userdata that were made since, and those whose objects nothing else owned then.
+    size_t made = 0, madeAlone = 0;
 
     /// A collection is due at this many such objects, or at this many bytes of them.
     size_t collectAt = 256, collectAtWeight = 192 << 20;
@@ -154,7 +157,7 @@ struct CollectionSchedule {
 size_t WeighObject(const BoundClass& boundClass, const Object& object);
 
 /// Collects garbage before a new userdata of an object if very much of it is due.
-void CountNewUserdata(lua_State* L);
+void CountNewUserdata(lua_State* L, bool isOnlyOwner);
 
 /// Drives Lua's collector on as if the object's memory were Lua's own.
 void PayForWeight(lua_State* L, size_t weight);
