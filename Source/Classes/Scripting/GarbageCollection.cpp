@@ -158,7 +158,7 @@ void NoteHolders(Schedule& schedule, Occasion occasion) {
 
 /// Whether scripts own enough for a full collection. The engine hands its own objects to scripts in every frame, such
 /// as entities whose Update() it calls. Lua ends their userdata by itself, so they do not count.
-bool OwnMuch(Core::VirtualMachine& machine, Occasion occasion) {
+bool DoScriptsOwnEnough(Core::VirtualMachine& machine, Occasion occasion) {
     auto& schedule = machine.schedule;
     const size_t patience = occasion == Occasion::Frame ? 1 : 2;
     if (machine.weight >= patience * schedule.collectAtWeight) return true;
@@ -182,7 +182,7 @@ bool MayCollect(Core::VirtualMachine& machine, Occasion occasion) {
     if (occasion == Occasion::Frame && (HaveCallsEnded(machine.schedule) || AreEventsGone(machine.schedule)))
         return true;
     if (machine.schedule.isStopped) return false;
-    return occasion == Occasion::NewWeight || OwnMuch(machine, occasion);
+    return occasion == Occasion::NewWeight || DoScriptsOwnEnough(machine, occasion);
 }
 
 void CollectIfDue(lua_State* L, Occasion occasion) {

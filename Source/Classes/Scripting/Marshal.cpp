@@ -192,7 +192,7 @@ static void RegisterUserdata(lua_State* L, void* address) {
     lua_pop(L, 1);
 }
 
-void WriteObject(lua_State* L, const Object* object) {
+void WriteObject(lua_State* L, const Object* object, int borrowers) {
     if (!object) return lua_pushnil(L);
     if (PushUserdata(L, *object)) return;
 
@@ -201,7 +201,7 @@ void WriteObject(lua_State* L, const Object* object) {
     std::shared_ptr<Object> owner = address->shared_from_this();
 
     const BoundClass& boundClass = FindMostDerivedClass(*object);
-    const bool isOnlyOwner = owner.use_count() <= 2; // with whoever hands the object over
+    const bool isOnlyOwner = owner.use_count() == 1 + borrowers;
     CountNewUserdata(L, isOnlyOwner);
     const size_t weight = isOnlyOwner ? WeighObject(boundClass, *object) : 0;
     if (FieldTable* stale = GetFieldTable(*object); stale && !stale->table) address->scriptFields.reset();
