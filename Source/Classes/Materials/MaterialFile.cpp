@@ -89,10 +89,7 @@ private:
         const Json& family = Member(source, "shaderFamily");
         if (family == NO_SHADER_FAMILY) return material.SetShaderFamily(nullptr);
         const WString path = ResolveDot(JsonToWString(family));
-        if (!path.empty()) material.SetShaderFamily(LoadShaderFamily(path));
-        if (material.GetShaderFamily()) return;
-        material.SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY));
-        material.SetMissingShaderFamily(path);
+        material.UseShaderFamily(path.empty() ? WString(DEFAULT_SHADER_FAMILY) : path);
     }
 
     void ReadSlotKeys() {
@@ -270,9 +267,10 @@ void Material::SaveSettings(Json& material) const {
 void Material::Save(Json& material, const WString& filePath) const {
     SaveSettings(material);
     if (extras && extras->is_object() && !extras->empty()) material["extras"] = *extras;
-    if (!shaderFamily) material["shaderFamily"] = NO_SHADER_FAMILY;
-    const WString family = missingShaderFamily.empty() && shaderFamily ? shaderFamily->GetPath() : missingShaderFamily;
-    if (!family.empty()) material["shaderFamily"] = WStringToJson(ShortenPath(family, filePath));
+    if (const WString family = GetShaderFamilyPath(); !family.empty())
+        material["shaderFamily"] = WStringToJson(ShortenPath(family, filePath));
+    else if (!shaderFamily)
+        material["shaderFamily"] = NO_SHADER_FAMILY;
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
         const WString missing = GetMissingTexture(slot);
         const WString path =

@@ -33,11 +33,11 @@ WString ShownFolder(const WString& folder) {
 }
 
 bool ConfirmOverwriteFile(const WString& path, const WString& title) {
-    return Confirm("Do you want to overwrite the file " + ShownPath(path) + "?", title);
+    return ConfirmLoss("Do you want to overwrite the file " + ShownPath(path) + "?", title);
 }
 
 bool ConfirmOverwriteFolder(const WString& path, const WString& title) {
-    return Confirm("Do you want to overwrite files in the folder " + ShownPath(path) + "?", title);
+    return ConfirmLoss("Do you want to overwrite files in the folder " + ShownPath(path) + "?", title);
 }
 
 /// Also true for a link that leads nowhere.

@@ -43,6 +43,15 @@ TEST_F(Paths, BecomeAbsolute) {
     EXPECT_EQ(CurrentDir(), folder.Path());
 }
 
+TEST_F(Paths, TheCurrentFolderOutlivesItsDeletion) {
+    ASSERT_TRUE(CreateDir("project") && ChangeDir("project") && DeleteDir(folder / "project"));
+    EXPECT_EQ(AbsolutePath("a"), folder / "project/a");
+    folder.Write("project/a", "new");
+    EXPECT_EQ(LoadString("a"), "new");
+    EXPECT_TRUE(SaveFile("b", "saved"));
+    EXPECT_EQ(ReadBytes(folder / "project/b"), "saved");
+}
+
 TEST_F(Paths, AreRelativeByWholeNamesOnly) {
     EXPECT_EQ(RelativePath("/game/data/a.png", "/game"), "/data/a.png");
     EXPECT_EQ(RelativePath("/game2/a", "/game"), "/game2/a");
