@@ -167,6 +167,9 @@ public:
     /// The entity that places the audio listener, or null.
     std::shared_ptr<Entity> GetListener() const { return listener.lock(); }
 
+    /// By which the skeletons of this world's models move.
+    std::shared_ptr<const Animation::WorldTime> GetAnimationTime() const { return animation.GetWorldTime(); }
+
     // Passes over the pending lists (WorldUpdate.cpp)
 
     void StartActors();
@@ -211,6 +214,7 @@ private:
     void UpdatePhysics(const Physics::StepSettings& step);
     void UpdateEntities();
     void CollectAnimationResults();
+    void UpdateClock(int frequency);
 
     std::shared_ptr<Core::Clock> clock;
     uint64_t frameCounter = 0;

@@ -155,7 +155,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     if (clock->GetPaused())
         animation.Collect();
     else
-        animation.Dispatch(GetTime(), clock->GetFrequency());
+        animation.Dispatch(clock->GetFrequency());
 }
 
 } // namespace BrelkEngine

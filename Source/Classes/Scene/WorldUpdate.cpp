@@ -63,9 +63,19 @@ void World::Update(int frequency, int threads, int iterations, int substeps) {
     });
     error.Catch([&] { UpdateEntities(); });
     CollectAnimationResults();
-    animation.AddStep(frequency);
-    clock->Update(frequency);
+    UpdateClock(frequency);
     error.Rethrow();
+}
+
+void World::UpdateClock(int frequency) {
+    const uint64_t before = GetTime();
+    clock->Update(frequency);
+    animation.AddStep(frequency, GetTime() - before);
+
+    // One that is only ever shown, and never updated, goes with the world that shows it.
+    for (const auto& linked : linkedWorlds)
+        if (linked->GetTime() == 0 && !linked->clock->GetPaused())
+            linked->animation.AddStep(frequency, GetTime() - before);
 }
 
 void World::UpdateNavigation(int frequency) {
