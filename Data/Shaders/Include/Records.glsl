@@ -184,6 +184,7 @@ int TerrainMaterial(int terrain, int layer) { return RecordInts(terrain, 128 + l
 
 // Cameras and lights. Projections give y downwards and depth from -1 to 1.
 
+vec2 CameraCorner(int camera) { return RecordFloats(camera, 80).xy; } // of the viewport, in pixels of the target
 vec2 CameraRange(int camera) { return RecordFloats(camera, 96).xy; }
 float CameraZoom(int camera) { return RecordFloats(camera, 96).z; }
 float CameraGamma(int camera) { return RecordFloats(camera, 96).w; }

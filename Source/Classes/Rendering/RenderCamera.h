@@ -142,6 +142,8 @@ private:
     bool KeepsPicture() const;
     iVec2 GetTargetSize(const RenderBuffer& window) const;
     Vec2 GetPictureSize(const iVec2& targetSize) const;
+    /// The part of the target that shows the picture: x, y, width and height.
+    iVec4 GetPictureArea(const iVec2& targetSize) const;
     Culling::Lens GetLens(const iVec2& targetSize) const;
 
     const uint64_t serial;
