@@ -173,6 +173,7 @@ void RenderingThreadManager::WaitForWork() {
 
 // With nothing to draw, whatever the commands have queued must still not pile up.
 void RenderingThreadManager::Rest() {
+    GPUDevice::Get().GetTextureSlots().ServeWaiting();
     if (frame.renderWorld) frame.renderWorld->RefreshNodes();
     UploadAll(pendingMeshes);
     UploadAll(materialUploads);
@@ -196,6 +197,7 @@ std::shared_ptr<RenderThreadResult> RenderingThreadManager::MakeResult() {
 void RenderingThreadManager::RunPass() {
     const double start = Now();
     RenderWorld& world = *frame.renderWorld;
+    GPUDevice::Get().GetTextureSlots().ServeWaiting();
     UploadAll(pendingMeshes);
     const bool resized = frame.target->UpdateSize(frame.size);
 
