@@ -68,6 +68,9 @@ public:
     /// since the frame before.
     void UpdateInterpolation(double now, bool updated);
 
+    /// The share of the way to the latest poses that the frame shows.
+    float GetInterpolation() const { return interpolation; }
+
     /// True while a later frame would show some node in another place.
     bool IsInterpolating() const;
 

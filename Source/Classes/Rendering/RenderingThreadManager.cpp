@@ -7,6 +7,7 @@
 #include "Classes/Culling/VisibilityList.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/Clock.h"
+#include "Classes/Images/Pixmap.h"
 #include "Classes/Rendering/RenderLight.h"
 #include "Classes/Rendering/RenderMaterial.h"
 #include "Classes/Rendering/RenderMesh.h"
@@ -95,21 +96,34 @@ void RenderingThreadManager::SetFrame(Frame next) {
     frame = std::move(next);
 }
 
-void RenderingThreadManager::SetSkeletonBuffer(const std::shared_ptr<Buffer>& buffer) {
-    const int rows = int(buffer->GetSize() / SKELETON_ROW_SIZE);
-    if (rows == 0) return;
+// The two textures take turns, so that what the commands before have brought is what the new bones glide from.
+void RenderingThreadManager::UpdateBones() {
+    const auto bones = std::exchange(newBones, nullptr);
+    const int rows = bones ? int(bones->GetSize() / SKELETON_ROW_SIZE) : 0;
+    bonesMove = rows > 0;
+    if (!bonesMove) return;
     for (auto& texture : skeletonTextures)
         if (texture && texture->GetSize().y != rows) texture.reset();
 
-    // The two textures take turns, so that the one which a frame in flight reads stays untouched.
+    const auto& former = skeletonTextures[skeletonIndex];
     skeletonIndex = 1 - skeletonIndex;
     auto& texture = skeletonTextures[skeletonIndex];
+    constexpr int WIDTH = SKELETON_ROW_SIZE / BONE_TEXEL_SIZE;
     if (!texture) {
         texture = std::make_shared<RenderTexture>();
-        texture->Initialize(TEXTURE_2D, TEXTURE_RGBA16_SFLOAT, SKELETON_ROW_SIZE / BONE_TEXEL_SIZE, rows, 1, 1, false,
-                            1, TEXTURE_DEFAULT, TEXTUREFILTER_NEAREST, 1);
+        texture->Initialize(TEXTURE_2D, TEXTURE_RGBA16_SFLOAT, WIDTH, rows, 1, 1, false, 1, TEXTURE_DEFAULT,
+                            TEXTUREFILTER_NEAREST, 1);
     }
-    texture->SetPixels(buffer, 0, 0);
+    texture->SetPixels(bones, 0, 0);
+
+    bonesMove = former != nullptr;
+    const auto image = CreatePixmap(WIDTH, rows, TEXTURE_RGBA16_SFLOAT, bones);
+    for (const int id : std::exchange(newSkeletons, {}))
+        if (former && id < rows) former->SetSubPixels(image, 0, id, WIDTH, 1, 0, id, 0, 0);
+}
+
+bool RenderingThreadManager::IsGliding() const {
+    return frame.renderWorld->IsInterpolating() || (bonesMove && frame.renderWorld->GetInterpolation() < 1);
 }
 
 void RenderingThreadManager::SetDefaultMaterial(const std::shared_ptr<RenderMaterial>& material) {
@@ -137,6 +151,7 @@ void RenderingThreadManager::BeginUpdate() {
 }
 
 void RenderingThreadManager::EndUpdate() {
+    UpdateBones();
     updated = true;
     changedSerial = GetNextCullingSerial();
 }
@@ -163,7 +178,7 @@ bool RenderingThreadManager::Update(bool) {
 void RenderingThreadManager::WaitForWork() {
     if (!CanDraw())
         WaitForCommands();
-    else if (visibilityList && frame.renderWorld->IsInterpolating())
+    else if (visibilityList && IsGliding())
         return;
     else if (!visibilityList || visibilityList->serial < changedSerial)
         WaitForCommands(AWAITING_LIST_TIME);
@@ -207,8 +222,8 @@ void RenderingThreadManager::RunPass() {
     if (!IsSynchronous()) SendCullingData();
 
     // Without a rendering thread there is one frame for each update, and nothing to show in between.
-    if (IsSynchronous()) world.ClearMovingNodes();
     world.UpdateInterpolation(start, std::exchange(updated, false));
+    if (IsSynchronous()) world.ClearMovingNodes();
 
     // After a cut the old picture stays until there is a list for the new one. Nothing glides from one to the other.
     if (!IsSynchronous() && visibilityList && !IsListComplete()) {
@@ -326,8 +341,7 @@ bool RenderingThreadManager::DrawFrame() {
                 light->ReportDrawn(visibilityList->serial);
 
     // What the latest update has moved may still glide, and a camera that was asked for one picture shows no other.
-    const uint64_t shown =
-        world.IsInterpolating() ? Min(visibilityList->serial, changedSerial - 1) : visibilityList->serial;
+    const uint64_t shown = IsGliding() ? Min(visibilityList->serial, changedSerial - 1) : visibilityList->serial;
     for (const auto& camera : cameras) camera->FinishRender(shown);
     return true;
 }
