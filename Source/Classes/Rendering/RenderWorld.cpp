@@ -95,7 +95,7 @@ void RenderWorld::ForEachWorld(const Step& step) {
 }
 
 void RenderWorld::ClearMovingNodes() {
-    interpolation = 1;
+    ++way;
     ForEachWorld([](RenderWorld& world) {
         for (const auto& entry : world.movingNodes)
             if (const auto node = entry.lock()) node->FinishInterpolation();

@@ -68,8 +68,8 @@ public:
     /// since the frame before.
     void UpdateInterpolation(double now, bool updated);
 
-    /// The share of the way to the latest poses that the frame shows.
-    float GetInterpolation() const { return interpolation; }
+    /// Names the way that the moving nodes are on. Another one begins when they have arrived.
+    uint64_t GetWay() const { return way; }
 
     /// True while a later frame would show some node in another place.
     bool IsInterpolating() const;
@@ -113,6 +113,7 @@ private:
     double updatePeriod = 1000.0 / 60;
     float interpolation = 1;
     uint64_t interpolationRound = 0;
+    uint64_t way = 0;
 
     bool recordStats = false;
     RenderStats stats;

@@ -92,21 +92,21 @@ void RenderingThreadManager::OnFinish() {
 
 void RenderingThreadManager::SetFrame(Frame next) {
     if (next.renderWorld != frame.renderWorld || next.target != frame.target) DropVisibilityList();
+    if (next.renderWorld != frame.renderWorld) bonesWay.reset();
     if (next.target != frame.target) GPUDevice::Get().WaitIdle();
     frame = std::move(next);
 }
 
-// The two textures take turns, so that what the commands before have brought is what the new bones glide from.
+// Bones set out and arrive together with the nodes, which may be attached to them. While they are on their way, only
+// where they go changes.
 void RenderingThreadManager::UpdateBones() {
     const auto bones = std::exchange(newBones, nullptr);
     const int rows = bones ? int(bones->GetSize() / SKELETON_ROW_SIZE) : 0;
-    bonesMove = rows > 0;
-    if (!bonesMove) return;
+    if (rows == 0) return;
     for (auto& texture : skeletonTextures)
         if (texture && texture->GetSize().y != rows) texture.reset();
 
-    const auto& former = skeletonTextures[skeletonIndex];
-    skeletonIndex = 1 - skeletonIndex;
+    if (!AreBonesMoving()) skeletonIndex = 1 - skeletonIndex;
     auto& texture = skeletonTextures[skeletonIndex];
     constexpr int WIDTH = SKELETON_ROW_SIZE / BONE_TEXEL_SIZE;
     if (!texture) {
@@ -116,14 +116,20 @@ void RenderingThreadManager::UpdateBones() {
     }
     texture->SetPixels(bones, 0, 0);
 
-    bonesMove = former != nullptr;
+    const auto& former = skeletonTextures[1 - skeletonIndex];
+    bonesWay.reset();
+    if (former && frame.renderWorld) bonesWay = frame.renderWorld->GetWay();
     const auto image = CreatePixmap(WIDTH, rows, TEXTURE_RGBA16_SFLOAT, bones);
     for (const int id : std::exchange(newSkeletons, {}))
         if (former && id < rows) former->SetSubPixels(image, 0, id, WIDTH, 1, 0, id, 0, 0);
 }
 
+bool RenderingThreadManager::AreBonesMoving() const {
+    return frame.renderWorld && bonesWay == frame.renderWorld->GetWay();
+}
+
 bool RenderingThreadManager::IsGliding() const {
-    return frame.renderWorld->IsInterpolating() || (bonesMove && frame.renderWorld->GetInterpolation() < 1);
+    return frame.renderWorld->IsInterpolating() || AreBonesMoving();
 }
 
 void RenderingThreadManager::SetDefaultMaterial(const std::shared_ptr<RenderMaterial>& material) {
@@ -222,8 +228,8 @@ void RenderingThreadManager::RunPass() {
     if (!IsSynchronous()) SendCullingData();
 
     // Without a rendering thread there is one frame for each update, and nothing to show in between.
-    world.UpdateInterpolation(start, std::exchange(updated, false));
     if (IsSynchronous()) world.ClearMovingNodes();
+    world.UpdateInterpolation(start, std::exchange(updated, false));
 
     // After a cut the old picture stays until there is a list for the new one. Nothing glides from one to the other.
     if (!IsSynchronous() && visibilityList && !IsListComplete()) {

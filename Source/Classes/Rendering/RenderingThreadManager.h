@@ -85,7 +85,7 @@ public:
     /// The latest bones, or with `previous` those from which they glide like the nodes: the same while they rest. Null
     /// until there are any.
     const std::shared_ptr<RenderTexture>& GetSkeletonTexture(bool previous = false) const {
-        return skeletonTextures[previous && bonesMove ? 1 - skeletonIndex : skeletonIndex];
+        return skeletonTextures[previous && AreBonesMoving() ? 1 - skeletonIndex : skeletonIndex];
     }
 
     /// Draws every mesh that has no material, those made earlier included.
@@ -143,6 +143,7 @@ private:
     };
 
     void UpdateBones();
+    bool AreBonesMoving() const;
     /// True while a later frame would show something in another place.
     bool IsGliding() const;
 
@@ -176,7 +177,7 @@ private:
 
     std::array<std::shared_ptr<RenderTexture>, 2> skeletonTextures;
     int skeletonIndex = 1;
-    bool bonesMove = false; // the latest commands brought new ones
+    std::optional<uint64_t> bonesWay; // the way of the frame's world that they are on, or were
     std::shared_ptr<Buffer> newBones;
     std::vector<int> newSkeletons;
     std::shared_ptr<RenderMaterial> defaultMaterial;
