@@ -128,7 +128,6 @@ public:
     const std::shared_ptr<IDSystem> nodeIds, materialIds, vertexSlots, indexSlots, primitiveSlots;
 
 protected:
-    void BeginUpdate() override;
     void EndUpdate() override;
     void OnFinish() override;
 
@@ -154,7 +153,6 @@ private:
 
     Frame frame;
     std::shared_ptr<Core::Clock> clock;
-    bool updated = false; // commands ran since the last pass
     bool started = false; // a frame has been shown
     bool failed = false;
     bool rebuildSwapchain = false;

@@ -4,6 +4,7 @@
 #include "Classes/Animation/SkeletonBuffer.h"
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Core/Report.h"
+#include "Classes/Core/Time.h"
 #include "Classes/Files/Clock.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/Images/Pixmap.h"
@@ -17,6 +18,8 @@
 #include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Rendering/Vulkan/RenderContext.h"
 #include "Classes/Scene/DirectionalLight.h"
+
+#include <utility>
 
 namespace BrelkEngine {
 
@@ -143,6 +146,10 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     }
 
     Mesh::UploadPending();
+    bool changed = false;
+    forEachDrawn([&](World& drawn) { changed |= !drawn.renderDirtyEntities.IsEmpty(); });
+    const double gameTime = std::exchange(unsentTime, 0);
+    if (changed) Post(&Render::RenderWorld::BeginGlide, renderWorld, double(Microsecs()) / 1000, gameTime);
     forEachDrawn([](World& drawn) { drawn.SyncRenderTransforms(); });
     Core::Global<BuiltInPasses>();
 
