@@ -54,6 +54,13 @@ protected:
     std::weak_ptr<Render::RenderCamera> renderCamera;
 
 private:
+    /// From where the camera is shown to look, and how wide.
+    struct Sight {
+        Mat4 matrix;
+        Vec2 halfSize;
+        bool operator==(const Sight&) const = default;
+    };
+
     Lens GetLens(const iVec2& size) const;
 
     /// The camera's matrix, stretched to what it will be shown to see until the list after this one has come: with a
@@ -75,7 +82,7 @@ private:
     std::optional<iVec2> viewportSize;
     std::optional<float> fixedOrthoSize;
     std::optional<Mat4> shownMatrix;
-    std::array<Mat4, 2> earlier; // shown matrices, in the last pass and the one before
+    std::array<Sight, 2> earlier; // in the last pass and the one before
     std::weak_ptr<CullingCamera> referenceCamera;
     std::vector<std::weak_ptr<CullingLight>> directionalLights;
 };
