@@ -121,6 +121,7 @@ void GPUCommandBuffer::CopyImage(const Image& source, const Image& destination, 
 }
 
 void GPUCommandBuffer::BlitImage(const Image& source, const Image& destination, VkRect2D area, int level, int layer) {
+    SettleBarrier();
     Retain(source);
     Retain(destination);
     VkImageBlit region{};
