@@ -19,8 +19,12 @@ namespace BrelkEngine {
 
 namespace {
 
-std::shared_ptr<Texture> MakeTexture(const std::shared_ptr<Pixmap>& pixmap, TextureFlags flags, TextureFilter filter) {
-    return CreateTexture(TEXTURE_2D, pixmap->size.x, pixmap->size.y, pixmap->format, {pixmap}, 1, flags, filter);
+std::shared_ptr<Texture> MakeTexture(const std::shared_ptr<Pixmap>& pixmap, TextureFlags flags, TextureFilter filter,
+                                     bool keepPixmap) {
+    auto texture =
+        CreateTexture(TEXTURE_2D, pixmap->size.x, pixmap->size.y, pixmap->format, {pixmap}, 1, flags, filter);
+    if (texture && !keepPixmap) texture->SetPixmaps({});
+    return texture;
 }
 
 bool ReadLegacyPixmap(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Pixmap>& pixmap, int flags) {

@@ -18,13 +18,23 @@ void Deliver(const std::shared_ptr<Widget>& widget, Handler handler, int x, int 
     (*widget.*handler)(leading..., x - origin.x, y - origin.y);
 }
 
-/// Lists the fields below a widget, and the focus wherever it is, in their order.
+/// Lists the fields below a widget that can be used, and the focus wherever it is, in their order.
 void ListTabStops(const Widget& owner, const std::shared_ptr<Widget>& focus,
                   std::vector<std::shared_ptr<Widget>>& fields) {
     for (const auto& kid : owner.GetKids()) {
-        if (kid->GetHidden() || kid->GetDisabled()) continue;
-        if (kid == focus || kid->IsTabStop()) fields.push_back(kid);
-        ListTabStops(*kid, focus, fields);
+        const bool usable = !kid->GetHidden() && !kid->GetDisabled();
+        if (kid == focus || (usable && kid->IsTabStop())) fields.push_back(kid);
+        if (usable || kid->Contains(focus)) ListTabStops(*kid, focus, fields);
+    }
+}
+
+/// Closes the lists and menus below a widget, except the pressed one, which sees to its own. Menus can be open without
+/// the focus, so its loss does not tell them.
+void ClosePopups(const Widget& owner, const std::shared_ptr<Widget>& pressed = nullptr) {
+    for (const auto& kid : std::vector(owner.GetKids())) {
+        if (kid == pressed) continue;
+        kid->ClosePopup();
+        ClosePopups(*kid, pressed);
     }
 }
 
@@ -43,10 +53,8 @@ void Interface::ProcessEvent(int id, std::shared_ptr<Object> source, int data, i
     case EVENT_WINDOWSIZE:
         if (source == GetWindow()) root->SetShape(iVec2(), GetSize());
         return;
-    case EVENT_WINDOWDEACTIVATE: return SetFocus(nullptr);
-    case EVENT_SIZEMOVEBEGIN:
-        if (const auto focus = GetFocus()) focus->ClosePopup();
-        return;
+    case EVENT_WINDOWDEACTIVATE: ClosePopups(*root); return SetFocus(nullptr);
+    case EVENT_SIZEMOVEBEGIN: return ClosePopups(*root);
     case EVENT_MOUSEMOVE: return RouteMove(x, y);
     case EVENT_MOUSEDOWN: return RoutePress(data, x, y);
     case EVENT_MOUSEUP: return RouteRelease(data, x, y);
@@ -82,6 +90,7 @@ void Interface::RouteMove(int x, int y) {
 
 void Interface::RoutePress(int button, int x, int y) {
     auto target = GetWidgetAtPoint(x, y);
+    ClosePopups(*root, target);
     if (!target || target->disabled) return;
     if (target != GetFocus()) {
         // What was being typed is taken over before the press does anything, and may move the widgets.

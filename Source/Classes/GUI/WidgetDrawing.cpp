@@ -170,9 +170,8 @@ void Widget::SetIcon(std::shared_ptr<Icon> newIcon, PixmapAlignment placement, f
 void Widget::SetPixmap(std::shared_ptr<Pixmap> image, PixmapAlignment placement, TextureFilter filter) {
     if (image == pixmap && placement == alignment && filter == pixmapFilter) return;
 
-    // Textures cannot have three bytes per pixel.
-    const bool threeBytes = image && (image->format == TEXTURE_RGB || image->format == TEXTURE_BGR);
-    ownPixmap = threeBytes && !GetWindow() ? image->Convert(TEXTURE_RGBA) : image;
+    const bool isWidened = image && !GetWindow() && WidenFormat(image->format) != image->format;
+    ownPixmap = isWidened ? image->Convert(WidenFormat(image->format)) : image;
     alignment = placement;
     pixmapFilter = filter;
     ownIcon.reset();

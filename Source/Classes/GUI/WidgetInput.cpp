@@ -112,7 +112,8 @@ void Widget::KeyChar(int character) {
 }
 
 bool Widget::HandleEscape() {
-    return AskKids(kids, &Widget::HandleEscape);
+    // Also hidden ones, as a context menu hangs from a bar that is not shown.
+    return std::ranges::any_of(std::vector(kids), [](const auto& kid) { return kid->HandleEscape(); });
 }
 
 bool Widget::PressOkButton() {

@@ -27,6 +27,9 @@ constexpr float LINE_HEIGHT_FACTOR = 2.0f / 3;
 
 constexpr uint32_t LAST_LATIN_LETTER = 0x17F;
 
+/// How many pixels of atlases stay on the GPU for texts that may come back.
+constexpr int64_t MOST_SPARE_PIXELS = 1 << 24;
+
 /// Places the glyphs on shelves in the order of their codes; false when they do not fit.
 bool PlaceGlyphs(Font::GlyphMap& glyphs, int side) {
     int x = ATLAS_MARGIN, y = ATLAS_MARGIN, bottom = ATLAS_MARGIN;
@@ -46,6 +49,12 @@ bool PlaceGlyphs(Font::GlyphMap& glyphs, int side) {
         x += glyph.width + GLYPH_GAP;
     }
     return true;
+}
+
+/// Widens what is reached above the baseline (x) and below it (y).
+void Extend(Vec2& reach, const Font::Glyph& glyph) {
+    reach.x = Max(reach.x, float(glyph.bearingy));
+    reach.y = Max(reach.y, float(glyph.height - glyph.bearingy));
 }
 
 int GetCoverage(const FT_Bitmap& bitmap, int x, int y) {
@@ -158,26 +167,15 @@ void Font::DrawGlyph(const Glyph& glyph, Pixmap& atlas) const {
             atlas.WritePixel(glyph.atlasx + x, glyph.atlasy + y, Rgba(255, 255, 255, GetCoverage(bitmap, x, y)));
 }
 
-std::shared_ptr<Pixmap> Font::BuildAtlas(GlyphMap& glyphs) const {
-    int side = MIN_ATLAS_SIDE;
-    while (!PlaceGlyphs(glyphs, side)) side *= 2;
-    if (side > MAX_ATLAS_SIDE) {
-        Print("Font texture atlas size (" + String(side) + ") is too big to create.");
-        return nullptr;
-    }
-
-    auto atlas = CreatePixmap(side, side, TEXTURE_RGBA);
-    atlas->Fill(Rgba(255, 255, 255, 0));
-    for (const auto& [code, glyph] : glyphs) DrawGlyph(glyph, *atlas);
-    return atlas;
+bool Font::SelectSize(int size) const {
+    if (face && size >= 0 && !FT_Set_Pixel_Sizes(face->handle, 0, size)) return true;
+    Print("Error: Error setting font size.");
+    return false;
 }
 
 bool Font::PrepareSize(int size) {
     if (sizes.contains(size)) return true;
-    if (!face || size < 0 || FT_Set_Pixel_Sizes(face->handle, 0, size)) {
-        Print("Error: Error setting font size.");
-        return false;
-    }
+    if (!SelectSize(size)) return false;
 
     PreparedSize prepared;
     const FT_Size_Metrics& metrics = face->handle->size->metrics;
@@ -190,12 +188,15 @@ bool Font::PrepareSize(int size) {
     prepared.reach = Vec2(prepared.ascent, prepared.descent);
     for (const auto& [code, glyph] : prepared.glyphs) {
         if (code > LAST_LATIN_LETTER) break;
-        prepared.reach.x = Max(prepared.reach.x, float(glyph.bearingy));
-        prepared.reach.y = Max(prepared.reach.y, float(glyph.height - glyph.bearingy));
+        Extend(prepared.reach, glyph);
     }
 
-    prepared.atlas = BuildAtlas(prepared.glyphs);
-    if (!prepared.atlas) return false;
+    int& side = prepared.atlasSide = MIN_ATLAS_SIDE;
+    while (!PlaceGlyphs(prepared.glyphs, side)) side *= 2;
+    if (side > MAX_ATLAS_SIDE) {
+        Print("Font texture atlas size (" + String(side) + ") is too big to create.");
+        return false;
+    }
     sizes[size] = std::move(prepared);
     return true;
 }
@@ -206,15 +207,40 @@ const Font::GlyphMap& Font::GetGlyphs(int size) {
 }
 
 std::shared_ptr<Pixmap> Font::GetAtlas(int size) {
-    return PrepareSize(size) ? sizes[size].atlas : nullptr;
+    if (!PrepareSize(size)) return nullptr;
+    PreparedSize& prepared = sizes[size];
+    auto atlas = prepared.atlas.lock();
+    if (atlas || !SelectSize(size)) return atlas;
+
+    prepared.atlas = atlas = CreatePixmap(prepared.atlasSide, prepared.atlasSide, TEXTURE_RGBA);
+    atlas->Fill(Rgba(255, 255, 255, 0));
+    for (const auto& [code, glyph] : prepared.glyphs) DrawGlyph(glyph, *atlas);
+    return atlas;
+}
+
+int Font::GetAtlasSide(int size) {
+    return PrepareSize(size) ? sizes[size].atlasSide : 0;
 }
 
 std::shared_ptr<Texture> Font::GetTexture(int size) {
     if (!PrepareSize(size)) return nullptr;
     PreparedSize& prepared = sizes[size];
-    if (!prepared.texture)
-        prepared.texture = CreateTextureFromPixmap(prepared.atlas, TEXTURE_DEFAULT, TEXTUREFILTER_LINEAR);
+    if (!prepared.texture) {
+        ReleaseSpareTextures();
+        prepared.texture = CreateTextureFromPixmap(GetAtlas(size), TEXTURE_DEFAULT, TEXTUREFILTER_LINEAR, false);
+    }
     return prepared.texture;
+}
+
+/// A text that grows and shrinks needs a texture for each of its sizes.
+void Font::ReleaseSpareTextures() {
+    const auto isSpare = [](const PreparedSize& prepared) { return prepared.texture.use_count() == 1; };
+    int64_t pixels = 0;
+    for (const auto& [size, prepared] : sizes)
+        if (isSpare(prepared)) pixels += int64_t{prepared.atlasSide} * prepared.atlasSide;
+    if (pixels <= MOST_SPARE_PIXELS) return;
+    for (auto& [size, prepared] : sizes)
+        if (isSpare(prepared)) prepared.texture.reset();
 }
 
 float Font::GetHeight(int size) {
@@ -229,8 +255,14 @@ float Font::GetDescent(int size) {
     return PrepareSize(size) ? sizes[size].descent : 0;
 }
 
-Vec2 Font::GetReach(int size) {
-    return PrepareSize(size) ? sizes[size].reach : Vec2();
+Vec2 Font::GetReach(int size, const WString& text) {
+    if (!PrepareSize(size)) return {};
+    const PreparedSize& prepared = sizes[size];
+    Vec2 reach = prepared.reach;
+    for (const char16_t character : text)
+        if (const auto glyph = prepared.glyphs.find(character); glyph != prepared.glyphs.end())
+            Extend(reach, glyph->second);
+    return reach;
 }
 
 int Font::GetTextWidth(const WString& text, int size) {

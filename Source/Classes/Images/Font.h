@@ -37,7 +37,8 @@ public:
     /// Shares the face and the sizes prepared so far.
     std::shared_ptr<Asset> Copy() override;
 
-    /// Renders and packs every glyph of the font at this size, once. The functions below call it.
+    /// Measures every glyph of the font at this size and gives it a place in the atlas, once. The functions below call
+    /// it.
     bool PrepareSize(int size);
 
     /// By character code; empty when the size cannot be prepared. Valid until the font is unloaded.
@@ -45,7 +46,9 @@ public:
 
     /// White RGBA with the glyphs' coverage as alpha; null when the size cannot be prepared.
     std::shared_ptr<Pixmap> GetAtlas(int size);
-    /// The atlas on the GPU.
+    /// The width and height of the atlas in pixels; 0 when the size cannot be prepared.
+    int GetAtlasSide(int size);
+    /// The atlas on the GPU. It stays the same for as long as something shows it.
     std::shared_ptr<Texture> GetTexture(int size);
 
     /// Line height in pixels: two thirds of the extent from ascender to descender. 0 when the size cannot be prepared.
@@ -55,8 +58,9 @@ public:
     float GetAscent(int size);
     float GetDescent(int size);
 
-    /// How far the letters of the Latin languages reach above the baseline (x) and below it (y); at least the above.
-    Vec2 GetReach(int size);
+    /// How far the letters of the western European languages, and those of a text, reach above the baseline (x) and
+    /// below it (y); at least the above.
+    Vec2 GetReach(int size, const WString& text = {});
 
     /// The sum of the advances of the widest line, without kerning.
     int GetTextWidth(const WString& text, int size);
@@ -72,13 +76,15 @@ private:
         GlyphMap glyphs;
         float ascent = 0, descent = 0;
         Vec2 reach;
-        std::shared_ptr<Pixmap> atlas;
+        int atlasSide = 0;
+        std::weak_ptr<Pixmap> atlas;
         std::shared_ptr<Texture> texture;
     };
 
     bool LoadGlyph(uint32_t charcode, Glyph& glyph) const;
     void DrawGlyph(const Glyph& glyph, Pixmap& atlas) const;
-    std::shared_ptr<Pixmap> BuildAtlas(GlyphMap& glyphs) const;
+    bool SelectSize(int size) const;
+    void ReleaseSpareTextures();
 
     std::shared_ptr<FontFace> face;
     std::map<int, PreparedSize> sizes;

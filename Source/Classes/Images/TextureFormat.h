@@ -176,6 +176,18 @@ int GetBytesPerBlock(int format);
 /// Bytes of an image, in whole blocks; UINT64_MAX when that overflows. Raises an error for an unknown format.
 uint64_t TextureMemorySize(int width, int height, int depth, int format);
 
+/// What a texture has in place of a format of three channels, which GPUs lack; any other format itself.
+constexpr TextureFormat WidenFormat(TextureFormat format) {
+    switch (format) {
+    case TEXTURE_RGB8:
+    case TEXTURE_BGR8: return TEXTURE_RGBA8;
+    case TEXTURE_RGB16_UNORM: return TEXTURE_RGBA16_UNORM;
+    case TEXTURE_RGB16_SFLOAT: return TEXTURE_RGBA16_SFLOAT;
+    case TEXTURE_RGB32_SFLOAT: return TEXTURE_RGBA32_SFLOAT;
+    default: return format;
+    }
+}
+
 /// Length of one side of mipmap `level`, given that of level 0.
 constexpr int MipmapExtent(int extent, int level) {
     return level < 31 && (extent >> level) > 1 ? extent >> level : 1;

@@ -12,8 +12,8 @@ void SetTextureFactory(TextureFactory factory) {
 }
 
 std::shared_ptr<Texture> CreateTextureFromPixmap(const std::shared_ptr<Pixmap>& pixmap, TextureFlags flags,
-                                                 TextureFilter filter) {
-    return textureFactory ? textureFactory(pixmap, flags, filter) : nullptr;
+                                                 TextureFilter filter, bool keepPixmap) {
+    return textureFactory ? textureFactory(pixmap, flags, filter, keepPixmap) : nullptr;
 }
 
 } // namespace BrelkEngine

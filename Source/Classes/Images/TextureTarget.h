@@ -41,15 +41,16 @@ protected:
     ~TextureTarget() = default;
 };
 
-/// Makes a 2-D texture of one level from a pixmap, or returns null.
+/// Makes a 2-D texture of one level from a pixmap, or returns null. The texture may keep the pixmap, to be saved with
+/// it.
 using TextureFactory = std::shared_ptr<Texture> (*)(const std::shared_ptr<Pixmap>& pixmap, TextureFlags flags,
-                                                    TextureFilter filter);
+                                                    TextureFilter filter, bool keepPixmap);
 
 /// Installed by the engine layer before main. Without it, pixmaps and fonts have no textures.
 void SetTextureFactory(TextureFactory factory);
 
 /// Calls the installed factory; null when there is none.
 std::shared_ptr<Texture> CreateTextureFromPixmap(const std::shared_ptr<Pixmap>& pixmap, TextureFlags flags,
-                                                 TextureFilter filter);
+                                                 TextureFilter filter, bool keepPixmap = true);
 
 } // namespace BrelkEngine

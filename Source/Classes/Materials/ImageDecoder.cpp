@@ -29,18 +29,6 @@ bool IsPlain(const PluginTexture& record) {
            stated.value_or(0) == TextureMemorySize(header.width, header.height, 1, format);
 }
 
-/// GPUs have no three-channel formats.
-TextureFormat WidenFormat(TextureFormat format) {
-    switch (format) {
-    case TEXTURE_RGB8:
-    case TEXTURE_BGR8: return TEXTURE_RGBA8;
-    case TEXTURE_RGB16_UNORM: return TEXTURE_RGBA16_UNORM;
-    case TEXTURE_RGB16_SFLOAT: return TEXTURE_RGBA16_SFLOAT;
-    case TEXTURE_RGB32_SFLOAT: return TEXTURE_RGBA32_SFLOAT;
-    default: return format;
-    }
-}
-
 } // namespace
 
 TextureFormat GetTextureFormat(const PluginTextureHeader& header) {

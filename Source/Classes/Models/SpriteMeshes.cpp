@@ -49,13 +49,14 @@ std::vector<Vec2> RoundedOutline(const Vec2& low, const Vec2& high, float radius
 }
 
 /// The height of the first line's baseline.
-float FirstBaseline(const Sprite::TextStyle& style, int lines, float lineAdvance) {
+float FirstBaseline(const WString& text, const Sprite::TextStyle& style, int lines, float lineAdvance) {
     Font& font = *style.font;
     Vec2 letters(font.GetHeight(style.size), 0); // above and below the baseline
     if (style.boxHeight > 0) {
-        letters = font.GetReach(style.size);
-        if (letters.x + letters.y > style.boxHeight)
-            letters = {font.GetAscent(style.size), font.GetDescent(style.size)};
+        // Room for all letters of the text or, where there is none, for those that most texts have.
+        letters = {font.GetAscent(style.size), font.GetDescent(style.size)};
+        for (const Vec2& reach : {font.GetReach(style.size), font.GetReach(style.size, text)})
+            if (reach.x + reach.y <= style.boxHeight) letters = reach;
     }
     const float above = letters.x, below = (lines - 1) * lineAdvance + letters.y;
     if (style.alignment & TEXT_BOTTOM) return below;
@@ -124,10 +125,10 @@ std::shared_ptr<Mesh> BuildRectangleMesh(const Vec2& size, bool wireframe, float
 
 std::shared_ptr<Mesh> BuildTextMesh(const WString& text, const Sprite::TextStyle& style) {
     Font& font = *style.font;
-    const Vec2 texel = Vec2(1, 1) / Vec2(font.GetAtlas(style.size)->size);
+    const Vec2 texel = Vec2(1, 1) / float(font.GetAtlasSide(style.size));
     const float lineAdvance = font.GetHeight(style.size) * style.lineSpacing;
     const std::vector<WString> lines = BreakLines(text, style);
-    float baseline = FirstBaseline(style, std::ssize(lines), lineAdvance);
+    float baseline = FirstBaseline(text, style, std::ssize(lines), lineAdvance);
 
     std::vector<int> shifts{0};
     if (style.bold) shifts.push_back(std::max(style.size / SIZE_PER_BOLD_PIXEL, 1));

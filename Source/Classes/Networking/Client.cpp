@@ -34,13 +34,6 @@ bool Client::Send(int id, const Payload& payload, int, int) {
 
 NetworkMessage Client::Update(int timeout) {
     NetworkMessage message = host->Update(timeout);
-
-    // The socket also hears strangers while its one connection is free.
-    while (message.peer && message.peer != server) {
-        host->Disconnect(*message.peer, true);
-        message = host->Update(0);
-    }
-    if (!message.peer) return {};
     if (message.id != MESSAGE_CONNECT) message.peer = nullptr;
     return message;
 }

@@ -2,10 +2,11 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Files/BufferStream.h"
+#include "Classes/Networking/DatagramFilter.h"
+#include "Platform/System/Datagrams.h"
 
 #include <cstring>
 #include <enet/enet.h>
-#include <span>
 
 namespace BrelkEngine {
 
@@ -14,38 +15,11 @@ namespace {
 constexpr size_t ID_SIZE = sizeof(int32_t);
 constexpr enet_uint8 CHANNEL = 0;
 
-/// "No message" ends the loop in which a caller reads what has arrived, so packets that hold none must not cause it.
-/// One peer that sends nothing else must not keep the caller for ever either.
-constexpr int MAX_SKIPPED_PACKETS = 10000;
-
 /// enet reads no more from the socket in one go.
-constexpr int PACKETS_AT_ONCE = 256;
+constexpr enet_uint32 PACKETS_AT_ONCE = 256;
 
-/// An eighth of a server's places.
-constexpr int MAX_UNCONFIRMED_PEERS = 128;
-
-/// Anybody can ask for connections by the thousand, and each holds a place for half a minute even if nobody confirms
-/// it. One address gets only so many of those. The next request takes the place of one that has let a reminder pass, or
-/// is dropped until the client repeats it. Gives 1 to drop the datagram.
-int LimitUnconfirmedPeers(ENetHost* host, ENetEvent*) {
-    enet_uint16 header = 0;
-    if (host->receivedDataLength < sizeof header) return 0;
-    std::memcpy(&header, host->receivedData, sizeof header);
-    const enet_uint16 peerId = ENET_NET_TO_HOST_16(header) & ENET_PROTOCOL_MAXIMUM_PEER_ID;
-    if (peerId != ENET_PROTOCOL_MAXIMUM_PEER_ID) return 0; // from a peer that has its place
-
-    int unconfirmed = 0;
-    ENetPeer* silent = nullptr;
-    for (ENetPeer& peer : std::span(host->peers, host->peerCount)) {
-        if (peer.state != ENET_PEER_STATE_ACKNOWLEDGING_CONNECT || peer.address.host != host->receivedAddress.host)
-            continue;
-        ++unconfirmed;
-        if (peer.earliestTimeout != 0) silent = &peer;
-    }
-    if (unconfirmed < MAX_UNCONFIRMED_PEERS) return 0;
-    if (silent) enet_peer_reset(silent);
-    return silent ? 0 : 1;
-}
+/// More than waits in any socket, for the case that the clock is set back.
+constexpr enet_uint32 MAX_PACKETS = 16384;
 
 /// What the clients of a full server send, and what it answers, waits here between two updates. A datagram takes up a
 /// kilobyte at least. The system may grant less.
@@ -96,8 +70,9 @@ std::unique_ptr<NetworkHost> NetworkHost::Create(const NetworkAddress* address, 
     const ENetAddress bound = address ? ENetAddress{address->host, address->port} : ENetAddress{};
     ENetHost* host = enet_host_create(address ? &bound : nullptr, maxPeers, channels, 0, 0);
     if (!host) return nullptr;
+    host->intercept = address ? FilterForServer : FilterForClient;
+    Platform::GetArrivalTime(host->socket); // have the system take note from now on
     if (address) {
-        host->intercept = LimitUnconfirmedPeers;
         for (const ENetSocketOption buffer : {ENET_SOCKOPT_RCVBUF, ENET_SOCKOPT_SNDBUF})
             enet_socket_set_option(host->socket, buffer, SERVER_BUFFER_SIZE);
     }
@@ -133,6 +108,7 @@ std::shared_ptr<Peer> NetworkHost::Connect(const NetworkAddress& address, int ch
 
 void NetworkHost::Disconnect(Peer& peer, bool immediate) {
     enet_host_flush(host);
+    if (immediate) std::erase_if(unreportedEnds, [&](const auto& ended) { return ended.get() == &peer; });
     if (!Owns(peer)) return;
     if (immediate)
         enet_peer_disconnect_now(peer.connection, 0);
@@ -140,7 +116,9 @@ void NetworkHost::Disconnect(Peer& peer, bool immediate) {
         enet_peer_disconnect_later(peer.connection, 0);
 
     // While a graceful end is under way enet itself refuses to send, and the connection is not reused.
-    if (peer.connection->state == ENET_PEER_STATE_DISCONNECTED) peer.connection = nullptr;
+    if (peer.connection->state != ENET_PEER_STATE_DISCONNECTED) return;
+    if (!immediate) unreportedEnds.push_back(peers[peer.connection]); // it had not stood yet, and enet forgets it
+    peer.connection = nullptr;
 }
 
 bool NetworkHost::Send(const Peer& peer, int id, const Payload& payload, int flags) {
@@ -156,21 +134,39 @@ void NetworkHost::Broadcast(int id, const Payload& payload, int flags) {
 }
 
 NetworkMessage NetworkHost::Update(int timeout) {
-    const enet_uint32 start = enet_time_get();
-    for (int skipped = 0; skipped < MAX_SKIPPED_PACKETS; ++skipped) {
-        const int left = timeout - static_cast<int>(enet_time_get() - start);
-        const enet_uint32 readBefore = host->totalReceivedPackets;
-        ENetEvent event{};
-        if (enet_host_service(host, &event, std::max(left, 0)) < 0) break;
-        if (event.type == ENET_EVENT_TYPE_NONE) {
-            const int read = host->totalReceivedPackets - readBefore;
-            if (read < PACKETS_AT_ONCE) break;
-            skipped += read; // confirmations and repeated packets, with more behind them
-        } else if (NetworkMessage message = ReadEvent(event); message.id != MESSAGE_NONE) {
-            return message;
-        }
+    if (!unreportedEnds.empty()) {
+        NetworkMessage message;
+        message.id = MESSAGE_DISCONNECT;
+        message.peer = unreportedEnds.back();
+        unreportedEnds.pop_back();
+        return message;
     }
+    const enet_uint32 start = enet_time_get();
+    if (!reading) reading = {std::chrono::system_clock::now(), host->totalReceivedPackets};
+    for (ENetEvent event{};; event = {}) {
+        if (enet_host_check_events(host, &event) <= 0) {
+            if (HasReadEnough(timeout)) {
+                enet_host_flush(host);
+                break;
+            }
+            const enet_uint32 readBefore = host->totalReceivedPackets;
+            const int left = std::max(timeout - static_cast<int>(enet_time_get() - start), 0);
+            const int result = enet_host_service(host, &event, left);
+            if (result < 0) ++host->totalReceivedPackets; // too large for enet, which stops there
+            if (result == 0 && host->totalReceivedPackets - readBefore < PACKETS_AT_ONCE) break;
+        }
+        if (event.type == ENET_EVENT_TYPE_NONE) continue;
+        if (NetworkMessage message = ReadEvent(event); message.id != MESSAGE_NONE) return message;
+    }
+    reading.reset();
     return {};
+}
+
+bool NetworkHost::HasReadEnough(int timeout) const {
+    const enet_uint32 packets = host->totalReceivedPackets - reading->packetsBefore;
+    return packets >= PACKETS_AT_ONCE &&
+           (packets >= MAX_PACKETS ||
+            Platform::GetArrivalTime(host->socket) > reading->start + std::chrono::milliseconds(timeout));
 }
 
 NetworkMessage NetworkHost::ReadEvent(const ENetEvent& event) {
@@ -181,6 +177,10 @@ NetworkMessage NetworkHost::ReadEvent(const ENetEvent& event) {
     case ENET_EVENT_TYPE_CONNECT:
         message.id = MESSAGE_CONNECT;
         message.peer = FindOrAddPeer(event.peer);
+
+        // enet takes a program that updates less often than before for a full line, and would hold messages back.
+        enet_peer_throttle_configure(event.peer, ENET_PEER_PACKET_THROTTLE_INTERVAL, ENET_PEER_PACKET_THROTTLE_SCALE,
+                                     0);
         return message;
     case ENET_EVENT_TYPE_DISCONNECT:
         message.id = MESSAGE_DISCONNECT;

@@ -3,7 +3,10 @@
 #include "Classes/Networking/NetworkMessage.h"
 #include "Classes/Networking/Peer.h"
 
+#include <chrono>
 #include <map>
+#include <optional>
+#include <vector>
 
 struct _ENetEvent;
 struct _ENetHost;
@@ -31,16 +34,27 @@ public:
     bool Send(const Peer& peer, int id, const Payload& payload, int flags);
     void Broadcast(int id, const Payload& payload, int flags);
 
-    /// Sends what is queued and waits at most `timeout` milliseconds for one event.
+    /// Sends what is queued and waits at most `timeout` milliseconds for one event. A caller that reads until there is
+    /// none gets what had arrived when it began, however fast more comes in.
     NetworkMessage Update(int timeout);
 
 private:
+    /// Everything between two empty answers of Update().
+    struct Reading {
+        std::chrono::system_clock::time_point start;
+        uint32_t packetsBefore;
+    };
+
+    /// Some more packets than had arrived do no harm, and a caller that takes one message a frame rarely meets an end.
+    bool HasReadEnough(int timeout) const;
     NetworkMessage ReadEvent(const _ENetEvent& event);
     bool Owns(const Peer& peer) const;
     const std::shared_ptr<Peer>& FindOrAddPeer(_ENetPeer* connection);
 
     _ENetHost* const host;
     std::map<_ENetPeer*, std::shared_ptr<Peer>> peers;
+    std::vector<std::shared_ptr<Peer>> unreportedEnds; // of connections that enet never reports
+    std::optional<Reading> reading;
 };
 
 } // namespace BrelkEngine::Core

@@ -58,11 +58,15 @@ bool IsLongLine(const std::string& text) {
     return text.size() > LONGEST_PIECE && text.find('\n') == text.npos;
 }
 
+/// No piece is a long line itself. Characters stay whole, unless the text is no UTF-8 at all.
 std::vector<std::string> SplitLine(const std::string& text) {
+    constexpr size_t LONGEST_CHARACTER = 4;
+    const auto startsCharacter = [&](size_t i) { return i == text.size() || (text[i] & 0xC0) != 0x80; };
     std::vector<std::string> pieces;
     for (size_t start = 0, end; start < text.size(); start = end) {
-        const auto continuesCharacter = [&] { return end < text.size() && (text[end] & 0xC0) == 0x80; };
-        for (end = std::min(start + LONGEST_PIECE, text.size()); continuesCharacter();) ++end;
+        const size_t last = end = std::min(start + LONGEST_PIECE, text.size());
+        while (!startsCharacter(end) && last - end < LONGEST_CHARACTER) --end;
+        if (!startsCharacter(end)) end = last;
         pieces.push_back(text.substr(start, end - start));
     }
     return pieces;

@@ -43,6 +43,46 @@ bool RunEchoClient(int port) {
     return closed && intact && received == MESSAGES && !client->Send(1);
 }
 
+template <class Record>
+std::string Bytes(const Record& record) {
+    return {reinterpret_cast<const char*>(&record), sizeof record};
+}
+
+void SendDatagram(ENetSocket socket, int port, std::string bytes) {
+    const ENetAddress address{NetworkAddress("127.0.0.1", 0).host, static_cast<uint16_t>(port)};
+    const ENetBuffer datagram{bytes.data(), bytes.size()};
+    ASSERT_EQ(enet_socket_send(socket, &address, &datagram, 1), int(bytes.size()));
+}
+
+/// A peer that joins like any other, and then can write its datagrams itself.
+struct Intruder {
+    explicit Intruder(int port, const ENetAddress* from = nullptr)
+        : port(port), host(enet_host_create(from, 1, 1, 0, 0), enet_host_destroy) {
+        const ENetAddress address{NetworkAddress("127.0.0.1", 0).host, static_cast<uint16_t>(port)};
+        connection = enet_host_connect(host.get(), &address, 1, 0);
+    }
+
+    int Update() {
+        ENetEvent event;
+        return enet_host_service(host.get(), &event, 1) > 0 ? event.type : ENET_EVENT_TYPE_NONE;
+    }
+
+    static ENetProtocolCommandHeader GetHeader(int command, int number) {
+        return {static_cast<enet_uint8>(command | ENET_PROTOCOL_COMMAND_FLAG_ACKNOWLEDGE), 0,
+                ENET_HOST_TO_NET_16(static_cast<enet_uint16>(number))};
+    }
+
+    void Send(const std::string& commands) {
+        const int session = connection->outgoingSessionID << ENET_PROTOCOL_HEADER_SESSION_SHIFT;
+        const enet_uint16 peer = connection->outgoingPeerID | session | ENET_PROTOCOL_HEADER_FLAG_SENT_TIME;
+        SendDatagram(host->socket, port, Bytes(ENetProtocolHeader{ENET_HOST_TO_NET_16(peer), 0}) + commands);
+    }
+
+    int port;
+    std::unique_ptr<ENetHost, decltype(&enet_host_destroy)> host;
+    ENetPeer* connection;
+};
+
 struct Network : testing::Test {
     Network() {
         SetPrintEnabled(false);
@@ -151,11 +191,9 @@ TEST_F(Network, ABurstBetweenTwoUpdatesArrivesWhole) {
         clients.push_back(CreateClient("127.0.0.1", port));
         ASSERT_EQ(Next(*clients.back()).id, MESSAGE_CONNECT);
     }
+    EXPECT_EQ(server->Update().id, MESSAGE_NONE);
     const ENetSocket stranger = enet_socket_create(ENET_SOCKET_TYPE_DATAGRAM);
-    const ENetAddress address{NetworkAddress("127.0.0.1", port).host, enet_uint16(port)};
-    char junk = 0;
-    const ENetBuffer buffer{&junk, 1};
-    for (int i = 0; i < JUNK; ++i) enet_socket_send(stranger, &address, &buffer, 1);
+    for (int i = 0; i < JUNK; ++i) SendDatagram(stranger, port, std::string(i % 100 ? 1 : 5000, 0));
     enet_socket_destroy(stranger);
     for (int i = 0; i < MESSAGES_EACH; ++i) {
         for (const auto& client : clients) {
@@ -168,55 +206,154 @@ TEST_F(Network, ABurstBetweenTwoUpdatesArrivesWhole) {
     EXPECT_EQ(received, CLIENTS * MESSAGES_EACH);
 }
 
-TEST_F(Network, OneAddressCannotTakeEveryPlace) {
+TEST_F(Network, StrangersCannotTakeEveryPlace) {
     struct Request {
         enet_uint16 peer = ENET_HOST_TO_NET_16(ENET_PROTOCOL_MAXIMUM_PEER_ID);
         ENetProtocolConnect connect{};
     } __attribute__((packed)) request;
-    request.connect.header = {ENET_PROTOCOL_COMMAND_CONNECT | int(ENET_PROTOCOL_COMMAND_FLAG_ACKNOWLEDGE), 0xFF,
-                              ENET_HOST_TO_NET_16(1)};
+    request.connect.header = Intruder::GetHeader(ENET_PROTOCOL_COMMAND_CONNECT, 1);
+    request.connect.header.channelID = 0xFF;
     request.connect.channelCount = ENET_HOST_TO_NET_32(1);
     request.connect.mtu = ENET_HOST_TO_NET_32(ENET_PROTOCOL_MINIMUM_MTU);
     request.connect.windowSize = ENET_HOST_TO_NET_32(ENET_PROTOCOL_MINIMUM_WINDOW_SIZE);
 
-    // It asks for more places than there are and confirms none.
-    const ENetAddress crowd{NetworkAddress("127.0.0.2", 0).host, 0},
-        target{NetworkAddress("127.0.0.1", 0).host, uint16_t(port)};
-    const ENetSocket socket = enet_socket_create(ENET_SOCKET_TYPE_DATAGRAM);
-    ASSERT_EQ(enet_socket_bind(socket, &crowd), 0);
-    for (uint32_t id = 1; id <= 1100; ++id) {
-        request.connect.connectID = id;
-        const ENetBuffer datagram{&request, sizeof request};
-        ASSERT_EQ(enet_socket_send(socket, &target, &datagram, 1), int(sizeof request));
-        server->Update();
-    }
+    // Each asks for places and confirms none.
+    const auto crowd = [&](const char* from, int requests) {
+        const ENetAddress address{NetworkAddress(from, 0).host, 0};
+        const ENetSocket socket = enet_socket_create(ENET_SOCKET_TYPE_DATAGRAM);
+        ASSERT_EQ(enet_socket_bind(socket, &address), 0);
+        for (int i = 0; i < requests; ++i) {
+            ++request.connect.connectID;
+            SendDatagram(socket, port, Bytes(request));
+            server->Update();
+        }
+        enet_socket_destroy(socket);
+    };
+    crowd("127.0.0.2", 1100);
     EXPECT_EQ(Next(*CreateClient("127.0.0.1", port)).id, MESSAGE_CONNECT);
 
-    // Even beside the crowd there is room again, once its first places have not been confirmed.
-    const std::unique_ptr<ENetHost, decltype(&enet_host_destroy)> neighbour(enet_host_create(&crowd, 1, 1, 0, 0),
-                                                                            enet_host_destroy);
-    enet_host_connect(neighbour.get(), &target, 1, 0);
-    const auto joins = [&] {
-        ENetEvent event;
-        enet_host_service(neighbour.get(), &event, 1);
-        return server->Update().id == MESSAGE_CONNECT;
+    // Beside them there is room again once the first places have not been confirmed, and so there is in a full house:
+    // long before enet gives those up.
+    const auto joins = [&](const char* from) {
+        const ENetAddress address{NetworkAddress(from, 0).host, 0};
+        Intruder neighbour(port, &address);
+        return WaitUntil([&] { return neighbour.Update(), server->Update().id == MESSAGE_CONNECT; }, 5000);
     };
-    EXPECT_TRUE(WaitUntil(joins, 20000));
-    enet_socket_destroy(socket);
+    EXPECT_TRUE(joins("127.0.0.2"));
+    for (int i = 3; i < 12; ++i) crowd(("127.0.0." + std::to_string(i)).c_str(), 128);
+    EXPECT_TRUE(joins("127.0.0.1"));
+}
+
+TEST_F(Network, APeerCannotPileUpMessages) {
+    Intruder intruder(port);
+    ASSERT_TRUE(WaitUntil([&] { return intruder.Update(), server->Update().id == MESSAGE_CONNECT; }));
+    EXPECT_TRUE(WaitUntil([&] {
+        server->Update();
+        intruder.Update();
+        return intruder.connection->packetThrottleDeceleration == 0;
+    }));
+
+    // Backwards, each has to be sorted in before all others.
+    constexpr int NUMBERS = 8000, AT_ONCE = 25;
+    int received = 0;
+    const auto send = [&](int first) {
+        std::string commands;
+        for (int i = 0; i < AT_ONCE; ++i) {
+            const auto header = Intruder::GetHeader(ENET_PROTOCOL_COMMAND_SEND_RELIABLE, first + i);
+            commands += Bytes(ENetProtocolSendReliable{header, ENET_HOST_TO_NET_16(4)}) + std::string("\7\0\0\0", 4);
+        }
+        intruder.Send(commands);
+        while (server->Update().id == 7) ++received;
+    };
+    for (int first = NUMBERS - AT_ONCE + 1; first > 0; first -= AT_ONCE) send(first);
+    EXPECT_LT(received, NUMBERS / 2);
+
+    // What was refused gets in when it is sent again, as peers do.
+    EXPECT_TRUE(WaitUntil([&] {
+        for (int first = 1; first < NUMBERS; first += AT_ONCE) send(first);
+        return received == NUMBERS;
+    }));
+}
+
+TEST_F(Network, UnfinishedMessagesMakeRoomForOthers) {
+    constexpr int SIZE = 31 << 20, PARTS = 1 << 15;
+    std::vector<std::unique_ptr<Intruder>> intruders;
+    for (int i = 0; i < 5; ++i) {
+        auto& intruder = *intruders.emplace_back(std::make_unique<Intruder>(port));
+        ASSERT_TRUE(WaitUntil([&] { return intruder.Update(), server->Update().id == MESSAGE_CONNECT; }));
+        ENetProtocolSendFragment part{Intruder::GetHeader(ENET_PROTOCOL_COMMAND_SEND_FRAGMENT, 1),
+                                      ENET_HOST_TO_NET_16(1),
+                                      ENET_HOST_TO_NET_16(1),
+                                      ENET_HOST_TO_NET_32(PARTS),
+                                      0,
+                                      ENET_HOST_TO_NET_32(SIZE),
+                                      0};
+        intruder.Send(Bytes(part) + "x");
+    }
+    const auto client = CreateClient("127.0.0.1", port);
+    EXPECT_EQ(Next(*client).id, MESSAGE_CONNECT);
+    client->Send(7, CreateBuffer(5 << 20));
+    int closed = 0;
+    EXPECT_TRUE(WaitUntil([&] {
+        for (const auto& intruder : intruders) closed += intruder->Update() == ENET_EVENT_TYPE_DISCONNECT;
+        client->Update();
+        return server->Update().id == 7;
+    }));
+    EXPECT_EQ(closed, 1);
+}
+
+TEST_F(Network, ALoopOverMessagesEndsHoweverManyFollow) {
+    const auto client = CreateClient("127.0.0.1", port);
+    EXPECT_EQ(Next(*client).id, MESSAGE_CONNECT);
+    for (const int timeout : {0, 1}) {
+        constexpr int ENDLESS = 100000;
+        int received = 0;
+        client->Send(7);
+        client->Update();
+        for (; received < ENDLESS && server->Update(timeout).id != MESSAGE_NONE; ++received) {
+            client->Send(7);
+            client->Update();
+        }
+        EXPECT_GT(received, 0);
+        EXPECT_LT(received, ENDLESS);
+    }
+}
+
+TEST_F(Network, AClientCanGiveUpAndTryAgain) {
+    const auto client = CreateClient("127.0.0.1", port);
+    client->Disconnect();
+    EXPECT_EQ(client->Update().id, MESSAGE_DISCONNECT);
+    EXPECT_EQ(client->Update().id, MESSAGE_NONE);
+    client->Connect("127.0.0.1", port);
+    client->Disconnect();
+    client->Connect("127.0.0.1", port);
+    std::shared_ptr<Peer> peer;
+    std::vector<int> heard;
+    ASSERT_TRUE(WaitUntil([&] {
+        if (const int id = client->Update().id) heard.push_back(id);
+        if (const NetworkMessage message = server->Update(); message.peer) peer = message.peer;
+        return peer && !heard.empty();
+    }));
+    EXPECT_THAT(heard, testing::ElementsAre(MESSAGE_CONNECT));
+
+    // While it has no connection, nobody else takes its place.
+    client->Disconnect(true);
+    Intruder stranger(peer->GetPort());
+    for (int i = 0; i < 10; ++i) {
+        stranger.Update();
+        EXPECT_EQ(client->Update().id, MESSAGE_NONE);
+    }
+    EXPECT_TRUE(client->Connect("127.0.0.1", port));
 }
 
 TEST_F(Network, ShortPacketsAndForgedEventsAreDropped) {
-    const std::unique_ptr<ENetHost, decltype(&enet_host_destroy)> raw(enet_host_create(nullptr, 1, 1, 0, 0),
-                                                                      enet_host_destroy);
-    const ENetAddress address{NetworkAddress("127.0.0.1", 0).host, static_cast<uint16_t>(port)};
-    ENetPeer* connection = enet_host_connect(raw.get(), &address, 1, 0);
+    Intruder intruder(port);
     std::vector<int> ids;
     EXPECT_TRUE(WaitUntil([&] {
         using namespace std::string_view_literals;
-        ENetEvent event;
-        if (enet_host_service(raw.get(), &event, 1) > 0 && event.type == ENET_EVENT_TYPE_CONNECT) {
+        if (intruder.Update() == ENET_EVENT_TYPE_CONNECT) {
             for (const auto bytes : {""sv, "\1\0\0"sv, "\xFE\xFF\xFF\xFF"sv, "\5\0\0\0"sv})
-                enet_peer_send(connection, 0,
+                enet_peer_send(intruder.connection, 0,
                                enet_packet_create(bytes.data(), bytes.size(), ENET_PACKET_FLAG_RELIABLE));
         }
         if (const int id = server->Update().id) ids.push_back(id);

@@ -217,9 +217,29 @@ TEST_F(Sprites, LabelsInTheWorldShowWholeLettersAtEveryEdge) {
         for (const int style : {LABEL_TOP, LABEL_MIDDLE, LABEL_BOTTOM}) {
             EXPECT_EQ(measure("Ågj", lineHeight, style), measure("Ågj", 150, LABEL_MIDDLE)) << scale << " " << style;
             // Letters that reach farther than the font itself says.
-            EXPECT_EQ(measure("ÉŮçģ", 2 * lineHeight, style), measure("ÉŮçģ", 150, LABEL_MIDDLE))
-                << scale << " " << style;
+            for (const char* text : {"ÉŮçģ", "Ếự"})
+                EXPECT_EQ(measure(text, 2 * lineHeight, style), measure(text, 150, LABEL_MIDDLE))
+                    << text << " " << scale << " " << style;
         }
+    }
+}
+
+TEST_F(Sprites, AFontKeepsTheTexturesThatAreShown) {
+    const auto shown = CreateSprite(world, font, "Score", 50);
+    const std::weak_ptr<Texture> atlas = font->GetTexture(50), spare = font->GetTexture(51);
+    for (int size = 52; size < 60; ++size) font->GetTexture(size);
+    EXPECT_TRUE(spare.expired());
+    EXPECT_EQ(font->GetTexture(50), atlas.lock());
+}
+
+TEST_F(Sprites, PicturesWithoutAlphaShowInTheWorld) {
+    const auto interface = CreateInterface(world, font, SIZE);
+    const auto panel = CreatePanel(0, 0, 20, 20, interface->GetRoot());
+    const auto blue = CreatePixmap(20, 20);
+    blue->Fill(Rgba(0, 0, 255));
+    for (const TextureFormat format : {TEXTURE_RGB, TEXTURE_RGB16_UNORM, TEXTURE_RGB32_SFLOAT}) {
+        panel->SetPixmap(blue->Convert(format));
+        EXPECT_EQ(Draw().At(10, 10), 0x0000FFu) << format;
     }
 }
 

@@ -187,6 +187,8 @@ TEST_F(RealWindow, KnowsTheKeysOfOtherLayouts) {
         std::vector<int> codes, characters;
     } cases[] = {
         {"ru", W_A_S_D, {KEY_W, KEY_A, KEY_S, KEY_D}, {u'ц', u'ф', u'ы', u'в'}},
+        {"il", "key 24 25 38", {KEY_Q, KEY_W, KEY_A}, {'/', '\'', u'ש'}},
+        {"us,il -option grp:shifts_toggle", W_A_S_D, {KEY_W, KEY_A, KEY_S, KEY_D}, {'w', 'a', 's', 'd'}},
         {"fr", "key 25 38", {KEY_Z, KEY_Q}, {'z', 'q'}},
         {"de", "key 47 48", {KEY_SEMICOLON, KEY_QUOTES}, {u'ö', u'ä'}},
         {"de", KEYPAD_POINT, {KEY_NUMLOCK, KEY_NUMPADPERIOD, KEY_NUMLOCK}, {'.'}},

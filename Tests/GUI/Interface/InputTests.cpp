@@ -100,6 +100,17 @@ TEST_F(InputRouting, TabVisitsOnlyUsableFieldsAndWraps) {
     Key(KEY_TAB);
     EXPECT_EQ(ui->GetFocus(), fields[0]);
 
+    // The focus moves on from where it was, also when that is out of use by now.
+    fields[1]->Enable();
+    fields[0]->Disable();
+    Key(KEY_TAB);
+    EXPECT_EQ(ui->GetFocus(), fields[1]);
+    const auto page = CreatePanel(0, 0, 9, 9, root);
+    CreateWidget<Field>("", 0, 0, 9, 9, page)->Activate();
+    page->Disable();
+    Key(KEY_TAB);
+    EXPECT_EQ(ui->GetFocus(), fields[1]);
+
     CreateWindow("Dialog", 0, 0, 9, 9, window);
     EXPECT_EQ(ui->GetFocus(), nullptr);
 }

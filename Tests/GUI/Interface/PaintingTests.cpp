@@ -5,6 +5,7 @@
 #include "Classes/GUI/Widgets/Panel.h"
 #include "Classes/GUI/Widgets/TextArea.h"
 #include "Classes/Images/Pixmap.h"
+#include "Platform/Desktop/Painter.h"
 #include "Tests/GUI/Support/TestDesktop.h"
 #include "Tests/GUI/Support/WidgetTest.h"
 #include "Tests/Support/Folders.h"
@@ -207,6 +208,11 @@ TEST_F(Painting, LinesOfAnyLengthAreLegible) {
         return pixels;
     };
     EXPECT_EQ(row(300000), row(100));
+    for (const char* letter : {"ö", "Ж", "水", "\x80"}) {
+        std::string text = "x";
+        for (int i = 0; i < 10000; ++i) text += letter;
+        EXPECT_GT(Desktop::Painter().GetTextWidth(text), 10000) << letter;
+    }
     EXPECT_NEAR(ui->GetTextWidth(nullptr, 1, WString(size_t(1000000), u'm')),
                 1000 * ui->GetTextWidth(nullptr, 1, WString(size_t(1000), u'm')), 1000);
 }

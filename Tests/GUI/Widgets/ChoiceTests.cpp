@@ -219,6 +219,26 @@ TEST_F(Choices, PopupsNeitherPileUpNorStayOpenThroughChanges) {
     EXPECT_EQ(window->GetKids().size(), 2u);
 }
 
+TEST_F(Choices, AContextMenuClosesWhenTheUserTurnsElsewhere) {
+    const auto bar = CreateMenu("", root), menu = CreateMenu("", bar);
+    CreateMenu("Copy", menu);
+    bar->Hide();
+    const auto panel = CreatePanel(100, 100, 100, 100, root);
+    ListenEvent(EVENT_MOUSEDOWN, panel, [&](const Event& event) {
+        if (event.data == MOUSE_RIGHT) bar->OpenPopup(menu, 300, 300);
+        return true;
+    });
+    const std::function<void()> turns[] = {[&] { Click(150, 150); }, [&] { Click(5, 250); }, [&] { Key(KEY_ESCAPE); },
+                                           [&] { window->SendEvent(EVENT_WINDOWDEACTIVATE); }};
+    for (const auto& turn : turns) {
+        Click(150, 150, MOUSE_RIGHT);
+        Move(151, 151);
+        EXPECT_EQ(ShownPopups().size(), 1u);
+        turn();
+        EXPECT_THAT(ShownPopups(), IsEmpty());
+    }
+}
+
 TEST_F(Choices, AThousandWindowsLeaveNothingBehind) {
     const size_t listeners = Core::CountListeners();
     for (int i = 0; i < 1000; ++i) {

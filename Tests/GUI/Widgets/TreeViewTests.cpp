@@ -103,6 +103,17 @@ TEST_F(Trees, ExtendTheSelectionOnlyFromAnAnchorThatIsShown) {
     HoldKey(KEY_SHIFT, false);
     Click(100, Middle(0));
     EXPECT_THAT(tree->GetSelectedNodes(), ElementsAre(Node("a")));
+
+    // An anchor that comes back from a longer tree, into a closed node, has no row.
+    const auto a = Node("a"), other = CreateTreeView(200, 0, 200, 200, root)->GetRoot();
+    tree->SetFilter("");
+    for (int i = 0; i < 100; ++i) other->AddNode("x");
+    a->SetParent(other);
+    EXPECT_EQ(other->GetTreeView()->GetNodeAtPoint(0, Middle(100)), a);
+    a->SetParent(Node("b"));
+    HoldKey(KEY_SHIFT);
+    Click(100, Middle(1));
+    EXPECT_THAT(tree->GetSelectedNodes(), ElementsAre(Node("c")));
 }
 
 TEST_F(Trees, DrawOnlyTheRowsInViewEvenAfterShrinking) {
@@ -131,8 +142,8 @@ TEST_F(Trees, ReportWhereANodeIsDropped) {
         int fromRow, toY;
         const char* drop;
     } cases[] = {
-        {0, Middle(2), "0b"},     {0, Top(3) + 1, "2root"},
-        {0, Top(5) - 1, "4root"}, {2, Top(3) + 1, "0c"}, // the gap right below the dragged node
+        {0, Middle(2), "0b"},     {0, Top(3) + 1, "2root"}, {0, Top(5) - 1, "4root"},
+        {2, Top(0) + 1, "0root"}, {2, Top(3) + 1, "0c"}, // the gap right below the dragged node
         {0, Middle(1), ""},                              // its own kid
         {1, Middle(0), ""},                              // its own parent
         {0, Middle(4), ""},                              // refused by the callback

@@ -246,7 +246,7 @@ TEST(Pixmap, TheBitmapOfASingleChannelIsGrey) {
 
 TEST(Pixmap, TexturesAreSharedPerFilterWhileHeld) {
     // This layer never looks inside a texture, so any distinct address will do for one.
-    SetTextureFactory([](const PixmapPtr&, TextureFlags, TextureFilter) {
+    SetTextureFactory([](const PixmapPtr&, TextureFlags, TextureFilter, bool) {
         return std::reinterpret_pointer_cast<Texture>(std::make_shared<int>());
     });
     const auto pixmap = CreatePixmap(2, 2);

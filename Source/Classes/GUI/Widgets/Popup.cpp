@@ -24,11 +24,11 @@ bool Popup::Prepare(const std::shared_ptr<Interface>& owner) {
 }
 
 void Popup::Place(const iVec2& position, const iVec2& size) {
-    window->SetShape(position, size);
+    if (window->GetPosition() != position || window->GetSize() != size) window->SetShape(position, size);
 }
 
 void Popup::Show() {
-    window->Show();
+    if (!IsShown()) window->Show();
 }
 
 void Popup::Hide() {

@@ -136,9 +136,10 @@ void TreeView::MouseLeave(int, int) {
 void TreeView::MouseUp(int, int x, int y) {
     const auto dragged = dragNode.lock(), target = GetDropTarget();
     const int index = insertIndex;
+    const bool isInsertion = dropMark && dropMark->position != DROP_INTO;
     CancelDrag();
     if (!(style & TREEVIEW_DRAGANDDROP) || !IsInside(x, y) || !dragged || !target || target == dragged) return;
-    if (index != 0 || target != dragged->GetParent()) EmitEvent(EVENT_WIDGETDROP, dragged, index, 0, 0, 0, 0, target);
+    if (isInsertion || target != dragged->GetParent()) EmitEvent(EVENT_WIDGETDROP, dragged, index, 0, 0, 0, 0, target);
 }
 
 void TreeView::BeginDrag(std::shared_ptr<TreeViewNode> node) {

@@ -75,6 +75,7 @@ void TreeViewNode::JoinTree(const std::shared_ptr<TreeView>& view) {
     if (previous) previous->Deselect(Self<TreeViewNode>());
     tree = view;
     selected = false;
+    rowIndex = -1;
     textWidth = 0;
     for (const auto& kid : kids)
         if (const auto node = Cast<TreeViewNode>(kid)) node->JoinTree(view);

@@ -127,6 +127,14 @@ public:
     }
 };
 
+/// GTK lays out the whole text before it shows any, so a long one goes on in the log.
+WString TakeShownStart(const WString& text) {
+    constexpr int MOST_LETTERS = 5000;
+    if (text.GetSize() <= MOST_LETTERS) return text;
+    Print(text);
+    return text.Left(MOST_LETTERS - IsLowSurrogate(text[MOST_LETTERS])) + u"\u2026";
+}
+
 /// Lets lines end within overlong words, such as data. Without that, the time that Pango takes for a word grows with
 /// the square of its length.
 WString BreakLongWords(const WString& text) {
@@ -180,7 +188,7 @@ Core::MessageAnswer ShowOnThisThread(const Core::MessageBox& box) {
 
     const Dialog dialog(gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL,
                                                box.critical ? GTK_MESSAGE_WARNING : GTK_MESSAGE_OTHER, GTK_BUTTONS_NONE,
-                                               "%s", Valid(BreakLongWords(box.text).ToUtf8()).c_str()));
+                                               "%s", Valid(BreakLongWords(TakeShownStart(box.text)).ToUtf8()).c_str()));
     FitOnScreen(GTK_MESSAGE_DIALOG(dialog.get()));
     GtkDialog* buttons = GTK_DIALOG(dialog.get());
     const bool threeWay = box.buttons == Core::MessageButtons::YesNoCancel;

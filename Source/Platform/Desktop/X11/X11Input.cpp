@@ -52,16 +52,24 @@ int KeyOfPosition(unsigned hardwareKey) {
     return 0;
 }
 
-bool HasKeyFor(GdkKeymap* keymap, int key) {
+/// Whether some key of a layout gives this code. Group -1 stands for any of the keyboard's layouts.
+bool HasKeyFor(GdkKeymap* keymap, int key, int group = -1) {
     for (const auto& run : KEYS) {
         if (unsigned(key - run.key) >= run.count) continue;
         GdkKeymapKey* found = nullptr;
         int count = 0;
         gdk_keymap_get_entries_for_keyval(keymap, run.symbol + (key - run.key), &found, &count);
         const Handle<GdkKeymapKey, g_free> owner(found);
-        if (std::ranges::count(std::span(found, count), 0, &GdkKeymapKey::level) > 0) return true;
+        if (std::ranges::any_of(std::span(found, count), [group](const GdkKeymapKey& entry) {
+                return entry.level == 0 && (group < 0 || entry.group == group);
+            }))
+            return true;
     }
     return false;
+}
+
+bool IsLetter(int key) {
+    return key >= KEY_A && key <= KEY_Z;
 }
 
 /// 0 for a key without a code. Letters follow the layout, and Shift changes nothing.
@@ -79,19 +87,26 @@ int TranslateKey(GdkDisplay* display, const GdkEventKey& event) {
     // Some layouts have their digits on the shifted level; others have their Latin letters in another group.
     const int shifted = keyAt(event.group, GDK_SHIFT_MASK);
     if (shifted >= KEY_D0 && shifted <= KEY_D9) return shifted;
+
+    // Layouts without Latin letters, such as the Hebrew one, have punctuation in some of their places.
+    const int place = KeyOfPosition(event.hardware_keycode);
+    if (IsLetter(place) && !HasKeyFor(keymap, KEY_A, event.group)) {
+        for (const int group : {0, 1, 2, 3})
+            if (const int key = keyAt(group, 0); IsLetter(key)) return key;
+        return place;
+    }
     for (const int group : {int(event.group), 0, 1, 2, 3})
         if (const int key = keyAt(group, 0)) return key;
 
-    // A letter that has no code of its own, such as those of a Russian layout, goes by its place.
-    const int key = KeyOfPosition(event.hardware_keycode);
-    return HasKeyFor(keymap, key) ? 0 : key;
+    // Another letter that has no code of its own goes by its place.
+    return HasKeyFor(keymap, place) ? 0 : place;
 }
 
 /// 0 when the key stands for none.
 char16_t ControlCharacterOf(int key, unsigned modifiers) {
     const bool control = (modifiers & (GDK_CONTROL_MASK | GDK_MOD1_MASK)) == GDK_CONTROL_MASK;
     if (key == KEY_BACKSPACE) return control ? CHARACTER_DELETE_WORD : CHARACTER_BACKSPACE;
-    return control && key >= KEY_A && key <= KEY_Z ? char16_t(key - KEY_A + 1) : 0;
+    return control && IsLetter(key) ? char16_t(key - KEY_A + 1) : 0;
 }
 
 } // namespace

@@ -1,0 +1,221 @@
+#include "Classes/Networking/DatagramFilter.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <enet/enet.h>
+#include <enet/time.h>
+#include <span>
+
+namespace BrelkEngine::Core {
+
+namespace {
+
+/// An eighth of a server's places.
+constexpr int MAX_UNCONFIRMED_PEERS = 128;
+
+/// enet sorts the messages that wait for an earlier one into a list, and looks for the place of each from its end. So
+/// far it may go for one peer, at once and in the long run.
+constexpr uint64_t MAX_STEPS = 10'000'000, STEPS_PER_MILLISECOND = 50'000;
+
+/// Of those that need not arrive at all.
+constexpr size_t MAX_WAITING_UNRELIABLE = 1000;
+
+/// What the waiting messages of all peers may take up: some four of the largest ones. The first few of each peer always
+/// fit.
+constexpr size_t MAX_WAITING_BYTES = 128 << 20;
+constexpr size_t MIN_WAITING_BYTES = 64 << 10;
+constexpr size_t BYTES_PER_MESSAGE = 200; // besides its contents
+
+enet_uint16 ReadNumber(enet_uint16 number) {
+    return ENET_NET_TO_HOST_16(number);
+}
+
+/// Anybody can ask for connections by the thousand, and each holds a place for half a minute even if nobody confirms
+/// it. One address gets only so many of those. When they or all places are taken, the next request gets the place of
+/// the one that let a reminder pass longest ago, or is dropped until the client repeats it.
+bool MakePlace(ENetHost& host) {
+    const std::span peers(host.peers, host.peerCount);
+    const auto isNeighbour = [&](const ENetPeer& peer) { return peer.address.host == host.receivedAddress.host; };
+    const auto isUnconfirmed = [](const ENetPeer& peer) { return peer.state == ENET_PEER_STATE_ACKNOWLEDGING_CONNECT; };
+    const auto isFree = [](const ENetPeer& peer) { return peer.state == ENET_PEER_STATE_DISCONNECTED; };
+
+    const bool isCrowded = std::ranges::count_if(peers, [&](const ENetPeer& peer) {
+                               return isUnconfirmed(peer) && isNeighbour(peer);
+                           }) >= MAX_UNCONFIRMED_PEERS;
+    if (!isCrowded && std::ranges::any_of(peers, isFree)) return true;
+
+    ENetPeer* silent = nullptr;
+    for (ENetPeer& peer : peers) {
+        if (!isUnconfirmed(peer) || peer.earliestTimeout == 0 || (isCrowded && !isNeighbour(peer))) continue;
+        if (!silent || ENET_TIME_LESS(peer.earliestTimeout, silent->earliestTimeout)) silent = &peer;
+    }
+    if (silent) enet_peer_reset(silent);
+    return silent != nullptr;
+}
+
+int GetType(const ENetProtocol& command) {
+    return command.header.command & ENET_PROTOCOL_COMMAND_MASK;
+}
+
+/// The bytes that follow a command.
+size_t GetDataSize(const ENetProtocol& command) {
+    switch (GetType(command)) {
+    case ENET_PROTOCOL_COMMAND_SEND_RELIABLE: return ReadNumber(command.sendReliable.dataLength);
+    case ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE: return ReadNumber(command.sendUnreliable.dataLength);
+    case ENET_PROTOCOL_COMMAND_SEND_UNSEQUENCED: return ReadNumber(command.sendUnsequenced.dataLength);
+    case ENET_PROTOCOL_COMMAND_SEND_FRAGMENT:
+    case ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE_FRAGMENT: return ReadNumber(command.sendFragment.dataLength);
+    default: return 0;
+    }
+}
+
+enet_uint16 GetNumber(const ENetListNode* message) {
+    return reinterpret_cast<const ENetIncomingCommand*>(message)->reliableSequenceNumber;
+}
+
+/// An upper limit of the reliable messages that wait behind the one with this number.
+size_t CountBehind(const ENetChannel& channel, enet_uint16 number) {
+    const ENetList& waiting = channel.incomingReliableCommands;
+    const int distance =
+        enet_list_empty(&waiting) ? 0 : static_cast<int16_t>(GetNumber(enet_list_previous(&waiting.sentinel)) - number);
+    return std::max(distance, 0);
+}
+
+size_t GetWaitingBytes(const ENetPeer& peer) {
+    if (peer.channelCount == 0) return 0;
+    const ENetChannel& channel = peer.channels[0];
+    return peer.totalWaitingData + BYTES_PER_MESSAGE * CountBehind(channel, channel.incomingReliableSequenceNumber);
+}
+
+/// Decides which messages of a datagram a peer may add to those that it has waiting.
+class WaitingRoom {
+public:
+    WaitingRoom(ENetHost& host, ENetPeer& peer) : host(host), peer(peer) {
+        for (ENetChannel& channel : std::span(peer.channels, peer.channelCount))
+            unreliable += enet_list_size(&channel.incomingUnreliableCommands);
+    }
+
+    bool Admits(const ENetProtocol& command) {
+        // The answer to a request that was given up would end the next one.
+        if (GetType(command) == ENET_PROTOCOL_COMMAND_VERIFY_CONNECT)
+            return command.verifyConnect.connectID == peer.connectID;
+        if (command.header.channelID >= peer.channelCount) return true; // not a message, or enet refuses it
+        switch (GetType(command)) {
+        case ENET_PROTOCOL_COMMAND_SEND_RELIABLE:
+            return AdmitsReliable(command, ReadNumber(command.header.reliableSequenceNumber), GetDataSize(command));
+        case ENET_PROTOCOL_COMMAND_SEND_FRAGMENT:
+            return AdmitsReliable(command, ReadNumber(command.sendFragment.startSequenceNumber),
+                                  ENET_NET_TO_HOST_32(command.sendFragment.totalLength));
+        case ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE:
+        case ENET_PROTOCOL_COMMAND_SEND_UNSEQUENCED: return AdmitsUnreliable(GetDataSize(command));
+        case ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE_FRAGMENT:
+            return AdmitsUnreliable(ENET_NET_TO_HOST_32(command.sendFragment.totalLength));
+        default: return true;
+        }
+    }
+
+private:
+    bool AdmitsReliable(const ENetProtocol& command, enet_uint16 number, size_t size) {
+        const ENetChannel& channel = peer.channels[command.header.channelID];
+        const int ahead = static_cast<int16_t>(number - channel.incomingReliableSequenceNumber);
+        if (ahead <= 0) return true; // arrived before, and wants to be confirmed again
+        if (!MaySearch(CountBehind(channel, number))) return false;
+        if (GetType(command) == ENET_PROTOCOL_COMMAND_SEND_RELIABLE) {
+            if (ahead == 1) return true; // need not wait
+        } else {
+            const ENetListNode *end = &channel.incomingReliableCommands.sentinel, *place = end->previous;
+            while (place != end && static_cast<int16_t>(GetNumber(place) - number) > 0) place = place->previous;
+            if (place != end && GetNumber(place) == number) return true; // there is room for the whole message already
+        }
+
+        // Only the first channel is in use.
+        return (ahead == 1 || command.header.channelID == 0) && MakeRoom(size);
+    }
+
+    bool AdmitsUnreliable(size_t size) {
+        return unreliable < MAX_WAITING_UNRELIABLE && MaySearch(unreliable++) && MakeRoom(size);
+    }
+
+    /// Keeps in the peer's own field until when its steps are used up, counted in steps.
+    bool MaySearch(uint64_t steps) {
+        const uint64_t now = host.serviceTime * STEPS_PER_MILLISECOND;
+        uint64_t used = reinterpret_cast<uintptr_t>(peer.data) - now;
+        if (used > MAX_STEPS) used = 0; // that time has passed
+        if (used + steps > MAX_STEPS) return false;
+        peer.data = reinterpret_cast<void*>(now + used + steps);
+        return true;
+    }
+
+    /// Where all take up too much, the peer with the most has to go.
+    bool MakeRoom(size_t size) {
+        size += BYTES_PER_MESSAGE;
+        const size_t needed = GetWaitingBytes(peer) + size;
+        if (needed <= MIN_WAITING_BYTES) return true;
+        if (!largest) {
+            for (ENetPeer& other : std::span(host.peers, host.peerCount)) {
+                const size_t bytes = GetWaitingBytes(other);
+                total += bytes;
+                if (!largest || bytes > GetWaitingBytes(*largest)) largest = &other;
+            }
+        }
+        if (total + size <= MAX_WAITING_BYTES) return true;
+        if (GetWaitingBytes(*largest) <= needed) return false;
+        enet_peer_disconnect(largest, 0);
+        largest->totalWaitingData = 0;
+        return true;
+    }
+
+    ENetHost& host;
+    ENetPeer& peer;
+    size_t unreliable = 0, total = 0;
+    ENetPeer* largest = nullptr;
+};
+
+/// Leaves only those commands in a datagram for whose messages there is room, and no more than enet itself puts in.
+void LimitWaiting(ENetHost& host, ENetPeer& peer, size_t headerSize) {
+    WaitingRoom room(host, peer);
+    const std::span datagram(host.receivedData, host.receivedDataLength);
+    size_t read = headerSize, kept = headerSize;
+    for (int count = 0; count < ENET_PROTOCOL_MAXIMUM_PACKET_COMMANDS && read < datagram.size(); ++count) {
+        ENetProtocol command{};
+        std::memcpy(&command, &datagram[read], std::min(sizeof command, datagram.size() - read));
+        if (GetType(command) >= ENET_PROTOCOL_COMMAND_COUNT) break;
+        const size_t size = enet_protocol_command_size(GetType(command)) + GetDataSize(command);
+        if (size == 0 || size > datagram.size() - read) break;
+        if (room.Admits(command)) {
+            std::memmove(&datagram[kept], &datagram[read], size);
+            kept += size;
+        }
+        read += size;
+    }
+    host.receivedDataLength = kept;
+}
+
+int Filter(ENetHost& host, bool isServer) {
+    ENetProtocolHeader header{};
+    if (host.receivedDataLength < sizeof header.peerID) return 0;
+    std::memcpy(&header, host.receivedData, sizeof header.peerID);
+    const enet_uint16 flags = ReadNumber(header.peerID), peerId = flags & ENET_PROTOCOL_MAXIMUM_PEER_ID;
+    if (peerId == ENET_PROTOCOL_MAXIMUM_PEER_ID) return isServer && MakePlace(host) ? 0 : 1; // a request to connect
+    const size_t headerSize = flags & ENET_PROTOCOL_HEADER_FLAG_SENT_TIME ? sizeof header : sizeof header.peerID;
+    if (peerId >= host.peerCount || host.receivedDataLength < headerSize) return 1;
+
+    // What a stranger sends in a peer's name must not count against that peer. enet drops it.
+    ENetPeer& peer = host.peers[peerId];
+    if (peer.address.host == host.receivedAddress.host && peer.address.port == host.receivedAddress.port)
+        LimitWaiting(host, peer, headerSize);
+    return 0;
+}
+
+} // namespace
+
+int FilterForServer(ENetHost* host, ENetEvent*) {
+    return Filter(*host, true);
+}
+
+int FilterForClient(ENetHost* host, ENetEvent*) {
+    return Filter(*host, false);
+}
+
+} // namespace BrelkEngine::Core
