@@ -56,6 +56,9 @@ public:
         std::erase_if(items, [&](const auto& entry) { return IsSame(entry, item); });
     }
 
+    /// False while there are entries, though their objects may have gone.
+    bool IsEmpty() const { return items.empty(); }
+
     /// The live objects.
     std::vector<std::shared_ptr<T>> Lock() const {
         std::vector<std::shared_ptr<T>> live;

@@ -108,6 +108,7 @@ void RenderCamera::RequestRender() {
 }
 
 void RenderCamera::FinishRender(uint64_t cullingSerial) {
+    drawnMatrix = GetMatrix();
     if (requestedSerial && cullingSerial >= *requestedSerial) requestedSerial.reset();
     for (int i = 0; settings.renderTarget && i < settings.renderTarget->CountColorAttachments(); ++i)
         settings.renderTarget->GetColorAttachment(i)->ReportNewPixels();
@@ -155,11 +156,14 @@ Culling::Lens RenderCamera::GetLens(const iVec2& targetSize) const {
                                settings.zoom, settings.range);
 }
 
+void RenderCamera::SendShownMatrix() const {
+    if (GetMatrix() != GetTargetMatrix()) Post(&CullingCamera::SetShownMatrix, GetCullingCamera(), GetMatrix());
+}
+
 bool RenderCamera::IsServedBy(const Culling::CameraVisibilityList& list, const RenderBuffer& window) const {
     if (!NeedsRender()) return IsActive() || cascadeRole;
     const Culling::Lens lens = GetLens(GetTargetSize(window));
-    return list.lens->Covers(lens, GetMatrix(), list.inverseView) &&
-           list.lens->Covers(lens, GetTargetMatrix(), list.inverseView);
+    return !lens.IsCut(drawnMatrix, GetTargetMatrix()) && list.lens->Covers(lens, GetMatrix(), list.inverseView);
 }
 
 void RenderCamera::Render(const RenderBuffer& window, const Culling::CameraVisibilityList& list) {

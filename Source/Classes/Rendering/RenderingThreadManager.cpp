@@ -152,13 +152,8 @@ void RenderingThreadManager::ReportFailure(const WString& message) {
     PostResult(result);
 }
 
-void RenderingThreadManager::BeginUpdate() {
-    if (frame.renderWorld) frame.renderWorld->ClearMovingNodes();
-}
-
 void RenderingThreadManager::EndUpdate() {
     UpdateBones();
-    updated = true;
     changedSerial = GetNextCullingSerial();
 }
 
@@ -222,19 +217,19 @@ void RenderingThreadManager::RunPass() {
     UploadAll(pendingMeshes);
     const bool resized = frame.target->UpdateSize(frame.size);
 
+    // Without a rendering thread there is one frame for each update, and nothing to show in between.
+    if (IsSynchronous()) world.ClearMovingNodes();
+    world.UpdateInterpolation(start);
+
     // With a culling thread, the list asked for here is culled while this pass draws an earlier one.
     if (IsSynchronous()) SendCullingData();
     bool newList = TakeVisibilityList();
     if (!IsSynchronous()) SendCullingData();
 
-    // Without a rendering thread there is one frame for each update, and nothing to show in between.
-    if (IsSynchronous()) world.ClearMovingNodes();
-    world.UpdateInterpolation(start, std::exchange(updated, false));
-
-    // After a cut the old picture stays until there is a list for the new one. Nothing glides from one to the other.
+    // The old picture stays until there is a list for the new one. After a cut, nothing glides from one to the other.
     if (!IsSynchronous() && visibilityList && !IsListComplete()) {
         newList |= AwaitVisibilityList();
-        world.ClearMovingNodes();
+        if (!IsListComplete()) world.ClearMovingNodes();
     }
 
     rebuildSwapchain |= resized;
@@ -263,6 +258,9 @@ void RenderingThreadManager::ReportPass(bool newList, bool drawn) {
 }
 
 void RenderingThreadManager::SendCullingData() {
+    if (visibilityList)
+        for (const auto& list : visibilityList->cameraLists)
+            if (const auto camera = list.lens ? list.camera.lock() : nullptr) camera->SendShownMatrix();
     const auto& culling = GetCullingThreadManager();
     BrelkEngine::Post(&CullingThreadManager::Request, culling, ++cullingSerial, frame.renderWorld->GetCullingWorld(),
                       frame.target->GetCullingBuffer());
@@ -347,7 +345,8 @@ bool RenderingThreadManager::DrawFrame() {
                 light->ReportDrawn(visibilityList->serial);
 
     // What the latest update has moved may still glide, and a camera that was asked for one picture shows no other.
-    const uint64_t shown = IsGliding() ? Min(visibilityList->serial, changedSerial - 1) : visibilityList->serial;
+    const uint64_t shown =
+        IsGliding() ? Min(visibilityList->serial, world.GetGlideSerial() - 1) : visibilityList->serial;
     for (const auto& camera : cameras) camera->FinishRender(shown);
     return true;
 }

@@ -132,7 +132,6 @@ public:
     const std::shared_ptr<IDSystem> nodeIds, materialIds, vertexSlots, indexSlots, primitiveSlots;
 
 protected:
-    void BeginUpdate() override;
     void EndUpdate() override;
     void OnFinish() override;
 
@@ -163,7 +162,6 @@ private:
 
     Frame frame;
     std::shared_ptr<Core::Clock> clock;
-    bool updated = false; // commands ran since the last pass
     bool started = false; // a frame has been shown
     bool failed = false;
     bool rebuildSwapchain = false;

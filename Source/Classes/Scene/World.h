@@ -244,7 +244,7 @@ private:
     std::shared_ptr<Physics::PhysicsThreadManager> physicsThread;
 
     std::shared_ptr<Render::RenderWorld> renderWorld;
-    int updateFrequency = 60; ///< As the renderer knows it.
+    double unsentTime = 0; ///< The milliseconds of game time since the renderer was last told of any.
     Vec3 ambientLight;
     std::array<std::shared_ptr<Texture>, ENVIRONMENTMAP_COUNT> environmentMaps;
     std::shared_ptr<Mesh> skyMesh;

@@ -21,6 +21,9 @@ namespace {
 
 constexpr int MAX_SOLVER_PASSES = 1000;
 
+// Milliseconds. A program that draws as rarely as that has no pace to keep.
+constexpr double MAX_UNSENT_TIME = 250;
+
 void CheckUpdateArguments(int frequency, int threads, int iterations, int substeps) {
     Assert(threads >= 0, "Threads must be zero or greater.");
     Assert(iterations >= 0, "Iterations must be zero or greater.");
@@ -53,8 +56,8 @@ void World::Update(int frequency, int threads, int iterations, int substeps) {
     CheckUpdateArguments(frequency, threads, iterations, substeps);
     if (clock->GetPaused()) return clock->Update(frequency);
 
-    if (std::exchange(updateFrequency, frequency) != frequency)
-        Post(&Render::RenderWorld::SetUpdateFrequency, renderWorld, frequency);
+    const double period = 1000.0 / frequency;
+    unsentTime = Max(period, Min(unsentTime + period, MAX_UNSENT_TIME));
     UpdateNavigation(frequency);
     UpdateAudioListener(self);
     Core::LateError error; // of a script

@@ -136,6 +136,7 @@ void GPUCommandBuffer::CopyRegion(const Image& source, const Image& destination,
 
 void GPUCommandBuffer::BlitImage(const Image& source, const VkRect2D& area, const Image& destination, VkOffset2D corner,
                                  int level, int layer) {
+    SettleBarrier();
     Retain(source);
     Retain(destination);
     VkImageBlit region{};
