@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
+#include <set>
 
 namespace BrelkEngine::Service {
 
@@ -32,13 +33,32 @@ fs::path FindInside(const fs::path& folder, const std::string& name) {
     return plain ? path : fs::path();
 }
 
-Json ListChannels(const fs::path& channels) {
-    Json list = Json::array();
+Json ListChannels(const fs::path& channels, Json& memory) {
+    Json list = Json::array(), offered = Json::object();
     for (const fs::path& channel : ListFolders(channels)) {
         int64_t newest = 0;
-        for (const Json& file : ListFiles(channel)) newest = std::max(newest, file["time"].get<int64_t>());
-        list.push_back({{"name", channel.filename().string()}, {"time", newest}});
+        std::set<std::string> names;
+        for (const Json& file : ListFiles(channel)) {
+            newest = std::max(newest, file["time"].get<int64_t>());
+            names.insert(file["name"]);
+        }
+
+        const std::string name = channel.filename().string();
+        const Json& before = Member(memory, name);
+        const auto timeOf = [&](const char* event) {
+            const Json& time = Member(before, event);
+            return time.is_number() ? time.get<int64_t>() : 0;
+        };
+        int64_t lastLoss = timeOf("lastLoss");
+        if (const Json& files = Member(before, "files"); files.is_array())
+            if (std::ranges::any_of(files, [&](const Json& file) { return !names.contains(file); }))
+                lastLoss = timeOf("time") + 1;
+
+        const int64_t time = std::max(newest, lastLoss);
+        list.push_back({{"name", name}, {"time", time}});
+        offered[name] = {{"time", time}, {"lastLoss", lastLoss}, {"files", names}};
     }
+    memory = offered;
     return list;
 }
 

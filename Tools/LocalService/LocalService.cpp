@@ -1,6 +1,7 @@
 #include "LocalService.h"
 
 #include "Catalog.h"
+#include "Classes/Files/FileSystem.h"
 #include "Hub/Client.h"
 #include "Pages.h"
 
@@ -16,7 +17,7 @@ namespace {
 enum Status { OK = 200, BAD_REQUEST = 400, UNAUTHORIZED = 401, NOT_FOUND = 404, INTERNAL_ERROR = 500 };
 
 constexpr const char* HOST = "127.0.0.1";
-constexpr size_t MAX_REQUEST_BYTES = 64 * 1024, CHUNK_BYTES = 256 * 1024, KEY_BYTES = 16;
+constexpr size_t CHUNK_BYTES = 256 * 1024, KEY_BYTES = 16;
 constexpr int USER_ID = 1, MEMBER_GROUP = 3;
 
 void SendJson(httplib::Response& response, const Json& value, Status status = OK) {
@@ -44,8 +45,9 @@ void SendFile(httplib::Response& response, const fs::path& path) {
 
 } // namespace
 
-LocalService::LocalService(Account& account, fs::path channels, fs::path mods)
-    : account(account), channels(std::move(channels)), mods(std::move(mods)), modKey(RandomHex(KEY_BYTES)) {
+LocalService::LocalService(Account& account, fs::path channels, fs::path mods, fs::path releases)
+    : account(account), channels(std::move(channels)), mods(std::move(mods)), releases(std::move(releases)),
+      modKey(RandomHex(KEY_BYTES)) {
     server.Get("/appdata/brelkengine/appinfo\\.json", std::bind_front(&LocalService::SendAppInfo, this));
     server.Get("/appdata/brelkengine/", std::bind_front(&LocalService::SendRelease, this));
     server.Post("/community/oauth/token/", std::bind_front(&LocalService::SendToken, this));
@@ -56,7 +58,7 @@ LocalService::LocalService(Account& account, fs::path channels, fs::path mods)
     server.set_exception_handler([](const Request&, Response& response, std::exception_ptr) {
         SendError(response, INTERNAL_ERROR, "The service failed to read or write its files.");
     });
-    server.set_payload_max_length(MAX_REQUEST_BYTES);
+    server.set_payload_max_length(BoundedServer::MAX_REQUEST_BYTES);
     server.set_tcp_nodelay(true);
 
     // The library's default would let a second service share the port.
@@ -72,9 +74,18 @@ String LocalService::Bind(int port) {
     return address = String("http://") + HOST + ":" + String(bound);
 }
 
+Json LocalService::ListReleases() {
+    std::scoped_lock lock(releasesMutex);
+    const Json before = LoadJson(releases.string());
+    Json memory = before;
+    const Json list = ListChannels(channels, memory);
+    if (memory != before) SaveJson(memory, releases.string());
+    return list;
+}
+
 void LocalService::SendAppInfo(const Request&, Response& response) {
     Json info = {{"clientVersions", Json::array({Hub::ClientVersion})}};
-    if (const Json list = ListChannels(channels); !list.empty()) info["defaultChannel"] = list[0]["name"];
+    if (const Json list = ListReleases(); !list.empty()) info["defaultChannel"] = list[0]["name"];
     SendJson(response, {{"appInfo", info}});
 }
 
@@ -83,7 +94,7 @@ void LocalService::SendRelease(const Request& request, Response& response) {
         return SendError(response, UNAUTHORIZED, "Please sign in again.");
 
     const std::string action = request.get_param_value("action"), name = request.get_param_value("version");
-    if (action == "getversions") return SendJson(response, {{"results", ListChannels(channels)}});
+    if (action == "getversions") return SendJson(response, {{"results", ListReleases()}});
     if (action != "listfiles" && action != "download") return SendError(response, BAD_REQUEST, "No such action.");
 
     const fs::path channel = FindInside(channels, name);

@@ -59,7 +59,8 @@ int main(int argc, char** argv) try {
 
     const fs::path accountFile = folder / "account.json";
     Account account(accountFile.string());
-    LocalService service(account, channels.empty() ? folder / "Channels" : channels, folder / "Mods");
+    LocalService service(account, channels.empty() ? folder / "Channels" : channels, folder / "Mods",
+                         folder / "releases.json");
     const int port = ValueOr(Member(options, "port"), DEFAULT_PORT);
     const fs::path portFile = folder / "port";
     const Platform::Descriptor portLock = port == 0 ? Platform::LockFile(portFile) : Platform::Descriptor();

@@ -72,8 +72,12 @@ set_up() {
     rm -rf "$deps/apt"
 }
 
-# build_targets [TARGET...]: builds the release preset. Silent when there is nothing to do.
+# build_targets [TARGET...]: builds the release preset. Silent when there is nothing to do. A build that came with a copied
+# or renamed checkout knows the sources by their old path, so it is made anew.
 build_targets() {
+    local home
+    home=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$build/CMakeCache.txt" 2>/dev/null) || true
+    [ -z "$home" ] || [ "$home" -ef "$root" ] || rm -rf "$build"
     [ -e "$build/build.ninja" ] || (cd "$root" && cmake --preset release >&2)
     ninja -C "$build" "$@" | { grep --line-buffered -vE '^ninja: (Entering|no work)|Re-checking globbed' || true; } >&2
 }

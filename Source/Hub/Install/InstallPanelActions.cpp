@@ -46,8 +46,7 @@ WString ExplainFailure(InstallScript::Outcome outcome, const WString& installFol
 WString ApplyPatch(const UpdateJob& job) {
     const WString path = GetUpdateFolder() + "/patch.sh";
     const bool manual = SettingsPage->RunsScriptsManually();
-    if (!job.script.Save(path, PATCH_README, manual) || !NotePendingFiles(job.installedFiles, job.changedFiles))
-        return INSTALL_FAILURE;
+    if (!job.script.Save(path, PATCH_README, manual) || !NotePendingFiles(job.installedFiles)) return INSTALL_FAILURE;
 
     if (manual) {
         RevealFile(path);
@@ -57,7 +56,7 @@ WString ApplyPatch(const UpdateJob& job) {
     const auto outcome = InstallScript::Run(path, job.installPath, &complaint);
     if (outcome != InstallScript::Outcome::Succeeded)
         return ExplainFailure(outcome, job.installPath, INSTALL_FAILURE, complaint);
-    return CommitInstalledFiles(job.releaseTimes, job.obsoleteFiles) ? "" : INSTALL_FAILURE;
+    return CommitInstalledFiles(job.obsoleteFiles) ? "" : INSTALL_FAILURE;
 }
 
 /// The same for a removal. Tells the user why it failed, unless they refused it themselves.

@@ -18,11 +18,44 @@ namespace {
 
 constexpr const char* SHORTCUT_NAME = "/Brelk Engine.desktop";
 
-/// The member of the record that InstalledRelease::times is kept in.
-constexpr const char* RELEASE_TIMES = "releaseTimes";
+constexpr const char *INSTALLED_LIST = "/.installed", *RELEASE_NOTE = "release ";
 
-/// The member of both lists that InstalledRelease::changed is kept in.
-constexpr const char* CHANGED = "changed";
+/// A file is noted before it is moved, so a script that is killed leaves none that would pass for the user's.
+constexpr const char* FILE_COMMANDS = R"(NOTE='file %s %.9Y %n'
+
+keep() {
+    found=$(cd "$INSTALLPATH" && stat -c "$NOTE" -- "$@" 2>/dev/null) || [ $? -eq 1 ] # some are not there
+    users=$(printf '%s\n' "$found" | LC_ALL=C grep -avxF -f "$LISTPATH") || [ $? -eq 1 ] # none
+    if [ -z "$users" ]; then return; fi
+    printf '%s\n' "$users" | while IFS= read -r line; do
+        file=${line#file * * } number=1
+        place=$INSTALLPATH/$file copy=$INSTALLPATH/backup/$file.bak
+        if [ ! -L "$place" ] && { [ -d "$place" ] || cmp -s "$place" "$STAGEPATH/$file"; }; then continue; fi
+        while [ -e "$copy$number" ] || [ -L "$copy$number" ]; do number=$((number + 1)); done
+        mkdir -p "${copy%/*}"
+        mv "$place" "$copy$number"
+    done
+}
+
+claim() {
+    keep "$@"
+    (cd "$STAGEPATH" && stat -c "$NOTE" -- "$@" >>"$LISTPATH")
+}
+
+remove() {
+    keep "$@"
+    if [ -d "$INSTALLPATH" ]; then (cd "$INSTALLPATH" && rm -f -- "$@"); fi
+})";
+
+/// Of the notes on files, only those that still hold are kept.
+constexpr const char* BEGIN_RELEASE_NOTES = R"({
+    LC_ALL=C sed -n 's/^file [^ ]* [^ ]* //p' "$LISTPATH" | tr '\n' '\0' |
+        (cd "$INSTALLPATH" && xargs -0 -r stat -c "$NOTE" -- 2>/dev/null) |
+        LC_ALL=C grep -axF -f "$LISTPATH" | LC_ALL=C sort -u
+    cat <<'END')";
+constexpr const char* END_RELEASE_NOTES = R"(END
+} >"$STAGEPATH/.installed"
+mv -f "$STAGEPATH/.installed" "$LISTPATH")";
 
 WString GetPendingListPath() {
     return GetUpdateFolder() + "/pending.json";
@@ -40,12 +73,7 @@ std::set<String> LoadPendingFiles() {
     return FileSet(Member(LoadJson(GetPendingListPath()), "files"));
 }
 
-/// A JSON file with a list "files". Its other members stay as they are.
-Json LoadFileList(const WString& path) {
-    Json list = LoadJson(path);
-    return list.is_object() ? list : Json::object();
-}
-
+/// The other members of `list` stay as they are.
 bool SaveFileList(Json list, const std::set<String>& files, const WString& path) {
     list["files"] = std::vector<std::string>(files.begin(), files.end());
     return SaveJson(list, path);
@@ -88,47 +116,23 @@ std::optional<char16_t> FindIllegalCharacter(const WString& path) {
     return illegal == path.end() ? std::nullopt : std::optional(*illegal);
 }
 
-InstalledRelease LoadInstalledRelease() {
-    const Json record = LoadJson(GetInstallRecordPath());
-    InstalledRelease release;
-    for (const Json& list : {record, LoadJson(GetPendingListPath())}) {
-        release.files.merge(FileSet(Member(list, "files")));
-        release.changed.merge(FileSet(Member(list, CHANGED)));
-    }
-    if (const Json& times = Member(record, RELEASE_TIMES); times.is_object())
-        for (const auto& [file, time] : times.items()) release.times[file] = JsonToUnsigned(time);
-
-    std::error_code missing;
-    const auto recorded = std::filesystem::last_write_time(DiskPath(GetInstallRecordPath()), missing);
-    if (!missing) release.recorded = recorded;
-    return release;
+std::set<String> LoadInstalledFiles() {
+    std::set<String> files = FileSet(Member(LoadJson(GetInstallRecordPath()), "files"));
+    files.merge(LoadPendingFiles());
+    return files;
 }
 
-bool NotePendingFiles(const std::set<String>& files, const std::set<String>& changed) {
-    Json list = LoadFileList(GetPendingListPath());
-    list[CHANGED] = std::vector<std::string>(changed.begin(), changed.end());
+bool NotePendingFiles(const std::set<String>& files) {
     std::set<String> pending = files;
-    pending.merge(FileSet(Member(list, "files")));
-    return SaveFileList(std::move(list), pending, GetPendingListPath());
+    pending.merge(LoadPendingFiles());
+    return SaveFileList(Json::object(), pending, GetPendingListPath());
 }
 
-bool CommitInstalledFiles(const std::map<String, uint64_t>& times, const std::set<String>& deleted) {
-    Json record = LoadFileList(GetInstallRecordPath());
-    std::set<String> files = FileSet(Member(record, "files"));
-    Json& releaseTimes = record[RELEASE_TIMES];
-    if (!releaseTimes.is_object()) releaseTimes = Json::object();
-    for (const String& file : LoadPendingFiles()) {
-        files.insert(file);
-        releaseTimes.erase(file);
-    }
-    for (const String& file : deleted) {
-        files.erase(file);
-        releaseTimes.erase(file);
-    }
-    for (const auto& [file, time] : times) releaseTimes[file] = time;
-    record[CHANGED] = Member(LoadJson(GetPendingListPath()), CHANGED);
-
-    if (!SaveFileList(std::move(record), files, GetInstallRecordPath())) return false;
+bool CommitInstalledFiles(const std::set<String>& deleted) {
+    std::set<String> files = LoadInstalledFiles();
+    for (const String& file : deleted) files.erase(file);
+    const Json record = LoadJson(GetInstallRecordPath());
+    if (!SaveFileList(record.is_object() ? record : Json::object(), files, GetInstallRecordPath())) return false;
     DeleteFile(GetPendingListPath());
     return true;
 }
@@ -153,13 +157,39 @@ void CreateEditorShortcuts(bool onDesktop) {
         ShowError("Failed to create start menu shortcut.");
 }
 
+std::set<String> LoadReleaseNotes(const WString& installFolder) {
+    std::set<String> notes;
+    const WString list = installFolder + INSTALLED_LIST;
+    if (FileType(list, false) != FILE_FILE) return notes;
+    for (const String line : LoadWString(list).Split("\n"))
+        if (line.StartsWith(RELEASE_NOTE)) notes.insert(line);
+    return notes;
+}
+
+String ReleaseNote(const WString& path, uint64_t size, uint64_t time) {
+    return RELEASE_NOTE + String(size) + " " + String(time) + " " + String(path);
+}
+
+void AddFileCommands(InstallScript& script) {
+    script.AddSection("What is not exactly as a script has put it there is the user's, and goes to \"backup/\"");
+    script.AddLine(String("LISTPATH=\"$INSTALLPATH\"") + INSTALLED_LIST);
+    script.AddLine(FILE_COMMANDS);
+}
+
+void AddReleaseNotes(InstallScript& script, const std::set<String>& notes) {
+    script.AddSection("Note which release this is");
+    script.AddLine(BEGIN_RELEASE_NOTES);
+    for (const String& note : notes) script.AddLine(note);
+    script.AddLine(END_RELEASE_NOTES);
+}
+
 void AddRemoval(InstallScript& script, const WString& installFolder, const std::set<String>& paths) {
     std::set<String> folders;
     for (const String& path : paths) {
         if (IsRealFolder(installFolder + "/" + path))
             folders.insert(path);
         else
-            script.AddBatched("rm -f", InstallScript::Below(InstallScript::INSTALL, path));
+            script.AddBatched("remove", QuoteArgument(path));
         for (size_t end = path.find('/', 1); end != String::npos; end = path.find('/', end + 1))
             folders.insert(path.substr(0, end));
     }
@@ -177,11 +207,15 @@ InstallScript ComposeRemovalScript(const WString& installFolder, const Json& rec
         if (FileType(folder + SHORTCUT_NAME, false) == FILE_FILE)
             script.AddLine("rm -f " + QuoteArgument(folder + SHORTCUT_NAME));
 
+    AddFileCommands(script);
+    script.AddLine("grep -qs '^release ' \"$LISTPATH\" || keep() { :; } # installed by a launcher that kept no list");
+
     script.AddSection("Delete installed files");
     std::set<String> paths = LoadPendingFiles();
     for (const Json& path : recorded) paths.insert(JsonToWString(path));
     std::erase_if(paths, [](const String& path) { return !MayRemove(path); });
     AddRemoval(script, installFolder, paths);
+    script.AddLine("rm -f \"$LISTPATH\"");
     return script;
 }
 

@@ -3,8 +3,6 @@
 #include "Classes/Core/Json.h"
 #include "Hub/Install/InstallScript.h"
 
-#include <filesystem>
-#include <map>
 #include <optional>
 #include <set>
 
@@ -24,29 +22,15 @@ void ClearUpdateCache();
 /// backslashes with which bsdtar lists them.
 std::optional<char16_t> FindIllegalCharacter(const WString& path);
 
-/// What the machine remembers of earlier installations.
-struct InstalledRelease {
-    /// The recorded and the pending files.
-    std::set<String> files;
+/// The recorded and the pending files.
+std::set<String> LoadInstalledFiles();
 
-    /// When the release last changed a file, in seconds since 1970, for those where this is known. The files themselves
-    /// have the time of their installation, so that a game which was built before is built anew.
-    std::map<String, uint64_t> times;
+/// Notes the files that a patch script is about to install. A script that fails half-way leaves some of them, so they
+/// stay noted until CommitInstalledFiles() adds them to the record.
+bool NotePendingFiles(const std::set<String>& files);
 
-    /// The user has changed the installed files that are newer than `recorded`, and had changed these others by then.
-    std::optional<std::filesystem::file_time_type> recorded;
-    std::set<String> changed;
-};
-
-InstalledRelease LoadInstalledRelease();
-
-/// Notes the files that a patch script is about to install. A script that fails half-way leaves files that the next
-/// update finds up to date, so they stay noted until CommitInstalledFiles() adds them to the record.
-/// `changed` are those of the user that it leaves in place.
-bool NotePendingFiles(const std::set<String>& files, const std::set<String>& changed);
-
-/// Gives the added files the `times` of their release, which must be installed by now, and forgets `deleted` ones.
-bool CommitInstalledFiles(const std::map<String, uint64_t>& times = {}, const std::set<String>& deleted = {});
+/// Forgets `deleted` files, which must be gone by now.
+bool CommitInstalledFiles(const std::set<String>& deleted = {});
 
 /// Deletes the record, and the pending files' list with it.
 void ForgetInstalledFiles();
@@ -54,7 +38,24 @@ void ForgetInstalledFiles();
 /// Tells the user about a failure.
 void CreateEditorShortcuts(bool onDesktop);
 
-/// Adds lines that delete files, and then the folders that this leaves empty. Links to folders count as files.
+/// The scripts themselves keep a list in the install folder, ".installed", which is right whenever and by whomever they
+/// are run. Each line is "KIND SIZE TIME PATH":
+///     file     lies there as a script has put it, so the user has not changed it
+///     release  lists it like this, by the service's own time, in the release that was installed last
+std::set<String> LoadReleaseNotes(const WString& installFolder);
+
+/// The line of a file that the service lists.
+String ReleaseNote(const WString& path, uint64_t size, uint64_t time);
+
+/// Defines the script's own commands, for files named relative to the install folder. "claim FILE..." comes right
+/// before staged files are moved there, and "remove FILE..." deletes. Both first move to "backup/" what is not as the
+/// list says.
+void AddFileCommands(InstallScript& script);
+
+/// Ends the list of the last release and begins that of this one.
+void AddReleaseNotes(InstallScript& script, const std::set<String>& notes);
+
+/// Adds lines that remove files, and then the folders that this leaves empty. Links to folders count as files.
 void AddRemoval(InstallScript& script, const WString& installFolder, const std::set<String>& paths);
 
 /// Deletes the shortcuts, the `recorded` and the pending files, and the folders that this leaves empty. Tells the user

@@ -75,7 +75,7 @@ WString UpdateJob::Entry::CachePath() const {
 
 bool UpdateJob::Entry::IsAt(const WString& file) const {
     return FileType(file, false) == FILE_FILE && std::cmp_equal(FileSize(file, false), size) &&
-           std::cmp_greater_equal(FileTime(file, false), time);
+           std::cmp_equal(FileTime(file, false), time);
 }
 
 UpdateJob::UpdateJob(WString installPath, ChannelRecord channel, String token, uint64_t lastUpdateTime)
@@ -104,7 +104,8 @@ bool UpdateJob::DownloadUpdate() try {
     // A launcher that was killed may have left its script at work.
     while (Platform::IsLocked(DiskPath(installPath))) StopIfCancelled(SCRIPT_CHECK_DELAY);
 
-    earlier = LoadInstalledRelease();
+    earlierFiles = LoadInstalledFiles();
+    earlierNotes = LoadReleaseNotes(installPath);
     const std::vector<Entry> entries = SelectEntries(FetchFileList());
     double total = 0, done = 0;
     for (const Entry& entry : entries) total += entry.size;
@@ -150,23 +151,24 @@ std::vector<UpdateJob::Entry> UpdateJob::SelectEntries(const Json& list) {
         if (platform != "common" && platform != "linux") continue;
         if (entry.path.empty() || entry.path.Contains("..")) continue;
         if (entry.path.find_first_not_of(ALLOWED_CHARACTERS) != WString::npos) continue;
-        const bool hasSize = Member(item, "size").is_number();
-        if (entry.IsArchive() && (!hasSize || entry.time <= lastUpdateTime))
-            unchangedArchives.insert(ExtractDir(entry.path));
-        else if (!hasSize || IsInstalled(entry))
-            unchangedFiles.insert(entry.path);
-        else if (paths.insert(entry.path).second)
+        if (Member(item, "size").is_number() && !IsInstalled(entry)) {
+            if (!paths.insert(entry.path).second) continue;
             entries.push_back(entry);
+        } else if (entry.IsArchive()) {
+            unchangedArchives.insert(ExtractDir(entry.path));
+        } else {
+            unchangedFiles.insert(entry.path);
+        }
+        notes.insert(entry.GetNote());
     }
     return entries;
 }
 
 bool UpdateJob::IsInstalled(const Entry& entry) const {
+    const bool noted = earlierNotes.contains(entry.GetNote());
+    if (entry.IsArchive()) return noted && entry.time <= lastUpdateTime;
     const WString file = installPath + "/" + entry.path;
-    const auto known = earlier.times.find(entry.path);
-    if (known == earlier.times.end() || std::cmp_equal(FileTime(file, false), entry.time)) return entry.IsAt(file);
-    return known->second >= entry.time && FileType(file, false) == FILE_FILE &&
-           (std::cmp_equal(FileSize(file, false), entry.size) || IsUsers(entry.path));
+    return entry.IsAt(file) || (noted && FileType(file, false) == FILE_FILE);
 }
 
 void UpdateJob::Fetch(const Entry& entry) {
@@ -203,10 +205,7 @@ bool UpdateJob::Transfer(const Entry& entry) const {
 }
 
 void UpdateJob::ListContents(const Entry& entry) {
-    if (!entry.IsArchive()) {
-        releaseTimes[entry.path] = entry.time;
-        return AddPath(entry.path, false);
-    }
+    if (!entry.IsArchive()) return AddPath(entry.path, false);
 
     const auto members = ScreenArchive(entry.CachePath(), ArchiveLinks::AllowDownward);
     const auto isUnlisted = [](const String& name) { return FindIllegalCharacter(name).has_value(); };
@@ -240,20 +239,19 @@ void UpdateJob::ComposeScript(const std::vector<Entry>& entries) {
     script.AddLine("chmod -R u+rwX,go+rX,go-w \"$STAGEPATH\"");
     script.AddLine("sync -f \"$STAGEPATH\"");
 
+    AddFileCommands(script);
+    script.AddLine("echo >>\"$LISTPATH\" # ends a line that was cut off");
     FindObsoleteFiles();
-    KeepUsersFiles();
     MakeWay();
     if (!obsoleteFiles.empty()) {
         script.AddSection("Delete what the release no longer has");
         AddRemoval(script, installPath, obsoleteFiles);
     }
 
-    script.AddSection("Move them to their places. What is newer than the record later on has been changed by the user");
-    script.AddLine("touch -c " + QuoteArgument(GetInstallRecordPath()));
+    script.AddSection("Move the new files to their places");
     for (const String& folder : folders) script.AddBatched("mkdir -p", InstallScript::Below(INSTALL, folder));
-    for (const String& file : installedFiles)
-        script.AddBatched("mv -f -t " + InstallScript::Below(INSTALL, ExtractDir(file)),
-                          InstallScript::Below(STAGE, file));
+    MoveStagedFiles();
+    AddReleaseNotes(script, notes);
 
     script.AddSection("Delete the downloads that are installed now");
     for (const Entry& entry : entries)
@@ -284,6 +282,19 @@ void UpdateJob::Stage(const Entry& entry) {
     script.AddLine(line + source + " -C " + folder);
 }
 
+void UpdateJob::MoveStagedFiles() {
+    // Few at a time, so that there is no moment for the user to change one between its check and its move.
+    constexpr int CLAIM_SIZE = 100;
+    for (auto next = installedFiles.begin(); next != installedFiles.end();) {
+        auto moved = next;
+        for (int count = 0; count < CLAIM_SIZE && next != installedFiles.end(); ++count, ++next)
+            script.AddBatched("claim", QuoteArgument(*next));
+        for (; moved != next; ++moved)
+            script.AddBatched("mv -f -t " + InstallScript::Below(INSTALL, ExtractDir(*moved)),
+                              InstallScript::Below(STAGE, *moved));
+    }
+}
+
 void UpdateJob::FindObsoleteFiles() {
     // A list that offers nothing is a fault of the service, and what an archive held that is not read again is unknown.
     if (installedFiles.empty() && unchangedFiles.empty()) return;
@@ -291,33 +302,10 @@ void UpdateJob::FindObsoleteFiles() {
         return std::ranges::any_of(
             unchangedArchives, [&](const String& folder) { return folder.empty() || path.StartsWith(folder + "/"); });
     };
-    for (const String& file : earlier.files)
+    for (const String& file : earlierFiles)
         if (!installedFiles.contains(file) && !unchangedFiles.contains(file) && !mayComeFromArchive(file) &&
             !LeavesFolder(file) && !FindIllegalCharacter(file))
             obsoleteFiles.insert(file);
-}
-
-bool UpdateJob::IsUsers(const String& path) const {
-    const fs::path place = fs::path(DiskPath(installPath)) / path.c_str();
-    std::error_code missing;
-    const fs::file_status status = fs::symlink_status(place, missing);
-    if (!fs::exists(status) || fs::is_directory(status)) return false;
-    if (!earlier.files.contains(path) || earlier.changed.contains(path)) return true;
-    const auto changed = fs::last_write_time(place, missing);
-    return !missing && earlier.recorded && changed > *earlier.recorded;
-}
-
-void UpdateJob::KeepUsersFiles() {
-    script.AddSection("Keep what the user has changed");
-    for (const std::set<String>* files : {&installedFiles, &obsoleteFiles})
-        for (const String& file : *files) {
-            if (!IsUsers(file)) continue;
-            const String backup = GetBackupName(installPath, file);
-            script.AddLine("mkdir -p " + InstallScript::Below(INSTALL, ExtractDir(backup)));
-            script.AddLine("mv " + InstallScript::Below(INSTALL, file) + " " + InstallScript::Below(INSTALL, backup));
-        }
-    for (const String& file : earlier.files)
-        if (!installedFiles.contains(file) && !obsoleteFiles.contains(file) && IsUsers(file)) changedFiles.insert(file);
 }
 
 void UpdateJob::MakeWay() {
@@ -326,7 +314,7 @@ void UpdateJob::MakeWay() {
     std::error_code missing;
     for (const String& folder : folders) {
         const fs::path place = root / folder.c_str();
-        const bool usersLink = !earlier.files.contains(folder) && fs::is_directory(place, missing);
+        const bool usersLink = !earlierFiles.contains(folder) && fs::is_directory(place, missing);
         const fs::file_status status = fs::symlink_status(place, missing);
         if (fs::exists(status) && !fs::is_directory(status) && !usersLink) DeleteObstacle(folder);
     }
@@ -341,10 +329,10 @@ void UpdateJob::MakeWay() {
 }
 
 void UpdateJob::DeleteObstacle(const String& path) {
-    if (!earlier.files.contains(path))
+    if (!earlierFiles.contains(path))
         throw UpdateError{"\"" + installPath + "/" + path +
                           "\" is in the way of a new file. Please move it elsewhere."};
-    script.AddBatched("rm -f", InstallScript::Below(INSTALL, path));
+    script.AddBatched("remove", QuoteArgument(path));
 }
 
 } // namespace BrelkEngine::Hub

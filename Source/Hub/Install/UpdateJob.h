@@ -39,12 +39,6 @@ public:
     /// What the script installs and what it deletes, as the release no longer has it. Relative to the install folder.
     std::set<String> installedFiles, obsoleteFiles;
 
-    /// Installed earlier and changed by the user since. They stay as they are.
-    std::set<String> changedFiles;
-
-    /// When the release last changed the files that come singly, in seconds since 1970.
-    std::map<String, uint64_t> releaseTimes;
-
 private:
     struct Entry {
         WString name; // as the service lists it, with the platform's folder in front
@@ -54,14 +48,15 @@ private:
         bool IsArchive() const;
         WString CachePath() const;
 
-        /// Whether a file is there in full, and no older than the service's.
+        /// Whether a file is there with the service's own size and time.
         bool IsAt(const WString& file) const;
+        String GetNote() const { return ReleaseNote(path, size, time); }
     };
 
     Json FetchFileList() const;
     std::vector<Entry> SelectEntries(const Json& list);
 
-    /// Whether the install folder has a file as it is in the release, or as the user has changed it since.
+    /// Whether an earlier update has brought just this. The user may have changed it since.
     bool IsInstalled(const Entry& entry) const;
     void Fetch(const Entry& entry);
     bool Transfer(const Entry& entry) const;
@@ -72,23 +67,23 @@ private:
     void ComposeScript(const std::vector<Entry>& entries);
     void Stage(const Entry& entry);
 
+    void MoveStagedFiles();
+
     void FindObsoleteFiles();
-
-    /// Whether a file is in place that the user has made, or changed since it was installed.
-    bool IsUsers(const String& path) const;
-
-    /// Moves the user's files to "backup/<path>.bak<N>" where the release has others or none.
-    void KeepUsersFiles();
 
     /// Lets files become folders, and the reverse. Only what was installed earlier is deleted for that.
     void MakeWay();
     void DeleteObstacle(const String& path);
     void StopIfCancelled(std::chrono::milliseconds patience = {});
 
-    InstalledRelease earlier;
+    /// From earlier updates.
+    std::set<String> earlierFiles, earlierNotes;
 
     /// What the release has unchanged: single files, and the folders of archives.
     std::set<String> unchangedFiles, unchangedArchives;
+
+    /// Of all that is installed once the script has run.
+    std::set<String> notes;
 
     /// All that the new files need, relative to the install folder.
     std::set<String> folders;

@@ -35,7 +35,7 @@ Tree ReadTree(const String& folder) {
         const std::string name = entry.path().string().substr(folder.size() + 1);
         if (entry.is_directory())
             tree[name + "/"];
-        else
+        else if (name != ".installed")
             tree[name] = ReadBytes(entry.path().string());
     }
     return tree;

@@ -19,7 +19,8 @@ struct ZipMember {
 /// The bytes of a zip archive, written by Python, which stores any name as it is given.
 std::string MakeZip(const std::vector<ZipMember>& members);
 
-/// Everything below a folder: "a/b" with the bytes of a file, "a/" with nothing for a folder.
+/// Everything below a folder: "a/b" with the bytes of a file, "a/" with nothing for a folder. The list that updates
+/// keep in an install folder is left out.
 using Tree = std::map<std::string, std::string>;
 Tree ReadTree(const String& folder);
 

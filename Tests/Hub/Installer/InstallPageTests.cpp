@@ -55,6 +55,11 @@ protected:
         ASSERT_TRUE(RunUntil([] { return !InstallPage->IsUpdating(); }));
     }
 
+    static bool FindsUpdate() {
+        EmitEvent(EVENT_TIMERTICK, InstallPage->pollTimer);
+        return InstallPage->updateAvailable;
+    }
+
     /// Keeps updates waiting, as they do for another script, for as long as the result lives.
     Platform::Descriptor HoldUpdates() const {
         Platform::Descriptor folder(open(installFolder.Path().c_str(), O_RDONLY));
@@ -88,14 +93,11 @@ TEST_F(InstallPageTest, InstallsUpdatesAndRemovesOnlyWhatItInstalled) {
     Quit();
     Start(service.address);
     EXPECT_FALSE(InstallPage->updateAvailable);
-    ASSERT_TRUE(RunUntil([] { return !ContentPanel->GetHidden(); }));
+    ASSERT_TRUE(RunUntil([] { return !ContentPanel->GetHidden() && InstallPage->channelBox->CountItems() > 0; }));
 
     Release("common/Shaders/Sky/a.spv", "second", 101);
     Release("common/New.txt", "new", 101);
-    ASSERT_TRUE(RunUntil([] {
-        EmitEvent(EVENT_TIMERTICK, InstallPage->pollTimer);
-        return InstallPage->updateAvailable;
-    }));
+    ASSERT_TRUE(RunUntil(FindsUpdate));
     EXPECT_FALSE(SideColumn->indicatorPanels[PAGE_UPDATES]->GetHidden());
     SideColumn->SelectPage(PAGE_UPDATES);
     Run(InstallPage->updateButton);
@@ -103,6 +105,11 @@ TEST_F(InstallPageTest, InstallsUpdatesAndRemovesOnlyWhatItInstalled) {
     EXPECT_EQ(Recorded(), Json({"Editor", "New.txt", "Shaders/Sky/a.spv"}));
     EXPECT_EQ(ClientSettings["lastUpdateTime"], 101);
     EXPECT_FALSE(InstallPage->updateAvailable);
+
+    DeleteFile(served / "Channels/Stable/common/New.txt");
+    ASSERT_TRUE(RunUntil(FindsUpdate)) << "a release without one of the files is another one";
+    Run(InstallPage->updateButton);
+    EXPECT_EQ(Recorded(), Json({"Editor", "Shaders/Sky/a.spv"}));
 
     const TempFolder elsewhere;
     elsewhere.Write("Editor", "somebody else's");
@@ -195,10 +202,21 @@ TEST_F(InstallPageTest, ManualScriptsAreLeftToTheUser) {
     EXPECT_THAT(ReadTree(installFolder.Path()), IsEmpty());
     EXPECT_EQ(runByHand("Update/patch.sh"), 0);
 
+    // Another file of the same size, from before the installation. The user changes the old one while the script waits.
+    Release("common/Shaders/Sky/a.spv", "other", 101);
+    ASSERT_TRUE(RunUntil(FindsUpdate));
+    Run(InstallPage->updateButton);
+    installFolder.Write("Shaders/Sky/a.spv", "mine");
+    EXPECT_EQ(runByHand("Update/patch.sh"), 0);
+
     Run(InstallPage->uninstallButton);
-    EXPECT_EQ(ReadBytes(installFolder / "Shaders/Sky/a.spv"), "first");
+    EXPECT_EQ(ReadBytes(installFolder / "Shaders/Sky/a.spv"), "other");
     EXPECT_EQ(runByHand("Remove/remove.sh"), 0);
-    EXPECT_THAT(ReadTree(installFolder.Path()), IsEmpty());
+    EXPECT_EQ(ReadTree(installFolder.Path()), (Tree{{"backup/", ""},
+                                                    {"backup/Shaders/", ""},
+                                                    {"backup/Shaders/Sky/", ""},
+                                                    {"backup/Shaders/Sky/a.spv.bak1", "mine"}}));
+    EXPECT_NE(FileType(installFolder / ".installed"), FILE_FILE);
 }
 
 TEST_F(InstallPageTest, FollowsAnInstallationThatComesAndGoesBehindItsBack) {

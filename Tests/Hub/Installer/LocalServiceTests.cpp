@@ -1,12 +1,15 @@
 #include "Classes/Core/Json.h"
 #include "Classes/Files/FileSystem.h"
+#include "Platform/System/Descriptor.h"
 #include "Platform/System/Http.h"
 #include "Tests/Hub/Support/RunningService.h"
 #include "Tests/Support/Folders.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <netinet/in.h>
 #include <nlohmann/json.hpp>
+#include <sys/socket.h>
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -82,6 +85,35 @@ TEST(LocalService, NoNameReachesOutsideItsFolder) {
         EXPECT_EQ(Get(url + "&action=download&version=" + channel + "&file=" + file).status, 404) << channel << file;
     EXPECT_EQ(ParseJson(Get(url + "&action=listfiles&version=Beta").body)["results"],
               Json::parse(R"([{"type": 1, "name": "common/a.txt", "time": 500, "size": 1}])"));
+}
+
+TEST(LocalService, DropsARequestThatNeverEnds) {
+    const TempFolder folder;
+    const RunningService service(folder.Path());
+    const std::string post = "POST /community/oauth/token/ HTTP/1.1\r\n", block(1 << 16, 'a');
+    std::string lines;
+    while (lines.size() < block.size()) lines += "Name: value\r\n";
+    const std::pair<std::string, std::string> requests[] = {
+        {"GET /", block},
+        {"GET / HTTP/1.1\r\nName: ", block},
+        {"GET / HTTP/1.1\r\n", lines},
+        {post + "\r\n", block},
+        {post + "Transfer-Encoding: chunked\r\n\r\n", "10000\r\n" + block + "\r\n"},
+    };
+    for (const auto& [start, rest] : requests) {
+        const Platform::Descriptor connection(socket(AF_INET, SOCK_STREAM, 0));
+        const sockaddr_in address{
+            AF_INET, htons(service.address.Split(":").back().ToInt()), {htonl(INADDR_LOOPBACK)}, {}};
+        ASSERT_EQ(connect(connection.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+
+        constexpr size_t TOO_MUCH = 20 << 20; // the connection itself holds far less
+        size_t sent = 0;
+        ssize_t written = send(connection.Get(), start.data(), start.size(), MSG_NOSIGNAL);
+        for (; written > 0 && sent < TOO_MUCH; sent += std::max<ssize_t>(written, 0))
+            written = send(connection.Get(), rest.data(), rest.size(), MSG_NOSIGNAL);
+        EXPECT_LT(sent, TOO_MUCH) << start;
+    }
+    EXPECT_EQ(Get(service.address + "/community").status, 200);
 }
 
 } // namespace

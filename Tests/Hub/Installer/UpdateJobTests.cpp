@@ -60,21 +60,20 @@ protected:
         contents[name] = content;
     }
 
-    /// Downloads and saves the script; gives the error text.
+    /// Downloads, saves the script and notes what it is about to install; gives the error text.
     String Download(uint64_t lastUpdateTime = 0) {
         job = std::make_unique<UpdateJob>(install, ChannelRecord{"a&b #1"}, "to+ken", lastUpdateTime);
         job->firstRetryDelay = {};
         if (!job->DownloadUpdate()) return job->errorText;
-        EXPECT_TRUE(job->script.Save(patch, "", false));
+        EXPECT_TRUE(job->script.Save(patch, "", false) && NotePendingFiles(job->installedFiles));
         return "";
     }
 
-    /// The same, and runs the script and records what it installs.
+    /// The same, and runs the script and records that.
     String Update(uint64_t lastUpdateTime = 0) {
         if (const String error = Download(lastUpdateTime); !error.empty()) return error;
         EXPECT_EQ(InstallScript::Run(patch, install), InstallScript::Outcome::Succeeded);
-        EXPECT_TRUE(NotePendingFiles(job->installedFiles, job->changedFiles) &&
-                    CommitInstalledFiles(job->releaseTimes, job->obsoleteFiles));
+        EXPECT_TRUE(CommitInstalledFiles(job->obsoleteFiles));
         return "";
     }
 
@@ -185,6 +184,7 @@ TEST_F(UpdateJobTest, AnUpdateKeepsWhatTheUserHasChanged) {
     ASSERT_EQ(Update(), "");
     for (const String& name : names) ASSERT_TRUE(SaveFile(install + "/Examples/" + name, "my own " + name));
     ASSERT_TRUE(SaveFile(install + "/Examples/new.lua", "my own new.lua"));
+    ASSERT_TRUE(SetFileTime(install + "/Examples/changed.lua", 1)) << "as a version that was moved back";
 
     list.erase(2);
     list[1]["time"] = RELEASED + 1;
@@ -207,6 +207,55 @@ TEST_F(UpdateJobTest, AnUpdateKeepsWhatTheUserHasChanged) {
     ASSERT_EQ(Update(), "");
     EXPECT_EQ(ReadBytes(install + "/Examples/same.lua"), "old");
     EXPECT_EQ(ReadBytes(install + "/backup/Examples/same.lua.bak1"), "my own same.lua");
+}
+
+TEST_F(UpdateJobTest, AScriptThatIsKilledLosesNothingAndTheNextUpdateCompletesIt) {
+    const auto offer = [this](const String& version, const std::vector<String>& names) {
+        list.clear();
+        for (const String& name : names) Offer("common/" + name, version + name);
+        Offer("linux/packed.zip", MakeZip({{"packed", version + "packed"}, {"link", "packed", ZipMember::LINK}}));
+        for (Json& item : list) item["time"] = RELEASED + version.ToInt();
+    };
+
+    // Every move of files is the one at which the script ends.
+    const String calls = data / "calls";
+    SetFileMode(data.Write("bin/mv", "#!/bin/sh\necho >>" + calls + "\n[ $(wc -l <" + calls +
+                                         ") -ne $LAST_CALL ] || kill -9 0\nexec /bin/mv \"$@\"\n"),
+                0755);
+
+    bool killed = true;
+    for (int call = 1; killed; ++call) {
+        SCOPED_TRACE(call);
+        install = machine / String(call);
+        ASSERT_TRUE(CreateDir(install));
+        DeleteFile(GetInstallRecordPath());
+        offer("1", {"Examples/changed", "Examples/dropped", "Examples/same", "becomes", "folder/file", "gone"});
+        ASSERT_EQ(Update(), "");
+        for (const String name : {"Examples/changed", "Examples/dropped", "Examples/new"})
+            ASSERT_TRUE(SaveFile(install + "/" + name, "my " + name) && SetFileTime(install + "/" + name, 1));
+
+        offer("2", {"Examples/changed", "Examples/new", "Examples/same", "becomes/folder", "folder"});
+        ASSERT_EQ(Download(), "");
+        DeleteFile(calls);
+        const String run = "PATH=" + data / "bin" + ":$PATH LAST_CALL=" + String(call) + " setsid -w /bin/sh " + patch;
+        killed = Platform::ChildProcess::Start("/bin/sh", {"-c", run})->Wait() != 0;
+
+        ASSERT_EQ(Update(), "");
+        EXPECT_EQ(ReadTree(install), (Tree{{"Examples/", ""},
+                                           {"Examples/changed", "2Examples/changed"},
+                                           {"Examples/new", "2Examples/new"},
+                                           {"Examples/same", "2Examples/same"},
+                                           {"backup/", ""},
+                                           {"backup/Examples/", ""},
+                                           {"backup/Examples/changed.bak1", "my Examples/changed"},
+                                           {"backup/Examples/dropped.bak1", "my Examples/dropped"},
+                                           {"backup/Examples/new.bak1", "my Examples/new"},
+                                           {"becomes/", ""},
+                                           {"becomes/folder", "2becomes/folder"},
+                                           {"folder", "2folder"},
+                                           {"link", "2packed"},
+                                           {"packed", "2packed"}}));
+    }
 }
 
 TEST_F(UpdateJobTest, RefusesArchivesThatReachOutside) {
@@ -306,11 +355,6 @@ TEST_F(UpdateJobTest, AFullDiskLeavesTheOldVersionAndNothingHalfCopied) {
             before,
             (Tree{{"a", contents["common/a"]}, {"large", contents["common/large"]}, {"z", contents["common/z"]}}));
     }
-
-    // A copy that was cut off is newer than the release.
-    ASSERT_TRUE(SaveFile(install + "/large", "cut") && SetFileTime(install + "/large", RELEASED + 1));
-    ASSERT_EQ(Update(), "");
-    EXPECT_EQ(ReadTree(install), before);
 }
 
 TEST_F(UpdateJobTest, AReleaseMayTurnFilesIntoFoldersAndBack) {

@@ -150,6 +150,12 @@ TEST(NewGame, ALauncherThatIsKilledLeavesNoServiceBehind) {
     auto launcher = StartLauncher();
     String said;
     ASSERT_TRUE(PumpUntil([&] { return said += launcher->error->Take(), said.Contains("Updates page"); }));
+    EXPECT_EQ(RunWhilePumping("cd '" + ClientFile("Program") +
+                              "' && touch .installed && find * -type f -exec stat -c 'file %s %.9Y %n' {} + | grep "
+                              "-vxF -f .installed || true"),
+              "")
+        << "updates would take these for the user's";
+
     const String id(launcher->GetId());
     const std::string service = ReadBytes("/proc/" + id + "/task/" + id + "/children");
     const String commandLine = "/proc/" + service.substr(0, service.find(' ')) + "/cmdline";
