@@ -21,6 +21,9 @@ public:
         });
     }
 
+    /// False while there are entries, though their objects may have gone.
+    bool IsEmpty() const { return items.empty(); }
+
     /// The live objects.
     std::vector<std::shared_ptr<T>> Lock() const {
         std::vector<std::shared_ptr<T>> live;
@@ -64,9 +67,6 @@ public:
     void Remove(const std::shared_ptr<T>& item) {
         std::erase_if(items, [&](const auto& entry) { return IsSame(entry, item); });
     }
-
-    /// False while there are entries, though their objects may have gone.
-    bool IsEmpty() const { return items.empty(); }
 
     /// The live objects; leaves the list empty.
     std::vector<std::shared_ptr<T>> Take() {
