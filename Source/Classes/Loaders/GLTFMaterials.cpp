@@ -44,6 +44,9 @@ bool IsStandardFamily(std::string_view name) {
 GLTFMaterials::GLTFMaterials(GLTFDocument& document, int loadFlags) : document(document), flags(loadFlags) {
     const ImageDecoder decoder(flags & LOAD_KEEP_PIXMAPS ? std::vector<ImageDecoder::File>() : ListImageFiles());
     for (const GLTFMaterial& record : document.materials) materials.push_back(BuildMaterial(record));
+    for (int i = 0; i < std::ssize(document.textures); ++i)
+        for (const int number : document.textures[i].numbers) numberedTextures.try_emplace(number, GetTexture(i));
+    if (document.textureNumbers > 0) numberedTextures.try_emplace(document.textureNumbers - 1);
     if (std::ranges::any_of(document.textures, [this](const GLTFTexture& texture) {
             return texture.source >= 0 && !textures.contains(texture.source);
         }))

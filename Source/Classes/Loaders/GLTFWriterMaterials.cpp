@@ -9,6 +9,7 @@
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
+#include "Classes/Models/ModelBase.h"
 
 namespace BrelkEngine::Core {
 namespace {
@@ -129,7 +130,7 @@ std::optional<Json> GLTFWriter::ReferToTexture(const Material& material, Texture
     if (const WString missing = material.GetMissingTexture(slot); !missing.empty()) {
         index = AddMissingTexture(missing);
     } else if (texture) {
-        const auto [entry, isNew] = textures.try_emplace(texture.get());
+        const auto [entry, isNew] = textures.try_emplace(texture);
         if (isNew) entry->second = AddTexture(*texture, slot);
         index = entry->second;
     }
@@ -146,6 +147,29 @@ std::optional<Json> GLTFWriter::ReferToTexture(const Material& material, Texture
         UseExtension(DISPLACEMENT_EXTENSION);
     }
     return reference;
+}
+
+void GLTFWriter::NumberTextures() {
+    if (source) numbered = source->GetEmbeddedTextures();
+    for (auto& texture : numbered) {
+        if (texture && !textures.contains(texture) && source->IsNeeded(texture))
+            textures[texture] = AddTexture(*texture, TEXTURE_BASE);
+        if (!textures.contains(texture)) texture = nullptr;
+    }
+
+    std::map<int, std::shared_ptr<Texture>> others; // in the order of the document
+    for (const auto& [texture, index] : textures)
+        if (index && std::ranges::count(numbered, texture) == 0) others[*index] = texture;
+    for (const auto& [texture, number] : successors)
+        if (const auto entry = textures.find(texture); entry != textures.end() && entry->second && !numbered[number])
+            if (others.erase(*entry->second) > 0) numbered[number] = texture;
+    if (binaryContainer)
+        for (const auto& [index, texture] : others) numbered.push_back(texture);
+
+    for (size_t number = 0; number < numbered.size(); ++number)
+        if (const auto entry = textures.find(numbered[number]); entry != textures.end() && entry->second)
+            document["textures"][*entry->second]["extras"]["brelk"]["numbers"].push_back(number);
+    if (!numbered.empty()) document["asset"]["extras"]["brelk"]["textureNumbers"] = numbered.size();
 }
 
 int GLTFWriter::AddMissingTexture(const WString& file) {

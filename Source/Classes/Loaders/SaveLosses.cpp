@@ -42,8 +42,10 @@ public:
 
     void VisitFile(const ModelBase& file) {
         losses.insert(file.missing.begin(), file.missing.end());
-        const auto isUsed = [this](const auto& material) { return usedMaterials.contains(material); };
-        Note(std::ranges::all_of(file.materials, isUsed), "unused materials", OBJ | PLUGIN);
+        const auto isLost = [&](const auto& material) {
+            return file.IsSpare(material) && !usedMaterials.contains(material);
+        };
+        Note(std::ranges::none_of(file.materials, isLost), "unused materials", OBJ | PLUGIN);
     }
 
     std::set<String> losses;

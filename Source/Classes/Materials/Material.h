@@ -152,10 +152,14 @@ public:
     /// Only for handing to commands: the mirror belongs to the rendering thread.
     const std::shared_ptr<Render::RenderMaterial>& GetRenderMaterial() const { return renderMaterial; }
 
+    /// How many meshes are shown in it.
+    int CountWearers() const { return wearers; }
+
     /// The `extras` of a glTF or material file; null when there are none.
     std::shared_ptr<Json> extras;
 
 private:
+    friend class Mesh;
     friend class Texture;
 
     /// Stores a value and, when that changes it, tells the mirror.
@@ -185,6 +189,7 @@ private:
     bool tessellation = false;
     bool pickable = true;
     int spareMode = 2;
+    int wearers = 0;
     std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT> textures;
     std::map<int, WString> missingTextures;
     WString missingShaderFamily;

@@ -228,6 +228,7 @@ int Entity::GetPhysicsValue() const {
 }
 
 void Entity::SetCollider(std::shared_ptr<Collider> value) {
+    physics.lacksCollider = false;
     if (value == physics.collider) return;
     physics.collider = std::move(value);
     UpdateNavigation();

@@ -23,7 +23,8 @@ struct EntityPhysics {
     PhysicsMode mode = PHYSICS_DISABLED;
     Physics::BodySettings settings{.collisionType = COLLISION_PROP};
     std::shared_ptr<Collider> collider;
-    Vec3 velocity; ///< Global, as is `omega`.
+    bool lacksCollider = false; ///< The scene file that the entity came from has one that could not be read.
+    Vec3 velocity;              ///< Global, as is `omega`.
     Vec3 omega;
     WeakList<Joint> joints;
     std::weak_ptr<Physics::PhysicsNode> carrier; ///< The next body with a mass above the entity.

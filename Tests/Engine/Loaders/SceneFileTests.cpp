@@ -325,6 +325,57 @@ TEST_F(SceneFile, PaintOnACopyOfAnAnimatedModelStaysOnTheCopy) {
     EXPECT_FALSE(isPainted(scene->entities.at(0)) || isPainted(man));
     EXPECT_TRUE(isPainted(scene->entities.at(1)));
     EXPECT_GT(scene->entities[1]->As<Model>()->CountAnimations(), 0);
+
+    man->SetMaterial(paint);
+    copy->SetMaterial(nullptr);
+    ASSERT_TRUE(original.Save(path));
+    const auto reversed = LoadScene(world, path);
+    EXPECT_TRUE(isPainted(reversed->entities.at(0)));
+    EXPECT_FALSE(isPainted(reversed->entities.at(1)));
+}
+
+TEST_F(SceneFile, InstancesLookAsTheyWereSavedWhateverOthersWear) {
+    const auto images = LoadImagePlugin();
+    const WString file = folder.Write("signs.glb", MakeSigns({2, 3}).ToGLB());
+    const String paintFile = folder.Write("paint.json", R"({"material": {"texture0": "signs.glb#1"}})");
+    const auto load = [&] { return LoadModel(world, file); };
+    const auto paint = [&](const std::shared_ptr<Entity>& signs) {
+        signs->FindChild("0")->SetMaterial(LoadMaterial(paintFile));
+    };
+    const auto widthOf = [](const std::shared_ptr<Entity>& signs) { return GetPictureWidth(signs->FindChild("0")); };
+    const WString paintedPath = folder / "painted.json";
+    {
+        original.entities = {load()};
+        ASSERT_TRUE(original.Save(path));
+        paint(original.entities[0]);
+        ASSERT_TRUE(original.Save(paintedPath));
+        for (int round = 0; round < 2; ++round) {
+            const auto plain = LoadScene(world, path), painted = LoadScene(world, paintedPath);
+            EXPECT_EQ(widthOf(plain->entities.at(0)), 2) << round;
+            EXPECT_EQ(widthOf(painted->entities.at(0)), 3) << round;
+
+            // They are still instances, which share their geometry.
+            const auto more = LoadScene(world, path);
+            const auto meshOf = [](const auto& scene) {
+                return Cast<Model>(scene->entities.at(0)->FindChild("0"))->lods[0]->meshes.at(0);
+            };
+            EXPECT_EQ(meshOf(plain), meshOf(more));
+            ASSERT_TRUE(painted->Save(paintedPath));
+            EXPECT_FALSE(LoadJson(paintedPath)["scene"].contains("meshes"));
+            original.entities = {load()}; // which nobody has painted in the second round
+            EXPECT_EQ(widthOf(original.entities[0]), round == 0 ? 3 : 2);
+            if (round == 0) original.entities.clear();
+        }
+
+        // Others have the paint once the file is saved in it.
+        const auto painted = LoadScene(world, paintedPath);
+        EXPECT_EQ(widthOf(load()), 2);
+        ASSERT_TRUE(painted->entities.at(0)->As<Model>()->Save(file));
+        EXPECT_EQ(widthOf(load()), 3);
+        EXPECT_EQ(widthOf(original.entities[0]), 2);
+        original.entities.clear();
+    }
+    EXPECT_EQ(FindCachedAsset(file), nullptr) << "the paint must not keep the model loaded";
 }
 
 TEST_F(SceneFile, PartsOfAModelFileStayAsTheGameLeftThem) {
@@ -665,8 +716,28 @@ TEST_F(SceneFile, BadEntriesAreLeftOutWithoutShiftingTheRest) {
     EXPECT_EQ(model->lods[0]->meshes[0]->material->GetRoughness(), 0.5f);
     EXPECT_THAT(model->GetBounds().min, IsNear(Vec3(2.5f, 1, -4)));
     EXPECT_FALSE(model->GetCollider());
+    EXPECT_FALSE(scene->Save(path)) << "which would lose the other meshes";
+    model->Clear();
     ASSERT_TRUE(scene->Save(path));
     EXPECT_EQ(LoadJson(path)["note"], "kept");
+}
+
+TEST_F(SceneFile, ASaveLosesNoGeometryThatTheLoadCouldNotRead) {
+    Furnish();
+    ASSERT_TRUE(original.Save(path));
+    const std::string document = ReadBytes(path), side = ReadBytes(sidePath);
+    for (const size_t present : {size_t(0), side.size() / 2}) {
+        present == 0 ? void(DeleteFile(sidePath)) : void(folder.Write("level.bin", side.substr(0, present)));
+        const auto other = CreateWorld();
+        const auto scene = LoadScene(other, path);
+        folder.Write("level.bin", side); // the rest arrives
+        const PrintCapture output;
+        EXPECT_FALSE(scene->Save(path) || other->Save(path) || scene->entities.at(0)->Copy()->SaveBinary(path));
+        EXPECT_TRUE(output.Contains("could not be read when the scene was loaded"));
+        EXPECT_TRUE(ReadBytes(path) == document && ReadBytes(sidePath) == side);
+    }
+    EXPECT_TRUE(LoadScene(CreateWorld(), path)->Save(path));
+    EXPECT_TRUE(ReadBytes(sidePath) == side);
 }
 
 TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
