@@ -340,16 +340,20 @@ public:
             if (isFree) shared.emplace(type, SharedTable{Lua::Reference(L, -1)});
         }
         RequireRoom(L);
-        size_t position = 0;
-        for (auto entry = saved.begin(); entry != saved.end(); ++entry, ++position) {
-            if (!entry->is_structured()) continue;
-            const JsonPlace entryPlace = saved.is_array() ? place / position : place / entry.key();
-            if (saved.is_array())
-                lua_pushnumber(L, position + 1);
-            else if (!PushKey(entry.key(), entryPlace))
-                continue;
+        VisitEntries(saved, place, [this](const Json& value, const Json& key, const JsonPlace& entryPlace) {
+            if (!value.is_structured() || !PushKey(key, entryPlace)) return;
             lua_rawget(L, -2);
-            FindShared(*entry, entryPlace);
+            FindShared(value, entryPlace);
+            lua_pop(L, 1);
+        });
+    }
+
+    /// Goes last. A shared table whose contents are in no place is empty.
+    void EmptyShared() {
+        for (const auto& [type, known] : shared) {
+            if (known.levels >= 0) continue;
+            known.table.Push(L);
+            RemoveOthers(lua_gettop(L), Json::object(), TABLE_DEPTH);
             lua_pop(L, 1);
         }
     }
@@ -381,7 +385,7 @@ private:
 
     struct SharedTable {
         Lua::Reference table;
-        bool isFilled = false;
+        int levels = -1; ///< That have been filled. The contents that have most tell what the table lacks.
     };
 
     /// Empty for a table that stands in one place only.
@@ -420,7 +424,9 @@ private:
         }
         SharedTable& known = shared.at(type);
         known.table.Push(L);
-        if (!saved.empty()) Fill(lua_gettop(L), saved, depth, place, !std::exchange(known.isFilled, true));
+        if (saved.empty()) return;
+        const int levels = std::exchange(known.levels, Max(known.levels, depth));
+        Fill(lua_gettop(L), saved, depth, place, depth > levels);
     }
 
     bool Push(const Json& saved, int live, int depth, const JsonPlace& place) {
@@ -462,25 +468,29 @@ private:
 
     void Fill(int table, const Json& saved, int depth, const JsonPlace& place, bool removeOthers) {
         if (removeOthers) RemoveOthers(table, saved, depth);
-        size_t position = 0;
-        for (auto entry = saved.begin(); entry != saved.end(); ++entry, ++position) {
-            const Json key = saved.is_array() ? Json(position + 1) : Json(entry.key());
-            const JsonPlace entryPlace = saved.is_array() ? place / position : place / entry.key();
-            if (saved.is_array()) {
-                lua_pushnumber(L, position + 1);
-            } else if (!PushKey(entry.key(), entryPlace)) {
-                if (IsEntityReference(entry.key())) Keep(*entry, key, entryPlace);
-                continue;
+        VisitEntries(saved, place, [&](const Json& value, const Json& key, const JsonPlace& entryPlace) {
+            if (!PushKey(key, entryPlace)) {
+                if (IsEntityReference(key.get<std::string>())) Keep(value, key, entryPlace);
+                return;
             }
             lua_pushvalue(L, -1);
             lua_rawget(L, table);
-            if (Replace(*entry, depth, entryPlace)) {
+            if (Replace(value, depth, entryPlace)) {
                 lua_rawset(L, table);
             } else {
-                NoteMissing(*entry, key, entryPlace);
+                NoteMissing(value, key, entryPlace);
                 lua_pop(L, 2);
             }
-        }
+        });
+    }
+
+    /// Calls `visit` with the value, key and place of each entry.
+    template <class Visit>
+    static void VisitEntries(const Json& saved, const JsonPlace& place, const Visit& visit) {
+        size_t position = 0;
+        for (auto entry = saved.begin(); entry != saved.end(); ++entry, ++position)
+            saved.is_array() ? visit(*entry, Json(position + 1), place / position)
+                             : visit(*entry, Json(entry.key()), place / entry.key());
     }
 
     /// Drops what the file would have if it had been there.
@@ -508,7 +518,9 @@ private:
         }
     }
 
-    bool PushKey(const std::string& name, const JsonPlace& place) const {
+    bool PushKey(const Json& key, const JsonPlace& place) const {
+        if (key.is_number()) return WriteNumber(L, key), true;
+        const auto& name = key.get_ref<const std::string&>();
         if (name.ends_with(ADDRESS_SUFFIX)) return false;
         const Json& type = Member(types, KeyOf(place).to_string());
         if (type == TEXT_TAG) return WriteText(L, name), true;
@@ -601,6 +613,7 @@ bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, con
         // The scripts that give it a value may not have run.
         if (FieldTable* fields = isRemoved ? GetFieldTable(*entity) : nullptr) fields->removed.insert(field);
     }
+    reader.EmptyShared();
     return true;
 }
 

@@ -90,17 +90,19 @@ TEST(LuaJson, SharedTablesStaySharedAndOthersApart) {
         function Start()
             holder.bag = {setmetatable({shots = 1}, methods), setmetatable({shots = 2}, methods)}
             holder.active, holder.weapon, holder.deep, holder.spare = nil, holder.bag[1], nil, holder.bag[2]
+            holder.empty, holder.same = {1}, {2}
         end
         Start()
         local bag = holder.bag
         holder.active, holder.weapon, holder.spare = bag[2], bag[2], {shots = 9, parts = {}}
-        bag[2].owner = {weapon = bag[2]}
+        bag[2].owner, holder.empty = {weapon = bag[2]}, {}
+        holder.same = holder.empty
         holder.deep = {{{{{bag[2], {{7}}}}}}}
         holder.deep[1][1][1][1][2] = holder.deep[1][1][1][1][1])"));
     Json saved, types;
     LuaFieldsToJson(saved, Lua::GetFields(*holder), {}, &types);
     for (const char* program : {"Start()", "",
-                                "for _, name in ipairs{'bag', 'active', 'weapon', 'deep', 'spare'} do "
+                                "for _, name in ipairs{'bag', 'active', 'weapon', 'deep', 'spare', 'empty', 'same'} do "
                                 "holder[name] = nil end"}) {
         ASSERT_TRUE(RunLua(program));
         ASSERT_TRUE(JsonToLuaTable(Json::parse(saved.dump()), holder, {}, types));
@@ -110,6 +112,7 @@ TEST(LuaJson, SharedTablesStaySharedAndOthersApart) {
             assert(weapon == bag[2] and weapon == holder.active and weapon.owner.weapon == weapon)
             assert(holder.deep[1][1][1][1][1] == weapon and holder.deep[1][1][1][1][2] == weapon)
             assert(holder.spare ~= weapon and holder.spare ~= bag[1] and bag[1] ~= weapon)
+            assert(holder.empty == holder.same and #holder.empty == 0)
             assert(getmetatable(weapon) == getmetatable(bag[1])))"))
             << program;
     }
