@@ -208,6 +208,21 @@ public:
     TableWriter(lua_State* L, const EntityNamer& nameEntity, Json* types = nullptr)
         : L(L), nameEntity(nameEntity), types(types) {}
 
+    /// Goes first, with each value, so that the tables that stand in several places are known.
+    void FindShared(int index, int depth = TABLE_DEPTH) {
+        if (!lua_istable(L, index) || depth == 0) return;
+        const void* table = lua_topointer(L, index);
+        const auto [known, isNew] = found.try_emplace(table, depth);
+        if (!isNew) shared.try_emplace(table);
+        if (!isNew && depth <= std::exchange(known->second, Max(known->second, depth))) return;
+        RequireRoom(L);
+        for (lua_pushnil(L); lua_next(L, index); lua_pop(L, 1)) {
+            const int value = lua_gettop(L);
+            const bool isPrivate = lua_type(L, value - 1) == LUA_TSTRING && *lua_tostring(L, value - 1) == '_';
+            if (!isPrivate) FindShared(value, depth - 1);
+        }
+    }
+
     /// The value of a field. Nothing for what has no form.
     std::optional<Json> WriteField(int index, const JsonPlace& place = JsonPlace()) {
         if (lua_isnil(L, index)) return Json();
@@ -222,7 +237,7 @@ public:
     }
 
     Json WriteTable(int table, int depth, const JsonPlace& place = JsonPlace()) {
-        if (types && IsWritten(table, depth, place)) return Json::object();
+        if (IsWritten(table, depth, place)) return Json::object();
         RequireRoom(L);
         const bool isArray = IsArray(L, table);
         Json out = isArray ? Json::array() : Json::object();
@@ -246,20 +261,19 @@ public:
     }
 
 private:
-    struct WrittenTable {
-        JsonPlace place; ///< The first.
-        int depth;       ///< The levels that have been written.
+    struct SharedTable {
         std::string type;
+        int depth = 0; ///< The levels that have been written.
     };
 
     /// Whether another place has the table with as many levels. Notes that they share it.
     bool IsWritten(int table, int depth, const JsonPlace& place) {
-        const auto [entry, isNew] = written.try_emplace(lua_topointer(L, table), WrittenTable{place, depth, {}});
-        WrittenTable& known = entry->second;
-        if (isNew) return false;
-        if (known.type.empty()) NoteType(known.place, known.type = TABLE_TAG + std::to_string(++sharedCount));
-        NoteType(place, known.type);
-        return depth <= std::exchange(known.depth, Max(known.depth, depth));
+        const auto found = shared.find(lua_topointer(L, table));
+        if (found == shared.end()) return false;
+        auto& [type, levels] = found->second;
+        if (type.empty()) type = TABLE_TAG + std::to_string(++sharedCount);
+        NoteType(place, type);
+        return depth <= std::exchange(levels, Max(levels, depth));
     }
 
     /// Booleans, numbers, strings and tables within the depth.
@@ -310,7 +324,9 @@ private:
     lua_State* const L;
     const EntityNamer& nameEntity;
     Json* const types;
-    std::unordered_map<const void*, WrittenTable> written;
+
+    std::unordered_map<const void*, int> found; // with the levels below them
+    std::unordered_map<const void*, SharedTable> shared;
     int sharedCount = 0;
 };
 
@@ -335,7 +351,7 @@ public:
     /// value at `place` on top of the stack.
     void FindShared(const Json& saved, const JsonPlace& place) {
         if (!saved.is_structured() || !lua_istable(L, -1)) return;
-        if (const std::string type = GetTableType(place); !type.empty() && !shared.contains(type)) {
+        if (const Json& type = TypeAt(place); IsTableType(type) && !shared.contains(type)) {
             const bool isFree = filled.try_emplace(lua_topointer(L, -1), nullptr).second;
             if (isFree) shared.emplace(type, SharedTable{Lua::Reference(L, -1)});
         }
@@ -369,7 +385,7 @@ public:
 
     /// After Replace() has failed: notes the value if it refers to an entity. `key` is its name or place in its table.
     void NoteMissing(const Json& saved, const Json& key, const JsonPlace& place) const {
-        const bool isText = Member(types, place.to_string()).is_string();
+        const bool isText = TypeAt(place).is_string();
         if (saved.is_string() && !isText && IsEntityReference(saved.get<std::string>())) Keep(saved, key, place);
     }
 
@@ -388,10 +404,9 @@ private:
         int levels = -1; ///< That have been filled. The contents that have most tell what the table lacks.
     };
 
-    /// Empty for a table that stands in one place only.
-    std::string GetTableType(const JsonPlace& place) const {
-        const Json& type = Member(types, place.to_string());
-        return IsTableType(type) ? type.get<std::string>() : std::string();
+    const Json& TypeAt(const JsonPlace& place) const {
+        static const Json none;
+        return types.empty() ? none : Member(types, place.to_string());
     }
 
     /// Pushes the table to fill for a place that has its own: the one that is there, or a copy if that serves another
@@ -430,7 +445,8 @@ private:
     }
 
     bool Push(const Json& saved, int live, int depth, const JsonPlace& place) {
-        if (const Json& type = Member(types, place.to_string()); type.is_string()) {
+        const Json& type = TypeAt(place);
+        if (type.is_string()) {
             if (type == TEXT_TAG && saved.is_string()) return Lua::Push(saved), true;
             if (type == BYTES_TAG && saved.is_string()) return Lua::Push(DecodeBytes(saved)), true;
             if (type == NUMBER_TAG && saved.is_string())
@@ -443,8 +459,7 @@ private:
         if (!saved.is_structured() || depth == 0) return false;
 
         RequireRoom(L);
-        if (const std::string type = GetTableType(place); !type.empty())
-            return PushShared(type, saved, live, depth - 1, place), true;
+        if (IsTableType(type)) return PushShared(type, saved, live, depth - 1, place), true;
         if (saved.empty() && lua_type(L, live) == LUA_TUSERDATA) return false; // all that is saved of other objects
         PushTable(live, saved, depth - 1);
         Fill(lua_gettop(L), saved, depth - 1, place, true);
@@ -522,7 +537,7 @@ private:
         if (key.is_number()) return WriteNumber(L, key), true;
         const auto& name = key.get_ref<const std::string&>();
         if (name.ends_with(ADDRESS_SUFFIX)) return false;
-        const Json& type = Member(types, KeyOf(place).to_string());
+        const Json& type = TypeAt(KeyOf(place));
         if (type == TEXT_TAG) return WriteText(L, name), true;
         if (type == NUMBER_TAG) return WriteNumber(L, String(name).ToFloat()), true;
         if (IsEntityReference(name)) return PushEntity(name);
@@ -653,6 +668,12 @@ bool LuaFieldsToJson(Json& out, const Lua::Fields& fields, const EntityNamer& na
     if (fields.empty()) return true;
     lua_State* L = Lua::GetState();
     TableWriter writer(L, nameEntity ? nameEntity : BY_UUID, types);
+    for (const auto& [field, value] : fields) {
+        if (!types || field.starts_with('_')) continue;
+        const Lua::StackGuard guard;
+        value.Push();
+        writer.FindShared(lua_gettop(L));
+    }
     for (const auto& [field, value] : fields) {
         if (field.starts_with('_')) continue;
         const std::string name = types ? ToMemberName(field) : std::string(field);
