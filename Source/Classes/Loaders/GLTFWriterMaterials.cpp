@@ -154,7 +154,7 @@ void GLTFWriter::NumberTextures() {
     for (auto& texture : numbered) {
         if (texture && !textures.contains(texture) && source->IsNeeded(texture))
             textures[texture] = AddTexture(*texture, TEXTURE_BASE);
-        if (!textures.contains(texture)) texture = nullptr;
+        if (const auto entry = textures.find(texture); entry == textures.end() || !entry->second) texture = nullptr;
     }
 
     std::map<int, std::shared_ptr<Texture>> others; // in the order of the document

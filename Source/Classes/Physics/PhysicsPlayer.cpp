@@ -443,8 +443,9 @@ void PhysicsPlayer::StandOn(const Ground& ground) {
     groundNormal = touch.normal;
 
     // Beyond its edge, a small thing that spins would lend the player far more speed than it has.
-    const Vec3 groundVelocity =
-        node->GetPointVelocity(center + Max(Min(position, below->bounds.max), below->bounds.min));
+    Vec3 groundVelocity = node->GetPointVelocity(center + Max(Min(position, below->bounds.max), below->bounds.min));
+    if (node->GetSettings().mass > 0) // scenery gives the way round the bend by itself
+        groundVelocity += node->GetOmega().Cross(groundVelocity - node->GetVelocity()) * (duration / 2);
     platformVelocity = LimitCarrying(*node, groundVelocity);
 
     // Standing, the player falls onto the ground by what gravity adds in each step.

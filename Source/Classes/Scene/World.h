@@ -152,7 +152,7 @@ public:
     void SetOctreeSize(float size);
     const std::shared_ptr<Core::OctreeNode>& GetOctree() const { return octree; }
 
-    /// Where the view-distance classes NEAR, MEDIUM and FAR end.
+    /// Beyond these, whole cells of the octree leave out the view-distance classes NEAR, MEDIUM and FAR.
     const std::array<float, 3>& GetViewDistances() const { return viewDistances; }
 
     void RecordStats(bool enable);

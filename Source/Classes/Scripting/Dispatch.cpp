@@ -106,6 +106,9 @@ int Invoke(lua_State* L, const Form& form) {
     // Lua's own errors are no std::exception and pass through.
     try {
         return form.invoke(L, form);
+    } catch (const PassingError& error) {
+        if (error.value) return PassOn(L, error);
+        return Raise(L, error.what());
     } catch (const ReportedError& error) {
         return Raise(L, error.what());
     } catch (const std::exception& error) {

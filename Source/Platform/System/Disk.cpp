@@ -1,8 +1,10 @@
 #include "Platform/System/Disk.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
+#include <limits>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <system_error>
@@ -10,11 +12,21 @@
 
 namespace BrelkEngine::Platform {
 
+namespace {
+
+/// Some file systems know years that no count of nanoseconds reaches.
+int64_t ToNanoseconds(const timespec& time) {
+    constexpr int64_t LAST_SECOND = std::numeric_limits<int64_t>::max() / NANOSECONDS_PER_SECOND - 1;
+    return std::clamp<int64_t>(time.tv_sec, -LAST_SECOND, LAST_SECOND) * NANOSECONDS_PER_SECOND + time.tv_nsec;
+}
+
+} // namespace
+
 std::optional<FileStatus> GetFileStatus(const std::string& path) {
     struct stat status;
     if (stat(path.c_str(), &status) != 0) return std::nullopt;
     return FileStatus{S_ISREG(status.st_mode), S_ISDIR(status.st_mode), static_cast<int>(status.st_mode),
-                      status.st_size, status.st_mtim.tv_sec * NANOSECONDS_PER_SECOND + status.st_mtim.tv_nsec};
+                      status.st_size, ToNanoseconds(status.st_mtim)};
 }
 
 bool SetModificationTime(const std::string& path, int64_t seconds) {

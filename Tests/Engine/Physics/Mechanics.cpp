@@ -1,3 +1,4 @@
+#include "Classes/Physics/PhysicsPlayer.h"
 #include "Tests/Engine/Physics/Laboratory.h"
 
 namespace BrelkEngine::Testing {
@@ -135,6 +136,45 @@ TEST(Mechanics, WhatTheGameMovesThrowsABodyWithItsOwnSpeed) {
             top = Max(top, PositionOf(crate).y - 0.5f - speed);
         }
         EXPECT_NEAR(top, speed * speed / (2 * G), 0.05f + speed / 60) << "thrown by a lift that stops";
+    }
+}
+
+TEST(Mechanics, ATurntableKeepsItsLoad) {
+    const struct {
+        int frequency, substeps;
+        float speed;  ///< Degrees per second.
+        float center; ///< Of the table, beside the axis.
+        bool hasMotor = false;
+    } cases[] = {{60, 1, 40, 0}, {60, 1, 90, 0},  {30, 1, 90, 2},       {30, 4, 90, 0},
+                 {30, 4, 90, 2}, {144, 1, 10, 2}, {60, 1, 90, 0, true}, {30, 4, 40, 0, true}};
+    for (const auto& [frequency, substeps, speed, center, hasMotor] : cases) {
+        SCOPED_TRACE(testing::Message() << speed << " degrees per second at " << frequency << " Hz");
+        Laboratory lab;
+        const auto table = lab.Add(CreateCylinderCollider(4, 1, -center, -0.5f), hasMotor ? 5000 : 0, {});
+        const auto motor = hasMotor ? lab.Join(JointKind::Hinge, {}, {0, 1, 0}, table) : nullptr;
+        if (motor) motor->SetMaxTorque(1e6f);
+        const auto crate = lab.AddCube(10, {1, 0.5f, 0});
+        const auto player = std::make_shared<PhysicsPlayer>(lab.world, std::weak_ptr<Entity>(),
+                                                            BodySettings{.mass = 70, .collisionType = COLLISION_PROP},
+                                                            Mat4({-1, 0, 0}, Quat()));
+        player->Build();
+        player->SetInput({.maxaccel = 24, .maxdecel = 60});
+        lab.Run(0.5f);
+        float angle = 0;
+        for (int step = 0; step < 60 * frequency; ++step) {
+            const float present = speed * Min(1.0f, static_cast<float>(step) / frequency);
+            angle += present / frequency;
+            if (motor) {
+                motor->SetMotorSpeed(present);
+                motor->SetPose(1e5f);
+            } else {
+                table->SetMatrix(Mat4({}, Quat(Vec3(0, angle, 0))));
+            }
+            lab.world->Step({.frequency = frequency, .iterations = 10, .substeps = substeps});
+        }
+        EXPECT_THAT(PositionOf(crate), IsWithin(0.05f, table->GetMatrix() * Vec3(1, 0.5f, 0)));
+        EXPECT_THAT(PositionOf(player), IsWithin(0.15f, table->GetMatrix() * Vec3(-1, 0, 0)));
+        EXPECT_NEAR(PositionOf(player).Length(), 1, 0.01f);
     }
 }
 
@@ -443,6 +483,63 @@ TEST(Joints, AChainKeepsItsLengthUnderAnyLoad) {
                 }
             }
         }
+    }
+}
+
+TEST(Joints, AChainHoldsAThingWithAnyNumberOfParts) {
+    for (const int crystals : {5, 60, 300}) {
+        Laboratory lab;
+        std::vector<std::shared_ptr<PhysicsJoint>> joints;
+        std::shared_ptr<PhysicsNode> last;
+        for (int i = 0; i < 10; ++i) {
+            const float top = -0.3f * i;
+            const auto link = lab.Add(CreateBoxCollider(0.05f, 0.25f, 0.05f), 1, {0, top - 0.15f, 0});
+            joints.push_back(lab.Join(JointKind::Ball, {0, top, 0}, {}, link, last));
+            last = link;
+        }
+        const auto lamp = lab.Add(CreateCylinderCollider(1, 0.1f), 200, {0, -3.05f, 0});
+        joints.push_back(lab.Join(JointKind::Ball, {0, -3, 0}, {}, lamp, last));
+        for (int i = 0; i < crystals; ++i) {
+            const Vec3 edge = Quat(Vec3(0, 360.0f * i / crystals, 0)) * Vec3(0.95f, 0, 0) + Vec3(0, -3.1f, 0);
+            const auto crystal = lab.Add(CreateBoxCollider(0.02f, 0.1f, 0.02f), 0.05f, edge - Vec3(0, 0.1f, 0));
+            joints.push_back(lab.Join(JointKind::Ball, edge, {}, crystal, lamp));
+        }
+        for (int step = 0; step < 120; ++step) {
+            lab.Step();
+            ASSERT_NEAR(PositionOf(lamp).y, -3.05f, 0.01f) << crystals << " crystals";
+        }
+    }
+}
+
+TEST(Joints, ANetOfAnySizeStaysClosedBelowAHeavyBall) {
+    for (const int size : {5, 10, 14}) {
+        Laboratory lab;
+        std::vector<std::shared_ptr<PhysicsJoint>> joints;
+        const auto join = [&](const Vec3& pivot, int plate, const std::shared_ptr<PhysicsNode>& parent) {
+            joints.push_back(lab.Join(JointKind::Ball, pivot, {}, lab.nodes[plate], parent));
+        };
+        for (int i = 0; i < size * size; ++i) {
+            const Vec3 place = Vec3(i % size, 0, i / size) * 0.5f;
+            lab.Add(CreateBoxCollider(0.45f, 0.05f, 0.45f), 1, place);
+            if (i % size > 0) join(place - Vec3(0.25f, 0, 0), i, lab.nodes[i - 1]);
+            if (i >= size) join(place - Vec3(0, 0, 0.25f), i, lab.nodes[i - size]);
+        }
+        for (const int corner : {0, size - 1, size * size - size, size * size - 1})
+            join(PositionOf(lab.nodes[corner]), corner, {});
+        const float middle = (size - 1) * 0.25f;
+        lab.Add(CreateSphereCollider(0.8f), 500, {middle, 0.9f, middle});
+
+        float widest = 0;
+        for (int step = 0; step < 180; ++step) {
+            lab.Step();
+            for (int i = 1; i < size * size; ++i) {
+                if (i % size == 0) continue;
+                const Vec3 left = lab.nodes[i - 1]->GetMatrix() * Vec3(0.25f, 0, 0),
+                           right = lab.nodes[i]->GetMatrix() * Vec3(-0.25f, 0, 0);
+                widest = Max(widest, (left - right).Length());
+            }
+        }
+        EXPECT_LT(widest, 0.04f) << size;
     }
 }
 

@@ -49,6 +49,23 @@ float ToBulletDamping(float rate) {
     return 1 - std::exp(-Max(rate, 0.0f));
 }
 
+/// The turn from one pose to another, about each axis. Bullet takes it from the cosine of its half, which tells little
+/// about a small one.
+btVector3 AnglesBetween(const btMatrix3x3& from, const btMatrix3x3& to) {
+    const btMatrix3x3 change = (to - from) * from.transpose();
+    const btVector3 doubleSine(change[2][1] - change[1][2], change[0][2] - change[2][0], change[1][0] - change[0][1]);
+    const float length = doubleSine.length(), doubleCosine = 2 + change[0][0] + change[1][1] + change[2][2];
+    return length > 0 ? doubleSine * (std::atan2(length, doubleCosine) / length) : doubleSine;
+}
+
+/// How far a turn by these angles takes the end of an arm.
+btVector3 Turn(const btVector3& arm, const btVector3& angles) {
+    const float angle = angles.length(), halfSine = std::sin(angle / 2);
+    if (angle == 0) return {0, 0, 0};
+    const btVector3 axis = angles / angle, side = axis.cross(arm);
+    return side * std::sin(angle) + axis.cross(side) * (2 * halfSine * halfSine);
+}
+
 } // namespace
 
 Body3D::Body3D(Simulation3D& simulation, PhysicsNode& node)
@@ -153,9 +170,9 @@ void Body3D::NoteSceneryMotion(const btTransform& before) {
     }
     motion = {};
     const btTransform& place = rigid.getCenterOfMassTransform();
-    if (simulation.GetStepDuration() > 0 && place.getOrigin().distance(formerPlace.getOrigin()) < MAX_SCENERY_TRAVEL)
-        btTransformUtil::calculateVelocity(formerPlace, place, simulation.GetStepDuration(), motion.linear,
-                                           motion.angular);
+    const btVector3 travel = place.getOrigin() - formerPlace.getOrigin();
+    if (travel.length() < MAX_SCENERY_TRAVEL)
+        motion = {travel, AnglesBetween(formerPlace.getBasis(), place.getBasis())};
 }
 
 void Body3D::AddForce(const Vec3& force) {
@@ -187,19 +204,46 @@ void Body3D::SetOmega(const Vec3& omega) {
 }
 
 Vec3 Body3D::GetPointVelocity(const Vec3& point) const {
-    const Vec3 own = FromBullet(rigid.getVelocityInLocalPoint(ToBullet(point) - rigid.getCenterOfMassPosition()));
-    return own == Vec3() ? GetSceneryVelocity(point) : own; // a conveyor belt stays in its place
+    const btVector3 own = rigid.getVelocityInLocalPoint(ToBullet(point) - rigid.getCenterOfMassPosition());
+    if (own.isZero()) return GetSceneryVelocity(point);
+    if (IsDynamic()) return FromBullet(own);
+
+    // A conveyor belt stays in its place, but what it carries goes round the bend.
+    return FromBullet(own + Turn(own, rigid.getAngularVelocity() * (simulation.GetSubstep() / 2)));
+}
+
+btVector3 Body3D::Motion::Continue(const btVector3& arm) const {
+    return travel + Turn(arm + travel, angles);
 }
 
 Vec3 Body3D::GetSceneryVelocity(const Vec3& point) const {
     if (IsDynamic() || isPlayer || movedIn != simulation.GetStepCount()) return {};
-    const auto limit = [](const btVector3& velocity, const btVector3& former) {
-        const float speed = velocity.length(), most = 2 * former.length();
-        return speed > most ? velocity * (most / speed) : velocity;
-    };
     const btVector3 arm = ToBullet(point) - rigid.getCenterOfMassPosition();
-    return FromBullet(limit(motion.linear, formerMotion.linear) +
-                      limit(motion.angular, formerMotion.angular).cross(arm));
+    btVector3 way = motion.Continue(arm);
+    const float length = way.length(), most = 2 * formerMotion.Continue(arm).length();
+    if (most == 0) return {};
+
+    // A substep takes the first part of an arc, where a whole step takes the short way.
+    const float seconds = simulation.GetStepDuration();
+    way += Turn(way, motion.angles * ((simulation.GetSubstep() / seconds - 1) / 2));
+    return FromBullet(way) * (Min(1.0f, most / length) / seconds);
+}
+
+Vec3 Body3D::GetSceneryOmega() const {
+    const Vec3 own = GetOmega();
+    const float angle = motion.angles.length(), most = 2 * formerMotion.angles.length();
+    if (own != Vec3() || movedIn != simulation.GetStepCount() || most == 0) return own;
+    return FromBullet(motion.angles) * (Min(1.0f, most / angle) / simulation.GetStepDuration());
+}
+
+Vec3 Body3D::GetCarryingVelocity(const Body3D& load, const Vec3& point) const {
+    const Vec3 center = FromBullet(load.rigid.getCenterOfMassPosition());
+    return GetPointVelocity(center) + GetSceneryOmega().Cross(point - center);
+}
+
+float Body3D::GetSwerve(const Vec3& point) const {
+    if (IsDynamic()) return 0;
+    return GetSceneryOmega().Cross(GetPointVelocity(point)).Length() * simulation.GetSubstep();
 }
 
 void Body3D::Wake() {

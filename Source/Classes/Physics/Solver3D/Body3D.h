@@ -60,8 +60,15 @@ public:
     void Move();
     void FinishMove() { lastCenter = rigid.getCenterOfMassPosition(); }
 
-    /// How fast the game is moving scenery at that point, going by where it puts it in each step.
+    /// The speed at which that point of scenery comes to where the game will put it next, if it goes on as in the last
+    /// step.
     Vec3 GetSceneryVelocity(const Vec3& point) const;
+
+    /// The velocity at which that point of another body goes along with this scenery, if the body keeps its shape.
+    Vec3 GetCarryingVelocity(const Body3D& load, const Vec3& point) const;
+
+    /// How much the velocity of that point changes in each substep because the scenery turns. 0 for other bodies.
+    float GetSwerve(const Vec3& point) const;
 
     /// Between two strong pulls, a light body swings faster than the substeps can follow. It then gets as much inertia
     /// as keeps it calm. Each substep adds up the forces of all joints and then applies them.
@@ -78,12 +85,18 @@ public:
     void ReportMotion();
 
 private:
+    /// What the game has done to scenery in one step.
     struct Motion {
-        btVector3 linear{0, 0, 0}, angular{0, 0, 0};
+        btVector3 travel{0, 0, 0}; ///< Of the centre of mass.
+        btVector3 angles{0, 0, 0}; ///< About each axis, in radians.
+
+        /// How far another such step takes a point.
+        btVector3 Continue(const btVector3& arm) const;
     };
 
     void ApplyMass();
     void NoteSceneryMotion(const btTransform& before);
+    Vec3 GetSceneryOmega() const;
     float GetMass() const;
     std::vector<const Body3D*> FindObstacles(const PlacedShape& path) const;
     void Follow(PlacedShape path, const std::vector<const Body3D*>& obstacles);

@@ -1,11 +1,13 @@
 #include "Classes/Physics/Solver3D/ImpulseSolver.h"
 
 #include "Classes/Physics/Solver3D/Body3D.h"
+#include "Classes/Physics/Solver3D/SolverRow.h"
 
 #include <BulletCollision/NarrowPhaseCollision/btPersistentManifold.h>
 
 #include <algorithm>
 #include <unordered_map>
+#include <utility>
 
 namespace BrelkEngine::Physics {
 namespace {
@@ -19,12 +21,8 @@ constexpr float BALANCED = 1e-3f; ///< Metres per second by which a round still 
 /// The share of an impulse by which it may still change when all is solved.
 constexpr float ROUNDING = 1e-5f;
 
-/// Four numbers that the processor handles at once. Bullet's vectors hold three and a zero.
-using Lanes [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
-
-Lanes& AsLanes(btVector3& vector) {
-    return reinterpret_cast<Lanes&>(vector);
-}
+/// What the rows of joints may still lack when all is solved, in metres or radians per second.
+constexpr float JOINT_ROUNDING = 1e-5f;
 
 /// The directions that Bullet gives to each new point, which depend on nothing but its normal. Friction is remembered
 /// in these, since those in which it is solved follow the motion.
@@ -34,48 +32,47 @@ struct Tangents {
     btVector3 x, y;
 };
 
+/// Two bodies that touch also turn in the coming substep, which adds this to the mean speed between them. What rides on
+/// scenery already follows its bend.
+btVector3 GetBend(const btSolverBody& a, const btSolverBody& b, const btManifoldPoint& point, float seconds) {
+    if (a.internalGetInvMass().isZero() || b.internalGetInvMass().isZero()) return {0, 0, 0};
+    const auto bendOf = [&](const btSolverBody& body, const btVector3& place) {
+        const btVector3& omega = body.m_angularVelocity;
+        return omega.cross(omega.cross(place - body.getWorldTransform().getOrigin())) * (seconds / 2);
+    };
+    return bendOf(a, point.m_positionWorldOnA) - bendOf(b, point.m_positionWorldOnB);
+}
+
 /// The joints of one part of the world, as a graph.
 class JointGraph {
 public:
-    void Add(std::vector<int> lockedRows, const std::vector<int>& movingBodies) {
-        for (const int body : movingBodies) jointsOf[body].push_back(std::ssize(joints));
-        joints.push_back({std::move(lockedRows), movingBodies});
+    void Add(LockedRows::Joint joint) {
+        for (const int body : joint.bodies) jointsOf[body].push_back(std::ssize(joints));
+        joints.push_back(std::move(joint));
     }
 
-    /// Calls `visit` with the rows of each group of two joints or more, listed from one end of the group to the other.
+    /// Calls `visit` with each group of two joints or more that hang together.
     template <class Visit>
-    void ForEachChain(Visit visit) {
-        for (int joint = 0; joint < std::ssize(joints); ++joint) {
-            if (joints[joint].round > 0) continue;
-            const std::vector<int> found = Follow(joint);
+    void ForEachGroup(Visit visit) {
+        std::vector<uint8_t> isFound(joints.size());
+        for (int first = 0; first < std::ssize(joints); ++first) {
+            if (std::exchange(isFound[first], true)) continue;
+            std::vector<int> found{first};
+            for (size_t i = 0; i < found.size(); ++i)
+                for (const int body : joints[found[i]].bodies)
+                    for (const int next : std::exchange(jointsOf[body], {}))
+                        if (!std::exchange(isFound[next], true)) found.push_back(next);
             if (found.size() < 2) continue;
-            std::vector<int> rows;
-            for (const int next : Follow(found.back()))
-                rows.insert(rows.end(), joints[next].rows.begin(), joints[next].rows.end());
-            visit(std::move(rows));
+
+            std::vector<LockedRows::Joint> group;
+            for (const int joint : found) group.push_back(std::move(joints[joint]));
+            visit(group);
         }
     }
 
 private:
-    struct Joint {
-        std::vector<int> rows, bodies;
-        int round = 0; ///< In which it was last found.
-    };
-
-    /// All joints that hang together with the first one, nearest first.
-    std::vector<int> Follow(int first) {
-        std::vector<int> found{first};
-        joints[first].round = ++round;
-        for (size_t i = 0; i < found.size(); ++i)
-            for (const int body : joints[found[i]].bodies)
-                for (const int next : jointsOf[body])
-                    if (std::exchange(joints[next].round, round) != round) found.push_back(next);
-        return found;
-    }
-
-    std::vector<Joint> joints;
+    std::vector<LockedRows::Joint> joints;
     std::unordered_map<int, std::vector<int>> jointsOf; ///< By body.
-    int round = 0;
 };
 
 } // namespace
@@ -85,7 +82,7 @@ void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count,
         const int firstRow = m_tmpSolverContactConstraintPool.size();
         convertContact(manifold, info);
         PushWithScenery(*manifold, firstRow, info);
-        StartFriction(firstRow);
+        StartFriction(firstRow, info.m_timeStep);
         Balance(firstRow);
     }
     ShuffleContacts();
@@ -123,25 +120,27 @@ void ImpulseSolver::PushWithScenery(const btPersistentManifold& manifold, int fi
 }
 
 /// Bullet starts friction from nothing in each substep, and forgets the torques that act on the bodies: whatever was
-/// turned would slide.
-void ImpulseSolver::StartFriction(int firstRow) {
+/// turned would slide. It also has what rides on a turning body go straight on, and so drift outwards.
+void ImpulseSolver::StartFriction(int firstRow, float seconds) {
     for (int i = firstRow; i < m_tmpSolverContactConstraintPool.size(); ++i) {
         const btSolverConstraint& contact = m_tmpSolverContactConstraintPool[i];
         const auto& point = *static_cast<const btManifoldPoint*>(contact.m_originalContactPoint);
         const Tangents tangents(point);
         const btVector3 former =
             tangents.x * point.m_appliedImpulseLateral1 + tangents.y * point.m_appliedImpulseLateral2;
+        const btVector3 bend = GetBend(m_tmpSolverBodyPool[contact.m_solverBodyIdA],
+                                       m_tmpSolverBodyPool[contact.m_solverBodyIdB], point, seconds);
         const float most = contact.m_friction * contact.m_appliedImpulse;
         btSolverConstraint* const rows = &m_tmpSolverContactFrictionConstraintPool[contact.m_frictionIndex];
         const btVector3* const directions[] = {&point.m_lateralFrictionDir1, &point.m_lateralFrictionDir2};
         for (const int axis : {0, 1}) {
             btSolverConstraint& row = rows[axis];
-            const btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA],
-                               &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
+            btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
             const float speed = row.m_relpos1CrossNormal.dot(a.m_externalTorqueImpulse) +
-                                row.m_relpos2CrossNormal.dot(b.m_externalTorqueImpulse);
+                                row.m_relpos2CrossNormal.dot(b.m_externalTorqueImpulse) +
+                                row.m_contactNormal1.dot(bend);
             row.m_rhs -= speed * row.m_jacDiagABInv;
-            Push(row, Clamp(former.dot(*directions[axis]), -most, most));
+            Push(row, a, b, Clamp(former.dot(*directions[axis]), -most, most));
         }
     }
 }
@@ -171,26 +170,26 @@ void ImpulseSolver::Balance(int firstRow) {
 
 void ImpulseSolver::convertJoints(btTypedConstraint** joints, int count, const btContactSolverInfo& info) {
     btSequentialImpulseConstraintSolver::convertJoints(joints, count, info);
-    chains.clear();
+    groups.clear();
     if (count < 2) return;
 
     JointGraph graph;
     int row = 0;
     for (int joint = 0; joint < count; ++joint) {
-        std::vector<int> locked, moving;
+        LockedRows::Joint locked;
         for (const int end = row + m_tmpConstraintSizesPool[joint].m_numConstraintRows; row < end; ++row) {
             const btSolverConstraint& constraint = m_tmpSolverNonContactConstraintPool[row];
             if (constraint.m_lowerLimit > -SIMD_INFINITY || constraint.m_upperLimit < SIMD_INFINITY) continue;
             if (constraint.m_jacDiagABInv == 0) continue;
-            if (locked.empty())
+            if (locked.rows.empty())
                 for (const int body : {constraint.m_solverBodyIdA, constraint.m_solverBodyIdB})
-                    if (!m_tmpSolverBodyPool[body].internalGetInvMass().isZero()) moving.push_back(body);
-            locked.push_back(row);
+                    if (!m_tmpSolverBodyPool[body].internalGetInvMass().isZero()) locked.bodies.push_back(body);
+            locked.rows.push_back(row);
         }
-        graph.Add(std::move(locked), moving);
+        graph.Add(std::move(locked));
     }
-    graph.ForEachChain([&](std::vector<int> rows) {
-        chains.emplace_back(m_tmpSolverNonContactConstraintPool, m_tmpSolverBodyPool, std::move(rows));
+    graph.ForEachGroup([&](const std::vector<LockedRows::Joint>& joints) {
+        groups.emplace_back(m_tmpSolverNonContactConstraintPool, m_tmpSolverBodyPool, joints);
     });
 }
 
@@ -205,8 +204,8 @@ btScalar ImpulseSolver::solveSingleIteration(int iteration, btCollisionObject** 
 
     // Joints take more rounds than contacts need, and would undo what those have reached.
     const bool changed = SolveContacts();
-    for (LockedRows& chain : chains) chain.Solve();
-    return changed ? 1 : residual;
+    for (LockedRows& group : groups) group.Solve();
+    return !changed && residual <= JOINT_ROUNDING * JOINT_ROUNDING ? 0 : 1;
 }
 
 /// Unlike Bullet's rounds, these also take back the friction of a contact that no longer presses.
@@ -226,23 +225,10 @@ bool ImpulseSolver::SolveContacts() {
 
 inline bool ImpulseSolver::Solve(btSolverConstraint& row, float least, float most) {
     btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
-    const Lanes gained = AsLanes(row.m_contactNormal1) * AsLanes(a.m_deltaLinearVelocity) +
-                         AsLanes(row.m_relpos1CrossNormal) * AsLanes(a.m_deltaAngularVelocity) +
-                         AsLanes(row.m_contactNormal2) * AsLanes(b.m_deltaLinearVelocity) +
-                         AsLanes(row.m_relpos2CrossNormal) * AsLanes(b.m_deltaAngularVelocity);
     const float before = row.m_appliedImpulse;
-    const float wanted = before + row.m_rhs - (gained[0] + gained[1] + gained[2]) * row.m_jacDiagABInv;
-    Push(row, Min(Max(wanted, least), most) - before);
+    const float wanted = before + row.m_rhs - GetGainedSpeed(row, a, b) * row.m_jacDiagABInv;
+    Push(row, a, b, Min(Max(wanted, least), most) - before);
     return Abs(row.m_appliedImpulse - before) > Abs(before) * ROUNDING;
-}
-
-inline void ImpulseSolver::Push(btSolverConstraint& row, float impulse) {
-    btSolverBody &a = m_tmpSolverBodyPool[row.m_solverBodyIdA], &b = m_tmpSolverBodyPool[row.m_solverBodyIdB];
-    AsLanes(a.m_deltaLinearVelocity) += AsLanes(row.m_contactNormal1) * AsLanes(a.m_invMass) * impulse;
-    AsLanes(a.m_deltaAngularVelocity) += AsLanes(row.m_angularComponentA) * impulse;
-    AsLanes(b.m_deltaLinearVelocity) += AsLanes(row.m_contactNormal2) * AsLanes(b.m_invMass) * impulse;
-    AsLanes(b.m_deltaAngularVelocity) += AsLanes(row.m_angularComponentB) * impulse;
-    row.m_appliedImpulse += impulse;
 }
 
 btScalar ImpulseSolver::solveGroupCacheFriendlyFinish(btCollisionObject** solids, int solidCount,

@@ -17,7 +17,7 @@ private:
                                            const btContactSolverInfo& info) override;
 
     void PushWithScenery(const btPersistentManifold& manifold, int firstRow, const btContactSolverInfo& info);
-    void StartFriction(int firstRow);
+    void StartFriction(int firstRow, float seconds);
     void Balance(int firstRow);
     void ShuffleContacts();
 
@@ -26,10 +26,9 @@ private:
 
     /// Gives the bodies what the row lacks, if its impulse stays within these limits. False if that is nothing.
     bool Solve(btSolverConstraint& row, float least, float most);
-    void Push(btSolverConstraint& row, float impulse);
 
     std::vector<int> order;         ///< In which a round visits the contacts.
-    std::vector<LockedRows> chains; ///< One for each group of bodies that joints connect.
+    std::vector<LockedRows> groups; ///< One for each group of bodies that joints connect.
 };
 
 } // namespace BrelkEngine::Physics

@@ -2,6 +2,7 @@
 
 #include <BulletDynamics/ConstraintSolver/btSequentialImpulseConstraintSolver.h>
 
+#include <memory>
 #include <vector>
 
 namespace BrelkEngine::Physics {
@@ -10,32 +11,25 @@ namespace BrelkEngine::Physics {
 /// thousands of rounds for a heavy ball on a chain of light links.
 class LockedRows {
 public:
-    /// The rows should be listed from one end of the chain to the other, since only neighbours are cheap. A group in
-    /// which too many rows share a body is left to the usual rounds.
-    LockedRows(btConstraintArray& pool, btAlignedObjectArray<btSolverBody>& bodies, std::vector<int> rows);
+    /// The locked rows of one joint, and those of its bodies that can move.
+    struct Joint {
+        std::vector<int> rows, bodies;
+    };
+
+    LockedRows(btConstraintArray& pool, btAlignedObjectArray<btSolverBody>& bodies, const std::vector<Joint>& joints);
+    LockedRows(LockedRows&& other) noexcept;
+    ~LockedRows();
 
     /// Gives the bodies the impulses that the rows still lack.
     void Solve();
 
 private:
-    btSolverConstraint& GetRow(int index) { return pool[rows[index]]; }
-
-    /// How much an impulse along one row changes the speed along the other.
-    double GetCoupling(const btSolverConstraint& a, const btSolverConstraint& b) const;
-    float GetMissingSpeed(const btSolverConstraint& row) const;
-    void FindBegins();
-    void Factorize();
-
-    /// Of the triangular factor, which has no entries before `begins`.
-    double& At(int line, int column) { return entries[ends[line] - line + column]; }
+    struct Factors;
 
     btConstraintArray& pool;
     btAlignedObjectArray<btSolverBody>& bodies;
-    std::vector<int> rows;
-    std::vector<int> begins;  ///< For each line, the first one with which it shares a moving body.
-    std::vector<size_t> ends; ///< Where the diagonal entry of each line is.
-    std::vector<double> entries;
-    std::vector<double> impulses;
+    std::vector<int> lines; ///< The row that each line of the matrix stands for, or NO_ROW.
+    std::unique_ptr<Factors> factors;
 };
 
 } // namespace BrelkEngine::Physics

@@ -385,6 +385,7 @@ void Simulation3D::Step(const StepSettings& step) {
     dynamics->getSolverInfo().m_numIterations = Max(step.iterations, MIN_ITERATIONS);
     if (step.threads > 0) workers.SetThreadCount(step.threads);
     dynamics->Advance(step.substeps);
+    substep = stepDuration;
     ReportOverlaps();
     WakePlayers();
     dynamics->ShareNeighbours();
@@ -426,7 +427,7 @@ void Simulation3D::MoveScenery(btManifoldPoint& contact, const Body3D& a, const 
         contact.setDistance(0);
     }
     const Vec3 point = FromBullet(contact.m_positionWorldOnB);
-    const btVector3 velocity = ToBullet(scenery.GetPointVelocity(point)) * side;
+    const btVector3 velocity = ToBullet(scenery.GetCarryingVelocity(other, point)) * side;
     if (velocity.isZero()) return;
 
     btPlaneSpace1(contact.m_normalWorldOnB, contact.m_lateralFrictionDir1, contact.m_lateralFrictionDir2);
@@ -466,7 +467,8 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
         const Vec3 closing = b.GetPointVelocity(point) - a.GetPointVelocity(point);
         const float speed = closing.Dot(normal);
         if (speed < -MIN_PARTING_SPEED) contact.m_appliedImpulse = 0; // that of the blow is no guide to the next one
-        const bool sliding = closing.LengthSquared() - speed * speed > MIN_SLIDING_SPEED * MIN_SLIDING_SPEED;
+        const float riding = MIN_SLIDING_SPEED + a.GetSwerve(point) + b.GetSwerve(point);
+        const bool sliding = closing.LengthSquared() - speed * speed > riding * riding;
         contact.m_combinedFriction = Max(0.0f, sliding ? Min(first.kineticFriction, second.kineticFriction)
                                                        : Min(first.staticFriction, second.staticFriction));
         contact.m_combinedRestitution = Min(first.elasticity, second.elasticity);
@@ -503,7 +505,7 @@ void Simulation3D::WakePlayers() {
     for (Body3D* player : players)
         for (const Body3D* other : Search(GetReach(*player)))
             if (other->MovesFreely() && other->GetRigidBody().isActive() &&
-                other->GetVelocity().Length() > MIN_WAKING_SPEED &&
+                other->GetPointVelocity(player->GetPosition()).Length() > MIN_WAKING_SPEED &&
                 world.GetCollisionResponse(player->GetNode(), other->GetNode()) != RESPONSE_NONE)
                 player->GetNode().Wake();
 }

@@ -59,7 +59,8 @@ public:
     const Vec3& GetGravity() const;
     btDynamicsWorld& GetDynamics();
 
-    /// The length of the substep that is under way, in seconds.
+    /// The length of the substep that is under way, in seconds. Between steps that of a whole one, since players take
+    /// it at once.
     float GetSubstep() const { return substep; }
 
     /// How often the game wants each substep to be refined.
