@@ -162,6 +162,9 @@ public:
     /// The `extras` of a glTF or material file; null when there are none.
     std::shared_ptr<Json> extras;
 
+    /// What an OBJ file's library calls it. Its path is the same, and leads to no file.
+    WString nameInLibrary;
+
 private:
     friend class Mesh;
     friend class Texture;
