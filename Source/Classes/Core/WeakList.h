@@ -21,6 +21,18 @@ public:
         });
     }
 
+    /// False while there are entries, though their objects may have gone.
+    bool IsEmpty() const { return items.empty(); }
+
+    /// The live objects.
+    std::vector<std::shared_ptr<T>> Lock() const {
+        std::vector<std::shared_ptr<T>> live;
+        live.reserve(items.size());
+        for (const auto& entry : items)
+            if (auto item = entry.lock()) live.push_back(std::move(item));
+        return live;
+    }
+
 protected:
     /// Before an entry is added. Takes constant time on average.
     void MakeRoom() {
@@ -56,19 +68,10 @@ public:
         std::erase_if(items, [&](const auto& entry) { return IsSame(entry, item); });
     }
 
-    /// The live objects.
-    std::vector<std::shared_ptr<T>> Lock() const {
-        std::vector<std::shared_ptr<T>> live;
-        live.reserve(items.size());
-        for (const auto& entry : items)
-            if (auto item = entry.lock()) live.push_back(std::move(item));
-        return live;
-    }
-
     /// The live objects; leaves the list empty.
     std::vector<std::shared_ptr<T>> Take() {
         if (items.empty()) return {};
-        auto live = Lock();
+        auto live = this->Lock();
         items.clear();
         return live;
     }

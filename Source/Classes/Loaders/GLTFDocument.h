@@ -54,7 +54,8 @@ struct GLTFImage {
 struct GLTFTexture {
     std::string name;
     int source = -1;
-    std::shared_ptr<Json> extras;
+    std::shared_ptr<Json> extras; ///< Without the engine's own member.
+    std::vector<int> numbers;     ///< See ModelBase::GetEmbeddedTextures().
 
     // From its sampler
     TextureFlags clamp = TEXTURE_DEFAULT;
@@ -218,7 +219,8 @@ public:
 
     /// The same for what is of no use to the engine, so that only a save needs to speak of it.
     std::set<String> quietOmissions;
-    std::string copyright; ///< The author's notice, or empty.
+    std::string copyright;  ///< The author's notice, or empty.
+    int textureNumbers = 0; ///< How many numbers the engine has given to textures, some of which may have gone.
 
 private:
     void ReadRecords(const Json& root);

@@ -28,6 +28,9 @@ constexpr std::string_view OPTIONAL_EXTENSIONS[] = {"KHR_draco_mesh_compression"
                                                     "MSFT_packing_normalRoughnessMetallic",
                                                     "MSFT_packing_occlusionRoughnessMetallic"};
 
+/// A list of that length is made for them.
+constexpr int MAX_TEXTURE_NUMBERS = 1 << 16;
+
 constexpr Vec3 LUMINANCE(0.2126f, 0.7152f, 0.0722f);
 
 [[noreturn]] void WrongType(std::string_view key, const char* expected) {
@@ -139,7 +142,14 @@ GLTFImage ReadImage(const Json& source) {
 }
 
 GLTFTexture ReadTexture(const Json& source, std::span<const Json> samplers) {
-    GLTFTexture texture{Text(source, "name"), Index(source, "source"), Extras(source)};
+    GLTFTexture texture{Text(source, "name"), Index(source, "source"), Extras(source), {}};
+    if (const Json& settings = Member(Member(source, "extras"), "brelk"); settings.is_object()) {
+        for (const Json& number : List(settings, "numbers"))
+            if (const int value = ValueOr(number, -1); value >= 0 && value < MAX_TEXTURE_NUMBERS)
+                texture.numbers.push_back(value);
+        texture.extras->erase("brelk");
+        if (texture.extras->empty()) texture.extras = nullptr;
+    }
     for (const char* name : {"MSFT_texture_dds", "KHR_texture_basisu"})
         texture.source = Index(Extension(source, name), "source", texture.source);
 
@@ -399,6 +409,8 @@ void GLTFDocument::ReadRecords(const Json& root) {
     NoteCustomProperties(root);
     if (!List(root, "cameras").empty()) Omit("cameras");
 
+    const Json& settings = Member(Member(Member(root, "asset"), "extras"), "brelk");
+    textureNumbers = std::min(Index(settings, "textureNumbers", 0), MAX_TEXTURE_NUMBERS);
     defaultScene = Index(root, "scene", 0);
     skins = ReadList(root, "skins", "Skin", ReadSkin);
     images = ReadList(root, "images", "Image", ReadImage);

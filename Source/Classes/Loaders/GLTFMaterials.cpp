@@ -5,7 +5,6 @@
 #include "Classes/Files/Stream.h"
 #include "Classes/Loaders/GLTFDocument.h"
 #include "Classes/Materials/Material.h"
-#include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
 
 #include <array>
@@ -44,6 +43,9 @@ bool IsStandardFamily(std::string_view name) {
 GLTFMaterials::GLTFMaterials(GLTFDocument& document, int loadFlags) : document(document), flags(loadFlags) {
     const ImageDecoder decoder(flags & LOAD_KEEP_PIXMAPS ? std::vector<ImageDecoder::File>() : ListImageFiles());
     for (const GLTFMaterial& record : document.materials) materials.push_back(BuildMaterial(record));
+    for (int i = 0; i < std::ssize(document.textures); ++i)
+        for (const int number : document.textures[i].numbers) numberedTextures.try_emplace(number, GetTexture(i));
+    if (document.textureNumbers > 0) numberedTextures.try_emplace(document.textureNumbers - 1);
     if (std::ranges::any_of(document.textures, [this](const GLTFTexture& texture) {
             return texture.source >= 0 && !textures.contains(texture.source);
         }))
@@ -90,7 +92,7 @@ std::shared_ptr<Material> GLTFMaterials::BuildMaterial(const GLTFMaterial& recor
     material->SetTransparent(record.alphaMode == "BLEND");
     material->SetAlphaMask(record.alphaMode == "MASK");
     SetTextures(*material, record);
-    material->SetShaderFamily(LoadShaderFamily(ChooseShaderFamily(record)));
+    material->UseShaderFamily(ChooseShaderFamily(record));
     material->SetEmission(record.emission);
     if (record.settings) material->LoadSettings(*record.settings);
 

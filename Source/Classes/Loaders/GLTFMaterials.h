@@ -33,6 +33,9 @@ public:
     /// The textures that came from buffer views.
     std::vector<std::shared_ptr<Object>> embeddedTextures;
 
+    /// See ModelBase::numberedTextures.
+    std::map<int, std::shared_ptr<Texture>> numberedTextures;
+
 private:
     std::shared_ptr<Material> BuildMaterial(const GLTFMaterial& record);
     void SetTextures(Material& material, const GLTFMaterial& record);

@@ -55,6 +55,7 @@ public:
         asset.SetRoot(root);
         asset.materials = std::move(materials.materials);
         asset.loaderObjects = std::move(materials.embeddedTextures);
+        asset.numberedTextures = std::move(materials.numberedTextures);
         return true;
     }
 

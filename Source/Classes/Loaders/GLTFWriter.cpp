@@ -79,18 +79,30 @@ GLTFWriter::GLTFWriter(const WString& path)
     : path(path), binaryContainer(ExtractExt(path).Lower() == "glb"), companions(path) {}
 
 bool GLTFWriter::Write(const Entity& root) {
+    if (!WriteFiles(root)) return false;
+    if (source) source->NoteNumbers(path, numbered);
+    return true;
+}
+
+bool GLTFWriter::WriteFiles(const Entity& root) {
     if (!FitsNesting(root)) {
         Print("Error: The model's hierarchy is too deep to be loaded again.");
         return false;
     }
+    const auto* model = dynamic_cast<const Model*>(&root);
+    const auto file = model ? model->GetModelBase() : nullptr;
+    source = file || !model ? file : model->copiedFrom;
+    if (!source) source = Cast<ModelBase>(FindCachedAsset(path));
+
     document["asset"] = {{"generator", "Brelk Engine glTF Exporter"}, {"version", "2.0"}};
     document["scene"] = Add("scenes", {{"nodes", Json::array({SaveGLTFChildren(root)})}});
-    const auto* model = dynamic_cast<const Model*>(&root);
-    if (const auto file = model ? model->GetModelBase() : nullptr) {
+    if (file) {
         if (!file->copyright.empty()) document["asset"]["copyright"] = file->copyright;
-        for (const auto& material : file->materials) FindMaterial(material); // also those that no mesh uses
+        for (const auto& material : file->materials)
+            if (file->IsSpare(material)) FindMaterial(material);
     }
     WriteMaterials();
+    NumberTextures();
     if (!AddColliderFile(files, root, path)) return false;
 
     const WString bufferName = binaryContainer || buffer.GetSize() == 0 ? WString() : companions.ChoosePart("bin");
@@ -203,7 +215,11 @@ Json GLTFWriter::WritePrimitive(const Mesh& mesh, std::vector<uint32_t> corners)
     settings.erase("skinned"); // the file has no skin
     if (!settings.empty()) primitive["extras"]["brelk"] = std::move(settings);
 
-    if (mesh.material) primitive["material"] = FindMaterial(mesh.material);
+    if (!mesh.material) return primitive;
+    primitive["material"] = FindMaterial(mesh.material);
+    for (int slot = 0; source && slot < TEXTURE_SLOT_COUNT; ++slot)
+        if (const int number = source->FindNumber(mesh, slot); number >= 0)
+            successors.emplace_back(mesh.material->GetTexture(slot), number);
     return primitive;
 }
 

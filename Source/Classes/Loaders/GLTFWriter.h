@@ -19,6 +19,7 @@ class Entity;
 class Material;
 class Mesh;
 class Model;
+class ModelBase;
 class Texture;
 enum TextureSlot : int;
 } // namespace BrelkEngine
@@ -33,6 +34,8 @@ public:
     bool Write(const Entity& root);
 
 private:
+    bool WriteFiles(const Entity& root);
+
     /// Appends the nodes of an entity and of all below it, and gives the index of its own.
     int SaveGLTFChildren(const Entity& entity);
 
@@ -60,6 +63,10 @@ private:
     std::optional<Json> ReferToTexture(const Material& material, TextureSlot slot);
     std::optional<int> AddTexture(const Texture& texture, int slot);
 
+    /// Writes the numbers by which levels name the textures inside the file. Each keeps its own, and one that takes the
+    /// place of another gets that one's.
+    void NumberTextures();
+
     /// For a file that was not there when the material was loaded.
     int AddMissingTexture(const WString& file);
     Json EmbedImage(const ImageFile& image);
@@ -67,10 +74,13 @@ private:
 
     const WString path;
     const bool binaryContainer;
+    std::shared_ptr<ModelBase> source; ///< The file that the model comes from, if any.
     Json document;
     MemWriter buffer;
     std::vector<std::shared_ptr<Material>> materials; // by the index that the primitives were given
-    std::map<const Texture*, std::optional<int>> textures;
+    std::map<std::shared_ptr<Texture>, std::optional<int>> textures;
+    std::vector<std::pair<std::shared_ptr<Texture>, int>> successors; // with the number of what the file has there
+    std::vector<std::shared_ptr<Texture>> numbered;                   // see ModelBase::GetEmbeddedTextures()
     std::map<WString, int> missingTextures;
 
     /// The pictures first, which the document will need.

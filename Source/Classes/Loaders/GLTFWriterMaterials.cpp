@@ -7,8 +7,8 @@
 #include "Classes/Loaders/GLTFSampler.h"
 #include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Materials/Material.h"
-#include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
+#include "Classes/Models/ModelBase.h"
 
 namespace BrelkEngine::Core {
 namespace {
@@ -31,10 +31,6 @@ constexpr const char* GLOSSINESS_EXTENSION = "KHR_materials_pbrSpecularGlossines
 const char* AlternativeFor(const WString& path) {
     const WString extension = ExtractExt(path).Lower();
     return extension == "dds" ? "MSFT_texture_dds" : extension == "basis" ? "KHR_texture_basisu" : nullptr;
-}
-
-WString GetFamilyName(const Material& material) {
-    return material.GetShaderFamily() ? StripAll(material.GetShaderFamily()->GetPath()) : WString();
 }
 
 /// Null for a texture that is smooth and repeats, as glTF's are without a sampler.
@@ -87,7 +83,7 @@ int GLTFWriter::AddMaterial(const Material& material) {
         record["alphaMode"] = material.GetTransparent() ? "BLEND" : "MASK";
     if (!material.GetTransparent()) stated.push_back("alphaMask");
 
-    const WString family = GetFamilyName(material);
+    const WString family = StripAll(material.GetShaderFamilyPath());
     const bool isGlossy = family == "SpecularGloss";
     if (family == "Unlit") {
         record["extensions"]["KHR_materials_unlit"] = Json::object();
@@ -129,7 +125,7 @@ std::optional<Json> GLTFWriter::ReferToTexture(const Material& material, Texture
     if (const WString missing = material.GetMissingTexture(slot); !missing.empty()) {
         index = AddMissingTexture(missing);
     } else if (texture) {
-        const auto [entry, isNew] = textures.try_emplace(texture.get());
+        const auto [entry, isNew] = textures.try_emplace(texture);
         if (isNew) entry->second = AddTexture(*texture, slot);
         index = entry->second;
     }
@@ -146,6 +142,29 @@ std::optional<Json> GLTFWriter::ReferToTexture(const Material& material, Texture
         UseExtension(DISPLACEMENT_EXTENSION);
     }
     return reference;
+}
+
+void GLTFWriter::NumberTextures() {
+    if (source) numbered = source->GetEmbeddedTextures();
+    for (auto& texture : numbered) {
+        if (texture && !textures.contains(texture) && source->IsNeeded(texture))
+            textures[texture] = AddTexture(*texture, TEXTURE_BASE);
+        if (const auto entry = textures.find(texture); entry == textures.end() || !entry->second) texture = nullptr;
+    }
+
+    std::map<int, std::shared_ptr<Texture>> others; // in the order of the document
+    for (const auto& [texture, index] : textures)
+        if (index && std::ranges::count(numbered, texture) == 0) others[*index] = texture;
+    for (const auto& [texture, number] : successors)
+        if (const auto entry = textures.find(texture); entry != textures.end() && entry->second && !numbered[number])
+            if (others.erase(*entry->second) > 0) numbered[number] = texture;
+    if (binaryContainer)
+        for (const auto& [index, texture] : others) numbered.push_back(texture);
+
+    for (size_t number = 0; number < numbered.size(); ++number)
+        if (const auto entry = textures.find(numbered[number]); entry != textures.end() && entry->second)
+            document["textures"][*entry->second]["extras"]["brelk"]["numbers"].push_back(number);
+    if (!numbered.empty()) document["asset"]["extras"]["brelk"]["textureNumbers"] = numbered.size();
 }
 
 int GLTFWriter::AddMissingTexture(const WString& file) {

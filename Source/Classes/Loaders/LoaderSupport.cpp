@@ -30,6 +30,12 @@ bool HasSignature(Stream& stream, std::string_view signature) {
 }
 
 WString PathBeside(const WString& owner, const WString& name) {
+    // A backslash separates folders, but may also be part of a file's name.
+    if (name.find(u'\\') != WString::npos)
+        if (const WString file = JoinPath(ExtractDir(RealPath(owner)), FromDiskPath(name.ToUtf8()));
+            FileType(file, false) == FILE_FILE)
+            return file;
+
     const auto join = [&](const WString& file) {
         return WString(file.substr(0, file.rfind(u'/') + 1) + CleanPath(name));
     };

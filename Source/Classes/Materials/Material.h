@@ -113,8 +113,12 @@ public:
     void SetShaderFamily(std::shared_ptr<ShaderFamily> family);
     const std::shared_ptr<ShaderFamily>& GetShaderFamily() const { return shaderFamily; }
 
-    /// The same as SetMissingTexture() for the shader family, in whose place another one serves.
-    void SetMissingShaderFamily(const WString& file) { missingShaderFamily = file; }
+    /// Loads the family. One that cannot be read is noted like a missing texture, and the default one serves in its
+    /// place. An empty path stands for a material that is not drawn.
+    void UseShaderFamily(const WString& file, int flags = LOAD_DEFAULT);
+
+    /// The file that a save names, whether it was read or not.
+    WString GetShaderFamilyPath() const;
 
     /// A transparent material casts no shadow.
     void SetTransparent(bool value);
@@ -152,10 +156,17 @@ public:
     /// Only for handing to commands: the mirror belongs to the rendering thread.
     const std::shared_ptr<Render::RenderMaterial>& GetRenderMaterial() const { return renderMaterial; }
 
+    /// How many meshes are shown in it.
+    int CountWearers() const { return wearers; }
+
     /// The `extras` of a glTF or material file; null when there are none.
     std::shared_ptr<Json> extras;
 
+    /// What an OBJ file's library calls it. Its path is the same, and leads to no file.
+    WString nameInLibrary;
+
 private:
+    friend class Mesh;
     friend class Texture;
 
     /// Stores a value and, when that changes it, tells the mirror.
@@ -185,6 +196,7 @@ private:
     bool tessellation = false;
     bool pickable = true;
     int spareMode = 2;
+    int wearers = 0;
     std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT> textures;
     std::map<int, WString> missingTextures;
     WString missingShaderFamily;

@@ -41,6 +41,7 @@ Mesh::Mesh(MeshPrimitives polygonPoints) : mirror(std::make_shared<Render::Rende
 }
 
 Mesh::~Mesh() {
+    if (material) --material->wearers;
     Post(&Render::RenderMesh::CancelUpload, renderMesh);
     Render::RenderMesh::GetThreadManager()->Release(std::move(mirror));
 }
@@ -265,6 +266,8 @@ bool Mesh::SetGeometry(std::vector<Vertex> newVertices, std::vector<uint32_t> ne
 
 void Mesh::SetMaterial(std::shared_ptr<Material> value) {
     if (value == material) return;
+    if (value) ++value->wearers;
+    if (material) --material->wearers;
     data.material = std::move(value);
     if (uploaded && material && material->GetTessellation()) Finalize(); // which finds the seams
     Post(&Render::RenderMesh::SetMaterial, renderMesh, material ? material->GetRenderMaterial() : nullptr);
@@ -293,6 +296,29 @@ std::shared_ptr<Mesh> Mesh::Copy() const {
     copy->SetMaterial(material);
     copy->Finalize();
     return copy;
+}
+
+std::shared_ptr<Mesh> Mesh::CopyIn(std::shared_ptr<Material> value) const {
+    auto copy = Copy();
+    copy->name = name;
+    copy->SetSurfaceValue(surfaceValue);
+    copy->SetMaterial(std::move(value));
+    return copy;
+}
+
+std::shared_ptr<Mesh> Mesh::GetTwin(const std::shared_ptr<Material>& wanted) {
+    if (original) return original->GetTwin(wanted);
+    if (material == wanted) return Self<Mesh>();
+    for (auto& twin : twins.Lock())
+        if (twin->material == wanted) return std::move(twin);
+    auto twin = CopyIn(wanted);
+    twin->original = Self<Mesh>();
+    twins.Add(twin);
+    return twin;
+}
+
+const Mesh& Mesh::GetOriginal() const {
+    return original ? *original : *this;
 }
 
 bool Mesh::Validate() const {

@@ -152,6 +152,13 @@ public:
 
     /// Copies geometry, material and skinning, but not the name or the surface value.
     std::shared_ptr<Mesh> Copy() const;
+    /// A copy that differs in the material alone.
+    std::shared_ptr<Mesh> CopyIn(std::shared_ptr<Material> material) const;
+    /// For one of the models that share the mesh, to show it in another material: the mesh itself if it is in that, or
+    /// else a twin, which all who ask for the same share.
+    std::shared_ptr<Mesh> GetTwin(const std::shared_ptr<Material>& material);
+    /// The mesh that this is a twin of, or itself.
+    const Mesh& GetOriginal() const;
     /// Append this mesh's vertices and indices to a mesh of the same polygon size: unchanged, transformed by
     /// `matrix`, or carried from the space `from` into the space `to`.
     void AddTo(const std::shared_ptr<Mesh>& target) const;
@@ -252,7 +259,9 @@ private:
     void ShapeChanged();
 
     std::shared_ptr<MeshCollider> pickGeometry;
-    WeakList<Model> models; ///< some may no longer show the mesh
+    WeakList<Model> models;         ///< some may no longer show the mesh
+    std::shared_ptr<Mesh> original; ///< of a twin
+    WeakList<Mesh> twins;           ///< of an original
     Aabb uploadedBounds;
     int surfaceValue = -1;
     bool skinned = false;

@@ -116,6 +116,24 @@ std::vector<std::shared_ptr<Lod>> Model::TakeLevels() {
 
 void Model::Clear() {
     TakeLevels();
+    lacksMeshes = false;
+}
+
+void Model::ExchangeMeshes(
+    const std::function<std::shared_ptr<Mesh>(const std::shared_ptr<Mesh>&, size_t, size_t)>& find) {
+    std::vector<std::vector<std::shared_ptr<Mesh>>> found(levels.size());
+    bool isSame = true;
+    for (size_t lod = 0; lod < levels.size(); ++lod) {
+        const auto& meshes = levels[lod]->meshes;
+        for (size_t i = 0; i < meshes.size(); ++i) found[lod].push_back(find(meshes[i], lod, i));
+        isSame = isSame && found[lod] == meshes;
+    }
+    if (isSame) return;
+
+    TakeLevels();
+    while (levels.size() < found.size()) AddLod();
+    for (size_t lod = 0; lod < found.size(); ++lod)
+        for (auto& mesh : found[lod]) ShareMesh(std::move(mesh), static_cast<int>(lod));
 }
 
 Aabb Model::ComputeLocalBounds() {
@@ -175,7 +193,7 @@ void Model::ConvertPolygons(MeshPrimitives polygonPoints, bool recursive) {
             replacements.emplace_back(converted ? converted : mesh, lod);
         }
 
-    Clear();
+    TakeLevels();
     for (const auto& [mesh, lod] : replacements) AddMesh(mesh, lod);
     if (recursive) ForEachChildModel([&](Model& kid) { kid.ConvertPolygons(polygonPoints, true); });
 }
@@ -301,8 +319,10 @@ void Model::Animate(int sequence, float speed, int blendTime, AnimationMode mode
     const auto home = GetWorld();
     if (!home || sequence < 0 || sequence >= CountAnimations()) return;
     if (const auto& track = skeleton->root->animations[sequence]) speed *= track->speed;
-    Animation::AnimationScheduler::Defer([=, mirror = skeleton->animSkeleton, time = home->GetTime()] {
-        mirror->manager.Animate(static_cast<int64_t>(time), sequence, speed, blendTime, mode);
+    const auto worldTime = home->GetAnimationTime();
+    Animation::AnimationScheduler::Defer([=, mirror = skeleton->animSkeleton, start = worldTime->clock] {
+        mirror->home = worldTime;
+        mirror->Animate(start, sequence, speed, blendTime, mode);
     });
 }
 
@@ -333,6 +353,7 @@ const EntitySettings& Model::GetSettings() const {
 void Model::CopyModelState(Model& target, CopyMode mode) const {
     target.partNumber = partNumber;
     target.copiedFrom = copiedFrom;
+    target.lacksMeshes = lacksMeshes;
     if (mode == CopyMode::Instance) target.modelBase = modelBase;
     for (int lod = 0; lod < std::ssize(lods); ++lod)
         for (const auto& mesh : lods[lod]->meshes) target.ShareMesh(mode == CopyMode::Copy ? mesh->Copy() : mesh, lod);

@@ -67,6 +67,9 @@ public:
     void Clear();
     /// Updates the bounds if those of the meshes have changed.
     void FitMeshes();
+    /// Replaces each mesh by what `find(mesh, level, place)` gives, which has the same shape.
+    void ExchangeMeshes(
+        const std::function<std::shared_ptr<Mesh>(const std::shared_ptr<Mesh>& mesh, size_t lod, size_t place)>& find);
 
     // These act on every mesh of every level; `recursive` includes the child models.
     void SetMaterial(std::shared_ptr<Material> material, bool recursive = false) override;
@@ -145,8 +148,12 @@ private:
     void DetachFromBones();
     void SetOwnLodDistance(float distance);
 
+    /// Shows the meshes of a file in the materials that a scene file's levels of detail name.
+    void LoadMaterials(const Json& levelRecords, const Scene& scene);
+
     std::shared_ptr<ModelBase> modelBase;
     float lodDistance = 10;
+    bool lacksMeshes = false; ///< The scene file that it came from has some that could not be read.
 };
 
 /// An empty model. `world` may be null.

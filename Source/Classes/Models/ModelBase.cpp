@@ -65,12 +65,25 @@ ModelBase::~ModelBase() {
     if (!path.empty()) PrintPath("Deleting model", path);
 }
 
+void ModelBase::FollowMove(const WString& from, const WString& to) {
+    sideFiles.FollowMove(from, to);
+    lodFiles.FollowMove(from, to);
+    for (const auto& texture : embeddedTextures) {
+        const WString file = texture ? texture->GetEmbeddingFile() : WString();
+        if (const auto moved = BrelkEngine::FollowMove(file, from, to))
+            texture->embeddedPath = *moved + texture->embeddedPath.Mid(file.GetSize());
+    }
+}
+
 void ModelBase::Unload() {
     root.reset();
     parts.clear();
     materials.clear();
-    suppliedMaterials.clear();
+    looks.clear();
+    spareMaterials.clear();
+    spareTextures.clear();
     standIns.clear();
+    numberedTextures.clear();
     loaderObjects.clear();
     embeddedTextures.clear();
     missing.clear();
@@ -89,13 +102,14 @@ bool ModelBase::Reload(int flags) {
     } else if (!path.empty()) {
         sideFiles.Note(colliderPath, 0); // it may come later
     }
-    if (!(flags & LOAD_LOD_SIBLING)) LoadLodSiblings(flags);
+    if (!(flags & LOAD_LOD_SIBLING) && !path.empty()) LoadLodSiblings(flags);
     return true;
 }
 
 bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
     Unload();
-    sideFiles = {};
+    sideFiles = lodFiles = {};
+    loadedLods = 0;
     if (!(flags & LOAD_QUIET)) PrintPath("Loading model", stream->GetPath());
     const CurrentDirGuard guard;
     if (!RunLoaders(Core::LoaderKind::Model, stream, flags) || !root) {
@@ -105,10 +119,17 @@ bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
     SetSource(*stream);
     if (!stream->GetPath().empty()) path = stream->GetPath();
     if (!path.empty()) NumberEmbeddedTextures();
+    NoteSpares();
     return true;
 }
 
 void ModelBase::NumberEmbeddedTextures() {
+    for (const auto& [number, texture] : numberedTextures) {
+        embeddedTextures.resize(number + 1);
+        embeddedTextures[number] = texture;
+        if (texture && texture->GetEmbeddedFile()) texture->embeddedPath = path + "#" + WString(number);
+    }
+
     // Scenes refer to these numbers, so textures that only sample an image in another way come after all others.
     std::set<const Buffer*> images;
     for (const bool takesAll : {false, true}) {
@@ -132,28 +153,104 @@ void ModelBase::SetRoot(std::shared_ptr<Model> model) {
             for (const auto& mesh : lod->meshes)
                 if (mesh->material && std::ranges::find(materials, mesh->material) == materials.end())
                     materials.push_back(mesh->material);
-    NoteMaterials();
+    NoteLooks();
 }
 
-void ModelBase::NoteMaterials() {
+ModelBase::Look::Look(const Mesh& mesh) : material(mesh.material) {
+    if (material) textures.assign(material->GetTextures().begin(), material->GetTextures().end());
+}
+
+void ModelBase::NoteLooks() {
     for (const auto& part : parts)
         for (const auto& lod : part->lods)
-            for (const auto& mesh : lod->meshes) suppliedMaterials.try_emplace(mesh.get(), mesh->material);
+            for (const auto& mesh : lod->meshes) looks.try_emplace(mesh.get(), *mesh);
 }
 
-bool ModelBase::HasSupplied(const Mesh& mesh, const std::shared_ptr<Material>& material) const {
-    const auto entry = suppliedMaterials.find(&mesh);
-    return entry != suppliedMaterials.end() && entry->second == material;
+void ModelBase::NoteSpares() {
+    spareMaterials = {materials.begin(), materials.end()};
+    spareTextures = {embeddedTextures.begin(), embeddedTextures.end()};
+    for (const auto& [mesh, look] : looks) spareMaterials.erase(look.material);
+    for (const auto& material : materials)
+        for (const auto& texture : material->GetTextures()) spareTextures.erase(texture);
+}
+
+std::optional<std::shared_ptr<Material>> ModelBase::GetSupplied(const Mesh& mesh) const {
+    const auto look = looks.find(&mesh.GetOriginal());
+    return look == looks.end() ? std::nullopt : std::optional(look->second.material);
+}
+
+int ModelBase::FindNumber(const std::shared_ptr<Texture>& texture) const {
+    const auto entry = texture ? std::ranges::find(embeddedTextures, texture) : embeddedTextures.end();
+    return entry == embeddedTextures.end() ? -1 : static_cast<int>(entry - embeddedTextures.begin());
+}
+
+int ModelBase::FindNumber(const Mesh& mesh, int slot) const {
+    const auto look = looks.find(&mesh.GetOriginal());
+    const bool hasSlot = look != looks.end() && slot < std::ssize(look->second.textures);
+    return hasSlot ? FindNumber(look->second.textures[slot]) : -1;
+}
+
+bool ModelBase::IsNeeded(const std::shared_ptr<Texture>& texture) const {
+    if (spareTextures.contains(texture)) return true;
+    std::set<std::shared_ptr<Mesh>> own;
+    for (const auto& part : parts)
+        for (const auto& lod : part->lods) own.insert(lod->meshes.begin(), lod->meshes.end());
+    return std::ranges::any_of(texture->ListUsers(), [&](const auto& material) {
+        return std::ranges::count(material->GetTextures(), texture) > 0 &&
+               material->CountWearers() >
+                   std::ranges::count(own, material, [](const auto& mesh) { return mesh->material; });
+    });
+}
+
+bool ModelBase::IsAt(const WString& target) const {
+    return AbsolutePath(target) == AbsolutePath(path);
+}
+
+void ModelBase::NoteNumbers(const WString& target, const std::vector<std::shared_ptr<Texture>>& textures) {
+    embeddedTextures.resize(std::max(embeddedTextures.size(), textures.size()));
+    for (size_t i = 0; i < textures.size(); ++i)
+        if (IsAt(target) || !embeddedTextures[i]) embeddedTextures[i] = textures[i];
+}
+
+void ModelBase::NoteSave(const Entity& instance) {
+    const auto* model = dynamic_cast<const Model*>(&instance);
+    if (model && model->partNumber >= 0 && model->partNumber < std::ssize(parts)) {
+        const auto& saved = model->lods[0]->meshes;
+        parts[model->partNumber]->ExchangeMeshes([&](const auto& mesh, size_t lod, size_t place) {
+            const bool isSaved =
+                lod == 0 && place < saved.size() && &saved[place]->GetOriginal() == &mesh->GetOriginal();
+            if (!isSaved) return mesh;
+            looks.insert_or_assign(&mesh->GetOriginal(), Look(*saved[place]));
+            return saved[place];
+        });
+    }
+    for (const auto& kid : instance.GetKids()) NoteSave(*kid);
+}
+
+void ModelBase::RestoreLook(Entity& instance) const {
+    if (auto* model = dynamic_cast<Model*>(&instance))
+        model->ExchangeMeshes([this](const auto& mesh, size_t, size_t) {
+            const auto material = GetSupplied(*mesh);
+            return material ? mesh->GetTwin(*material) : mesh;
+        });
+    for (const auto& kid : instance.GetKids()) RestoreLook(*kid);
 }
 
 void ModelBase::LoadLodSiblings(int flags) {
     for (int level = 1; level <= MAX_LOD_SIBLINGS; ++level) {
-        const WString siblingPath = StripExt(path) + "_LOD" + WString(level) + "." + ExtractExt(path);
-        if (!CanReadFile(siblingPath)) return;
+        const WString siblingPath = GetLodFile(path, level);
+        if (!CanReadFile(siblingPath)) return lodFiles.Note(siblingPath, 0); // it may come later
+        lodFiles.Note(siblingPath);
         const auto sibling = LoadModel(nullptr, siblingPath, flags | LOAD_LOD_SIBLING);
         if (!sibling || root->AddLod(sibling) < 0) return;
-        NoteMaterials();
+        lodFiles.Add(sibling->GetModelBase()->sideFiles);
+        ++loadedLods;
+        NoteLooks();
     }
+}
+
+WString GetLodFile(const WString& modelPath, int level) {
+    return StripExt(modelPath) + "_LOD" + WString(level) + "." + ExtractExt(modelPath);
 }
 
 std::shared_ptr<Collider> ModelBase::GetCollider(bool convex) {
@@ -172,33 +269,40 @@ std::shared_ptr<Model> ModelBase::Instantiate(std::shared_ptr<World> world) {
     auto instance = root->InstantiateInto(std::move(world))->Self<Model>();
     instance->modelBase = Self<ModelBase>();
     instance->TakeSettings(*root);
+    hasInstances = true;
+    if (const auto hold = lendersHold.lock()) hold->reset(); // the instance is there to keep the file loaded
     return instance;
 }
 
-std::shared_ptr<Model> LoadModel(std::shared_ptr<World> world, const WString& path, int flags) {
-    const bool managed = !(flags & LOAD_UNMANAGED);
-    if (const auto cached = managed ? FindCachedAsset(path) : nullptr) {
-        const auto asset = CastCachedAsset<ModelBase>(cached, flags);
-        return asset ? asset->Instantiate(std::move(world)) : nullptr;
-    }
+std::shared_ptr<Texture> ModelBase::LendTexture(int number) {
+    const auto texture = static_cast<size_t>(number) < embeddedTextures.size() ? embeddedTextures[number] : nullptr;
+    if (!texture || hasInstances) return texture;
+    auto hold = lendersHold.lock();
+    if (!hold) lendersHold = hold = std::make_shared<std::shared_ptr<ModelBase>>(Self<ModelBase>());
+    return {std::make_shared<std::pair<decltype(hold), decltype(texture)>>(hold, texture), texture.get()};
+}
 
+/// The asset itself, from the cache or the file.
+static std::shared_ptr<ModelBase> LoadModelFile(const WString& path, int flags) {
+    const bool managed = !(flags & LOAD_UNMANAGED);
+    if (const auto cached = managed ? FindCachedAsset(path) : nullptr) return CastCachedAsset<ModelBase>(cached, flags);
     const WString file = FindProgramData(path);
     const auto asset = LoadAsset(file, flags, [&](ModelBase& target) { return target.Reload(flags); });
-    if (!asset) return nullptr;
-    if (managed) asset->AddToCache(file);
-    return asset->Instantiate(std::move(world));
+    if (asset && managed) asset->AddToCache(file);
+    return asset;
+}
+
+std::shared_ptr<Model> LoadModel(std::shared_ptr<World> world, const WString& path, int flags) {
+    const auto asset = LoadModelFile(path, flags);
+    return asset ? asset->Instantiate(std::move(world)) : nullptr;
 }
 
 std::shared_ptr<Texture> LoadEmbeddedTexture(const WString& modelPath, int number, int flags) {
     thread_local bool isLoading = false;
     if (isLoading) return nullptr; // the model's own materials name the model
     const ScopedFlag guard(isLoading);
-    const auto model = LoadModel(nullptr, modelPath, flags);
-    if (!model || static_cast<size_t>(number) >= model->GetModelBase()->GetEmbeddedTextures().size()) return nullptr;
-
-    const auto& texture = model->GetModelBase()->GetEmbeddedTextures()[number];
-    return {std::make_shared<std::pair<std::shared_ptr<Model>, std::shared_ptr<Texture>>>(model, texture),
-            texture.get()};
+    const auto model = LoadModelFile(modelPath, flags);
+    return model ? model->LendTexture(number) : nullptr;
 }
 
 std::shared_ptr<Model> LoadModel(std::shared_ptr<World> world, const std::shared_ptr<Stream>& stream, int flags) {

@@ -3,7 +3,9 @@
 #include "Classes/Files/Asset.h"
 #include "Classes/Files/FileTimes.h"
 
+#include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <unordered_map>
 #include <vector>
@@ -11,6 +13,7 @@
 namespace BrelkEngine {
 
 class Collider;
+class Entity;
 class Material;
 class Mesh;
 class Model;
@@ -34,10 +37,18 @@ public:
     std::set<String> missing;                           ///< What the file has and is not loaded: "morph targets".
     std::string copyright;                              ///< The author's notice, which a save as glTF keeps.
     std::set<std::shared_ptr<Material>> standIns; ///< Found by name for missing files. Scenes do not refer to them.
+    std::map<int, std::shared_ptr<Texture>> numberedTextures; ///< By the numbers that the file has. Null has gone.
 
-    /// The files besides its own that the last load took data from, or looked for in vain. Neither textures nor coarser
-    /// levels of detail, which are assets of their own.
+    /// The files besides its own that the last load took data from, or looked for in vain. Not textures, which are
+    /// assets of their own.
     FileTimes sideFiles;
+
+    /// The same for coarser levels of detail, which a save of the model leaves where they are, and how many it got.
+    FileTimes lodFiles;
+    size_t loadedLods = 0;
+
+    /// For when the file, or a folder, was moved: renames what it names by path, except for itself.
+    void FollowMove(const WString& from, const WString& to);
 
     void Unload() override;
     /// Also takes up to three coarser levels from the files "NAME_LOD1" to "NAME_LOD3" beside this one, and a
@@ -51,15 +62,45 @@ public:
     /// The template's models by Model::partNumber.
     const std::vector<std::shared_ptr<Model>>& GetParts() const { return parts; }
 
-    /// Whether the file gave that material, or none, to that mesh of the template. A game may have changed it since.
-    bool HasSupplied(const Mesh& mesh, const std::shared_ptr<Material>& material) const;
+    /// The material, or null, that the file has for a mesh of the template, which a game may have painted since.
+    /// Nothing for any other mesh.
+    std::optional<std::shared_ptr<Material>> GetSupplied(const Mesh& mesh) const;
 
     /// Builds the template from the chunks of the legacy model file at `filePath`. False when they hold no node;
     /// throws FormatError when they are damaged.
     bool ReadChunk(const Core::Chunk& file, const WString& filePath, int flags);
 
-    /// The textures inside the file that its materials use, by the number in their Texture::embeddedPath.
+    /// The textures inside the file by number, which is how levels name them: "car.glb#2". A save keeps the numbers,
+    /// and leaves null for a texture that has gone.
     const std::vector<std::shared_ptr<Texture>>& GetEmbeddedTextures() const { return embeddedTextures; }
+
+    /// The number of a texture inside the file, or -1.
+    int FindNumber(const std::shared_ptr<Texture>& texture) const;
+
+    /// The number of the texture that the file has in that slot of the mesh's material, or -1.
+    int FindNumber(const Mesh& mesh, int slot) const;
+
+    /// Whether a save keeps what no mesh of the model shows: the file had it to spare.
+    bool IsSpare(const std::shared_ptr<Material>& material) const { return spareMaterials.contains(material); }
+
+    /// The same for a texture, which may also be shown elsewhere, as by a copy in a level.
+    bool IsNeeded(const std::shared_ptr<Texture>& texture) const;
+
+    /// For writers, which have given the textures of a file at `target` these numbers.
+    void NoteNumbers(const WString& target, const std::vector<std::shared_ptr<Texture>>& textures);
+
+    /// Notes that the file was saved with the materials of that instance, which new ones then have too.
+    void NoteSave(const Entity& instance);
+
+    /// Whether that is the path of the file.
+    bool IsAt(const WString& target) const;
+
+    /// A texture inside the file for a material of another, or null. Until the file has an instance, it stays loaded
+    /// for as long as the texture is used.
+    std::shared_ptr<Texture> LendTexture(int number);
+
+    /// Has a new instance look as the file does, whatever the game has painted on the meshes that instances share.
+    void RestoreLook(Entity& instance) const;
 
     /// Null while nothing is loaded.
     std::shared_ptr<Model> Instantiate(std::shared_ptr<World> world);
@@ -68,18 +109,33 @@ public:
     std::shared_ptr<Collider> GetCollider(bool convex);
 
 private:
+    struct Look {
+        explicit Look(const Mesh& mesh);
+
+        std::shared_ptr<Material> material;
+        std::vector<std::shared_ptr<Texture>> textures; ///< By slot, as a game may change them too.
+    };
+
     void LoadLodSiblings(int flags);
-    void NoteMaterials();
+    void NoteLooks();
+    void NoteSpares();
     void NumberEmbeddedTextures();
 
     std::vector<std::shared_ptr<Model>> parts;
     std::vector<std::shared_ptr<Texture>> embeddedTextures;
-    std::unordered_map<const Mesh*, std::shared_ptr<Material>> suppliedMaterials;
+    std::unordered_map<const Mesh*, Look> looks; // of the template's meshes, as the file has them
+    std::set<std::shared_ptr<Material>> spareMaterials;
+    std::set<std::shared_ptr<Texture>> spareTextures;
+    std::weak_ptr<std::shared_ptr<ModelBase>> lendersHold; // a cycle only as long as nobody can paint the template
+    bool hasInstances = false;
     std::shared_ptr<Collider> meshCollider;
     std::shared_ptr<Collider> convexCollider;
 };
 
-/// The texture with that Texture::embeddedPath, or null. It keeps its model's file loaded.
+/// The file beside a model's own from which that coarser level of its detail is loaded. The first is 1.
+WString GetLodFile(const WString& modelPath, int level);
+
+/// The texture with that Texture::embeddedPath, or null.
 std::shared_ptr<Texture> LoadEmbeddedTexture(const WString& modelPath, int number, int flags = LOAD_DEFAULT);
 
 } // namespace BrelkEngine

@@ -11,6 +11,7 @@
 #include "Classes/Loaders/WriterSupport.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
+#include "Classes/Models/ModelBase.h"
 #include "Classes/Scene/Scene.h"
 
 #include <nlohmann/json.hpp>
@@ -88,9 +89,11 @@ bool SaveWithPlugin(Model& model, const WString& path, const WString& extension,
 bool Model::Save(const WString& path, int flags) {
     if (!(flags & SAVE_QUIET)) Print("Saving model " + ShownPath(path));
     const WString extension = ExtractExt(path).Lower();
-    if (extension == "glb" || extension == "gltf") return SaveGLTF(path, flags);
-    if (extension == "obj") return Core::WriteOBJ(*this, path);
-    return SaveWithPlugin(*this, path, extension, flags);
+    const bool saved = extension == "glb" || extension == "gltf" ? SaveGLTF(path, flags)
+                       : extension == "obj"                      ? Core::WriteOBJ(*this, path)
+                                                                 : SaveWithPlugin(*this, path, extension, flags);
+    if (saved && modelBase && modelBase->IsAt(path)) modelBase->NoteSave(*this);
+    return saved;
 }
 
 } // namespace BrelkEngine

@@ -65,9 +65,7 @@ bool Rebind(std::vector<std::shared_ptr<Mesh>>& meshes, const Skeleton& from, co
             }
         }
         if (!changed) continue;
-        const auto source = std::exchange(mesh, mesh->Copy());
-        mesh->name = source->name;
-        mesh->SetSurfaceValue(source->GetSurfaceValue());
+        mesh = mesh->CopyIn(mesh->material);
         std::ranges::copy(vertices, mesh->EditVertices().begin());
     }
     return true;

@@ -18,8 +18,9 @@ namespace {
 /// Whether the model still shows what that part of a file does. A copy has the same meshes if they look the same.
 bool HasMeshesOf(const Model& model, const Model& part) {
     return std::ranges::equal(model.lods[0]->meshes, part.lods[0]->meshes, [&](const auto& mesh, const auto& original) {
-        return mesh == original || (model.copiedFrom && mesh->CountVertices() == original->CountVertices() &&
-                                    mesh->CountPrimitives() == original->CountPrimitives());
+        return &mesh->GetOriginal() == &original->GetOriginal() ||
+               (model.copiedFrom && mesh->CountVertices() == original->CountVertices() &&
+                mesh->CountPrimitives() == original->CountPrimitives());
     });
 }
 
@@ -95,12 +96,18 @@ const Mesh* MeshAt(const Model* part, size_t lod, size_t index) {
     return exists ? part->lods[lod]->meshes[index].get() : nullptr;
 }
 
+/// Null when the value is no list, or a shorter one.
+const Json& At(const Json& list, size_t place) {
+    static const Json NONE;
+    return list.is_array() && place < list.size() ? list[place] : NONE;
+}
+
 /// The material of a mesh that comes from a model file, where it is the mesh `original`.
 Json DescribeMaterial(const std::shared_ptr<Material>& material, const ModelBase* file, const Mesh* original,
                       Scene& scene) {
     if (file && file->standIns.contains(material)) return {{"material", nullptr}};
     Json record = {{"material", material ? scene.ReferTo(material) : Json()}};
-    const bool isReplaced = file && !(original && file->HasSupplied(*original, material));
+    const bool isReplaced = file && !(original && file->GetSupplied(*original) == material);
     if (isReplaced && (!material || record["material"].is_number())) record["isReplaced"] = true;
     return record;
 }
@@ -138,11 +145,28 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
                 return false;
         }
     }
+    if (lacksMeshes) scene.Refuse("The geometry of \"" + name + "\"");
     if (!Entity::Save(record, side, scene, flags)) return false;
     if (!part) return true;
     GetSettings().WriteChanges(*this, *part, record);
     if (extras && part->extras && *extras == *part->extras) record.erase("extras");
     return true;
+}
+
+void Model::LoadMaterials(const Json& levelRecords, const Scene& scene) {
+    ExchangeMeshes([&](const std::shared_ptr<Mesh>& mesh, size_t lod, size_t place) {
+        const Json& entry = At(Member(At(levelRecords, lod), "meshes"), place);
+
+        // A material without a file of its own is the one that the model file supplies, unless the game changed it.
+        const Json& material = Member(entry, "material");
+        const bool isReplaced = ValueOr(Member(entry, "isReplaced"), false);
+        if (material.is_number() && !isReplaced) return mesh;
+        auto found = scene.ResolveMaterial(material);
+        if (!found && !(isReplaced && material.is_null())) return mesh;
+        if (!copiedFrom) return mesh->GetTwin(found);
+        mesh->SetMaterial(std::move(found));
+        return mesh;
+    });
 }
 
 bool Model::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
@@ -152,16 +176,12 @@ bool Model::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene&
         if (lod == lods.size()) AddLod();
         const Json& entries = Member(list[lod], "meshes");
         for (size_t i = 0; entries.is_array() && i < entries.size(); ++i) {
-            if (auto mesh = scene.GetMeshes().Get(ValueOr(entries[i], 0))) AddMesh(std::move(mesh), int(lod));
-
-            // A material without a file of its own is the one that the model file supplies, unless the game changed it.
-            const Json& material = Member(entries[i], "material");
-            const bool isReplaced = ValueOr(Member(entries[i], "isReplaced"), false);
-            if ((material.is_number() && !isReplaced) || i >= lods[lod]->meshes.size()) continue;
-            if (auto found = scene.ResolveMaterial(material); found || (isReplaced && material.is_null()))
-                lods[lod]->meshes[i]->SetMaterial(std::move(found));
+            const int position = ValueOr(entries[i], 0);
+            if (auto mesh = scene.GetMeshes().Get(position)) AddMesh(std::move(mesh), int(lod));
+            lacksMeshes |= scene.GetMeshes().Lacks(position);
         }
     }
+    if (!(flags & LOAD_REUSE_ENTITIES)) LoadMaterials(list, scene);
     const auto& file = copiedFrom && partNumber == 0 ? copiedFrom : modelBase;
     if (!file || (flags & LOAD_REUSE_ENTITIES)) return Entity::Load(record, side, scene, flags);
 

@@ -40,6 +40,7 @@ void Entity::CopyState(const std::shared_ptr<Entity>& target, CopyMode mode) {
     if (const auto leaning = FindLeaningMatrix()) copy.SetLocalMatrix(*leaning);
     copy.ChangePhysics([&] {
         if (physics.collider) copy.SetCollider(physics.collider);
+        copy.physics.lacksCollider = physics.lacksCollider;
         GetSettings().Copy(*this, copy, false);
     });
     if (body) copy.BuildPhysicsBody();

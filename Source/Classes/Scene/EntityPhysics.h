@@ -23,7 +23,8 @@ struct EntityPhysics {
     PhysicsMode mode = PHYSICS_DISABLED;
     Physics::BodySettings settings{.collisionType = COLLISION_PROP};
     std::shared_ptr<Collider> collider;
-    Vec3 velocity; ///< Global, as is `omega`.
+    bool lacksCollider = false; ///< The scene file that the entity came from has one that could not be read.
+    Vec3 velocity;              ///< Global, as is `omega`.
     Vec3 omega;
     WeakList<Joint> joints;
     std::weak_ptr<Physics::PhysicsNode> carrier; ///< The next body with a mass above the entity.
@@ -36,7 +37,7 @@ struct EntityPhysics {
 
     bool awaitsBody = false;    ///< Its body is built once all settings are known.
     bool followsBody = false;   ///< The matrix that it is getting comes from the body.
-    Vec3 bodyPosition;          ///< Where the entity and its body last agreed to be.
+    bool hasMoved = false;      ///< The game has put it somewhere, not just turned it, since its body last heard of it.
     Mat4 bodyShape;             ///< What turns and moves with the body: the entity's matrix as seen from there.
     uint64_t positionStamp = 0; ///< Earlier steps no longer move the entity.
     uint64_t rotationStamp = 0; ///< Earlier steps no longer turn it.

@@ -89,6 +89,8 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
         record["collider"] = index;
     }
 
+    if (physics.lacksCollider) scene.Refuse("The collider of \"" + name + "\"");
+
     for (const WString& path : scripts.paths) record["scripts"].push_back(Core::ScenePathToJson(path));
     Json fields = Json::object(), types = Json::object();
     LuaFieldsToJson(
@@ -134,8 +136,11 @@ void Entity::LoadSettings(const Json& record, const std::shared_ptr<Stream>& sid
     const bool reuses = flags & LOAD_REUSE_ENTITIES;
     ChangePhysics([&] {
         if (!record.contains("physicsMode")) SetPhysicsMode(PHYSICS_DISABLED);
-        if (auto shape = ResolveCollider(Member(record, "collider"), side, scene, flags))
+        const Json& reference = Member(record, "collider");
+        if (auto shape = ResolveCollider(reference, side, scene, flags))
             SetCollider(std::move(shape));
+        else if (reference.is_object() || scene.GetColliders().Lacks(ValueOr(reference, 0)))
+            physics.lacksCollider = !physics.collider;
         else if (reuses && physics.collider && physics.collider->GetKind() != ShapeKind::Heightfield)
             DropCollider();
         GetSettings().Read(*this, record, reuses);

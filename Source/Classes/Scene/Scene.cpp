@@ -12,6 +12,7 @@
 #include "Classes/Loaders/LegacyScene.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Models/Model.h"
+#include "Classes/Models/ModelBase.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Actors/ActorBase.h"
 #include "Classes/Scene/Camera.h"
@@ -24,6 +25,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -79,11 +81,25 @@ std::string Text(const Json& record, const char* key) {
     return value.is_string() ? value.get<std::string>() : std::string();
 }
 
-/// The path of a material from an OBJ file's library is only its name, whatever files there are.
+/// A game may have saved the material itself and named that file.
 bool HasFile(const Material& material) {
     const WString& path = material.GetPath();
-    const bool wasRead = material.GetExactFileTime() != 0;
-    return !path.empty() && (wasRead || (IsAbsolutePath(path) && path != material.name));
+    if (path.empty() || path == material.nameInLibrary) return false;
+    return material.GetExactFileTime() != 0 || IsAbsolutePath(path) || CanReadFile(path);
+}
+
+/// Finds the materials of a scene file that something will wear. The others only say what a model's file supplied when
+/// the scene was saved.
+void FindWornMaterials(const Json& records, std::set<int>& worn) {
+    if (!records.is_array()) return;
+    const auto note = [&](const Json& mesh) { worn.insert(ValueOr(Member(mesh, "material"), 0)); };
+    for (const Json& record : records) {
+        if (record.contains("vertices")) note(record);
+        for (const Json& lod : Member(Member(record, "model"), "lods"))
+            for (const Json& mesh : Member(lod, "meshes"))
+                if (Member(mesh, "isReplaced") == true) note(mesh);
+        FindWornMaterials(Member(record, "kids"), worn);
+    }
 }
 
 /// Depth first. The lists are copied, since a script may change them.
@@ -136,10 +152,12 @@ std::shared_ptr<Entity> CreateEntity(const std::shared_ptr<World>& world, const 
         const WString path = CleanPath(JsonToWString(Member(model, "path")));
         if (path.empty()) return CreateModel(world);
         const WString file = PathMemory::Recall(&PathMemory::files, path, FindProgramData);
-        if (!ValueOr(Member(model, "isCopy"), false)) return LoadModel(world, file, flags);
-        const auto instance = LoadModel(nullptr, file, flags);
-        const auto copy = instance ? instance->CopyInto(world, true, false) : nullptr;
-        if (copy) copy->TakeSettings(*instance);
+        const bool isCopy = ValueOr(Member(model, "isCopy"), false);
+        const auto instance = LoadModel(isCopy ? nullptr : world, file, flags);
+        if (instance) instance->GetModelBase()->RestoreLook(*instance);
+        if (!isCopy || !instance) return instance;
+        const auto copy = instance->CopyInto(world, true, false);
+        copy->TakeSettings(*instance);
         return copy;
     }
     if (Member(record, "camera").is_object()) return CreateCamera(world);
@@ -269,10 +287,15 @@ std::shared_ptr<ActorBase> Scene::FindActor(const Entity& entity) const {
     return actor && actor->GetEntity().get() == &entity ? actor : nullptr;
 }
 
-void Scene::LoadMaterials(const Json& records, int flags) {
+void Scene::LoadMaterials(const Json& contents, int loadFlags) {
     materials = {};
+    const Json& records = Member(contents, "materials");
     if (!records.is_array()) return;
+    std::set<int> worn;
+    for (const char* list : {"meshes", "entities"}) FindWornMaterials(Member(contents, list), worn);
     for (const Json& record : records) {
+        const int position = static_cast<int>(&record - &records[0]) + 1;
+        const int flags = worn.contains(position) ? loadFlags : loadFlags | LOAD_QUIET;
         auto material = CreateMaterial();
         try {
             if (!record.is_object() || !material->Load(record, flags, {})) material = nullptr;
@@ -315,7 +338,7 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
     uuids.SetRecords(records);
     {
         const PathMemory paths;
-        LoadMaterials(Member(contents, "materials"), flags);
+        LoadMaterials(contents, flags);
         LoadMeshes(Member(contents, "meshes"), side, flags);
         LoadColliders(Member(contents, "colliders"), side, flags);
         for (const Json& record : records)
@@ -324,6 +347,7 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
 
     if (!(flags & LOAD_SKIP_START_CALL))
         VisitTrees(entities, [](const auto& entity) {
+            const Lua::ComponentStart starting;
             entity->CallScriptMethod("Start");
             if (const auto actor = entity->GetActor()) actor->Start();
         });
@@ -434,6 +458,12 @@ std::shared_ptr<Material> Scene::ResolveMaterial(const Json& reference) const {
     return standIn;
 }
 
+void Scene::Refuse(const WString& loss) {
+    refusal = loss +
+              " could not be read when the scene was loaded, and would be lost. Load it again when its .bin file "
+              "is complete";
+}
+
 void Scene::KeepRecord(const Json& record, const std::shared_ptr<Entity>& parent) {
     if (!kept) kept = std::make_unique<KeptRecords>(KeptRecords{{}, colliders, materials, meshes});
     const size_t loaded = parent ? parent->GetKids().size() : entities.size();
@@ -456,12 +486,15 @@ void Scene::WriteKeptRecords(Json& records, const std::shared_ptr<Entity>& paren
 
 void Scene::RenewReferences(Json& record, const std::shared_ptr<Stream>& side, int flags) {
     if (!record.is_object()) return;
+    const WString name = JsonToWString(Member(record, "name"));
+    if (kept->colliders.Lacks(ValueOr(Member(record, "collider"), 0))) Refuse("The collider of \"" + name + "\"");
     if (const Json& collider = Member(record, "collider"); collider.is_number())
         record["collider"] = AddCollider(kept->colliders.Get(ValueOr(collider, 0)), side, flags);
     if (Member(Member(record, "model"), "lods").is_array())
         for (Json& lod : record["model"]["lods"]) {
             if (!Member(lod, "meshes").is_array()) continue;
             for (Json& mesh : lod["meshes"]) {
+                if (kept->meshes.Lacks(ValueOr(mesh, 0))) Refuse("The geometry of \"" + name + "\"");
                 if (mesh.is_number()) mesh = AddMesh(kept->meshes.Get(ValueOr(mesh, 0)), side, flags);
                 if (const Json& material = Member(mesh, "material"); material.is_number())
                     mesh["material"] = AddMaterial(kept->materials.Get(ValueOr(material, 0)));
@@ -482,6 +515,7 @@ bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {
     materials = {};
     meshes = {};
     modelParts = {};
+    refusal.clear();
 
     contents["base"] = WStringToJson(WithoutAppDir(path));
     const PathMemory paths;
@@ -494,11 +528,11 @@ bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {
         return entity->Save(record, side, *this, flags);
     });
     WriteKeptRecords(records, nullptr, side, flags);
-    return written;
+    return (written || FailSave("An entity cannot be saved")) && (refusal.empty() || FailSave(refusal.ToUtf8()));
 }
 
 bool Scene::Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags) {
-    if (!stream || !WriteEntities(side, flags)) return FailSave("An entity cannot be saved");
+    if (!stream || !WriteEntities(side, flags)) return false;
     if (Core::IsNestedTooDeeply(*document)) return FailSave("The hierarchy is too deep to be loaded again");
     const std::string text = Serialize(*document);
     return stream->Write(text.data(), text.size()) == text.size();

@@ -32,6 +32,9 @@ public:
         return position >= 1 && position <= std::ssize(entries) ? entries[position - 1] : nullptr;
     }
 
+    /// Whether the entry failed to load.
+    bool Lacks(int position) const { return position >= 1 && position <= std::ssize(entries) && !Get(position); }
+
     /// 0 when the table does not hold the object.
     int Find(const std::shared_ptr<T>& object) const {
         const auto found = positions.find(object.get());
@@ -82,7 +85,8 @@ public:
     bool Save(const WString& filePath, int flags = SAVE_DEFAULT);
     bool Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags = SAVE_DEFAULT);
 
-    /// Brings the document up to date. Without `side` the bulk data goes into the document.
+    /// Brings the document up to date. Without `side` the bulk data goes into the document. TakeSaveError() tells why
+    /// it failed.
     bool WriteEntities(const std::shared_ptr<Stream>& side, int flags = SAVE_DEFAULT);
 
     // For the Save() and Load() of entities and meshes
@@ -101,6 +105,9 @@ public:
 
     EntityIndex uuids;
     ModelParts modelParts;
+
+    /// Has the present save fail, since it would lose what the load could not read: "The geometry of "Ball"".
+    void Refuse(const WString& loss);
 
     /// Keeps the record of an entity that failed to load, as when its model file is away. Null for a top-level one.
     void KeepRecord(const Json& record, const std::shared_ptr<Entity>& parent);
@@ -125,7 +132,7 @@ public:
 private:
     struct KeptRecords;
 
-    void LoadMaterials(const Json& records, int flags);
+    void LoadMaterials(const Json& contents, int flags);
     void LoadMeshes(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void LoadColliders(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void FinishReading();
@@ -141,6 +148,7 @@ private:
 
     std::unique_ptr<Json> document;
     std::unique_ptr<KeptRecords> kept;
+    WString refusal; ///< Why the present save has to fail, if it has.
     std::vector<std::shared_ptr<ActorBase>> actors;
     std::unordered_map<const Entity*, std::weak_ptr<ActorBase>> knownActors;
     std::map<std::shared_ptr<Entity>, const Json*> luaStates; // records of the document being loaded

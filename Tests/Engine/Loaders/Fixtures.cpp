@@ -1,5 +1,8 @@
 #include "Tests/Engine/Loaders/Fixtures.h"
 
+#include "Classes/Files/BufferStream.h"
+#include "Classes/Materials/Material.h"
+#include "Classes/Materials/Texture.h"
 #include "Tests/Images/Support/ImageFixtures.h"
 
 namespace BrelkEngine::Testing {
@@ -48,6 +51,31 @@ std::string GLTFFile::ToGLB() const {
     const std::string text = json.dump();
     return "glTF" + Pack(2, int(28 + text.size() + binary.size()), int(text.size())) + "JSON" + text +
            Pack(int(binary.size())) + "BIN\0"s + binary;
+}
+
+GLTFFile MakeSigns(const std::vector<int>& widths) {
+    GLTFFile file;
+    file.json["nodes"] = Json::array({Json::object()});
+    for (const int width : widths) {
+        const auto png = CreateBufferStream(nullptr, "picture.png");
+        EXPECT_TRUE(MakeNoise(width, 2, TEXTURE_RGBA)->Save(png));
+        const auto bytes = png->GetBuffer()->Bytes();
+        const size_t number = file.json["images"].size();
+        file.json["images"].push_back({{"bufferView", file.AddView({bytes.begin(), bytes.end()})}});
+        file.json["textures"].push_back({{"source", number}});
+        file.json["materials"].push_back({{"pbrMetallicRoughness", {{"baseColorTexture", {{"index", number}}}}}});
+        if (number > 0) file.json["meshes"].push_back(file.json["meshes"][0]);
+        file.json["meshes"][number]["primitives"][0]["material"] = number;
+        file.json["nodes"].push_back({{"name", std::to_string(number)}, {"mesh", number}});
+        file.json["nodes"][0]["children"].push_back(number + 1);
+    }
+    return file;
+}
+
+int GetPictureWidth(const std::shared_ptr<Entity>& part) {
+    const auto& material = part->As<Model>()->lods[0]->meshes.at(0)->material;
+    const auto texture = material ? material->GetTexture() : nullptr;
+    return texture ? texture->GetWidth() : 0;
 }
 
 GLTFFile MakeSkinnedFile() {

@@ -43,6 +43,13 @@ public:
     std::string binary;
 };
 
+/// A root with the parts "0", "1" and so on, each with a picture of its own inside the file, of those widths. Needs the
+/// image plug-in.
+GLTFFile MakeSigns(const std::vector<int>& widths);
+
+/// The width of the picture on a model's first mesh; 0 without one.
+int GetPictureWidth(const std::shared_ptr<Entity>& part);
+
 /// A turned root with a mesh node that is offset, and the joints "Hip" and, one unit above it, "Knee". The triangle's
 /// tip hangs on the knee, which turns 90 degrees about z; the rest hangs on the hip.
 GLTFFile MakeSkinnedFile();

@@ -1,8 +1,10 @@
+#include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Loaders/SaveLosses.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
+#include "Classes/Models/ModelBase.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Scene.h"
@@ -259,6 +261,92 @@ TEST_F(ModelWriter, GLTFKeepsTheAuthorsNoticeAndSpareMaterials) {
     EXPECT_EQ(saved["materials"][0]["name"], "spare");
 }
 
+TEST_F(ModelWriter, TexturesKeepTheNumbersByWhichLevelsNameThem) {
+    const auto picture = TextureFile("new.png", MakeNoise(9, 9, TEXTURE_RGBA));
+    const auto repaint = [&](const std::shared_ptr<Entity>& part) {
+        const auto skin = CreateMaterial();
+        skin->SetTexture(picture);
+        part->SetMaterial(skin);
+    };
+    const struct {
+        const char* change;
+        std::function<void(Model& signs)> apply;
+        std::vector<int> widths;
+    } cases[] = {
+        {"none", [](Model&) {}, {2, 3, 4}},
+        {"another order",
+         [](Model& signs) {
+             const auto first = signs.GetKids()[0];
+             first->SetParent(nullptr);
+             first->SetParent(signs.Self<Entity>());
+         },
+         {2, 3, 4}},
+        {"a new part in front",
+         [&](Model& signs) {
+             const auto kids = signs.GetKids();
+             for (const auto& kid : kids) kid->SetParent(nullptr);
+             const auto extra = kids[0]->Copy();
+             repaint(extra);
+             extra->SetParent(signs.Self<Entity>());
+             for (const auto& kid : kids) kid->SetParent(signs.Self<Entity>());
+         },
+         {2, 3, 4}},
+        {"a new skin", [&](Model& signs) { repaint(signs.GetKids()[1]); }, {2, 9, 4}},
+        {"another's skin",
+         [](Model& signs) {
+             const auto& kids = signs.GetKids();
+             kids[0]->SetMaterial(kids[2]->As<Model>()->lods[0]->meshes[0]->material);
+         },
+         {0, 3, 4}},
+    };
+    for (const String file : {"signs.glb", "signs.gltf"}) {
+        for (const auto& [change, apply, widths] : cases) {
+            folder.Write(file, MakeSigns({2, 3, 4}).ToGLB());
+            Scene level;
+            level.entities = {LoadModel(nullptr, folder / file)->Copy()};
+            ASSERT_TRUE(level.Save(folder / "level.json"));
+            level.entities.clear();
+            for (int save = 0; save < 2; ++save) {
+                const auto signs = LoadModel(nullptr, folder / file);
+                if (save == 0) apply(*signs);
+                ASSERT_TRUE(signs->Save(folder / file) && signs->Save(folder / file));
+            }
+            const auto copy = LoadScene(nullptr, folder / "level.json")->entities.at(0);
+            for (size_t i = 0; i < widths.size(); ++i)
+                EXPECT_EQ(GetPictureWidth(copy->GetKids().at(i)), widths[i]) << file << ", " << change << ", " << i;
+        }
+    }
+}
+
+TEST_F(ModelWriter, ReplacedTexturesLeaveTheFileAndSpareOnesStay) {
+    GLTFFile file = MakeSigns({2, 3, 4});
+    file.json["nodes"][0]["children"] = {1, 2};
+    file.json["scenes"][0]["nodes"] = {0};
+    folder.Write("signs.glb", file.ToGLB());
+    for (const int width : {5, 6, 7}) {
+        const auto signs = LoadModel(nullptr, folder / "signs.glb");
+        const auto skin = CreateMaterial();
+        skin->SetTexture(TextureFile(String(width) + ".png", MakeNoise(width, 2, TEXTURE_RGBA)));
+        signs->FindChild("0")->SetMaterial(skin);
+        ASSERT_TRUE(signs->Save(folder / "signs.glb"));
+    }
+    std::vector<int> widths;
+    const auto saved = LoadModel(nullptr, folder / "signs.glb");
+    for (const auto& texture : saved->GetModelBase()->GetEmbeddedTextures()) widths.push_back(texture->GetWidth());
+    EXPECT_THAT(widths, testing::ElementsAre(7, 3, 4));
+
+    // What still shows a picture keeps it in the file.
+    const auto copy = saved->FindChild("0")->Copy();
+    saved->FindChild("0")->SetMaterial(nullptr);
+    ASSERT_TRUE(saved->Save(folder / "signs.glb"));
+    EXPECT_EQ(LoadModel(nullptr, folder / "signs.glb", LOAD_UNMANAGED)
+                  ->GetModelBase()
+                  ->GetEmbeddedTextures()
+                  .at(0)
+                  ->GetWidth(),
+              7);
+}
+
 TEST_F(ModelWriter, AHierarchyTooDeepToLoadIsNotSaved) {
     std::vector<std::shared_ptr<Model>> chain{model};
     const auto grow = [&](int count) {
@@ -401,11 +489,13 @@ TEST_F(ModelWriter, NamesNeedNotBeUtf8) {
     EXPECT_EQ(String(LoadModel(nullptr, folder / "a.gltf")->name), "T\xC3\xBCr");
 }
 
-TEST_F(ModelWriter, NamesMayHoldBlanks) {
+TEST_F(ModelWriter, NamesMayHoldBlanksAndBackslashes) {
     AddSurface("Red Paint", TextureFile("red paint.png", MakeNoise(2, 2, TEXTURE_RGBA)));
-    for (const String name : {"my car.obj", "my car.gltf"}) {
-        ASSERT_TRUE(model->Save(folder / name));
-        const auto loaded = LoadModel(nullptr, folder / name);
+    for (const String name : {"my car.obj", "my car.gltf", "my\\car.obj", "my\\car.gltf"}) {
+        const WString path = folder.Path() + "/" + FromDiskPath(name);
+        ASSERT_TRUE(model->Save(path));
+        const auto loaded = LoadModel(nullptr, path);
+        ASSERT_TRUE(loaded) << name;
         const auto& material = loaded->lods[0]->meshes.at(0)->material;
         ASSERT_TRUE(material) << name;
         EXPECT_TRUE(material->GetTexture()) << name;

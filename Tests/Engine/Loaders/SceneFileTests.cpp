@@ -325,6 +325,57 @@ TEST_F(SceneFile, PaintOnACopyOfAnAnimatedModelStaysOnTheCopy) {
     EXPECT_FALSE(isPainted(scene->entities.at(0)) || isPainted(man));
     EXPECT_TRUE(isPainted(scene->entities.at(1)));
     EXPECT_GT(scene->entities[1]->As<Model>()->CountAnimations(), 0);
+
+    man->SetMaterial(paint);
+    copy->SetMaterial(nullptr);
+    ASSERT_TRUE(original.Save(path));
+    const auto reversed = LoadScene(world, path);
+    EXPECT_TRUE(isPainted(reversed->entities.at(0)));
+    EXPECT_FALSE(isPainted(reversed->entities.at(1)));
+}
+
+TEST_F(SceneFile, InstancesLookAsTheyWereSavedWhateverOthersWear) {
+    const auto images = LoadImagePlugin();
+    const WString file = folder.Write("signs.glb", MakeSigns({2, 3}).ToGLB());
+    const String paintFile = folder.Write("paint.json", R"({"material": {"texture0": "signs.glb#1"}})");
+    const auto load = [&] { return LoadModel(world, file); };
+    const auto paint = [&](const std::shared_ptr<Entity>& signs) {
+        signs->FindChild("0")->SetMaterial(LoadMaterial(paintFile));
+    };
+    const auto widthOf = [](const std::shared_ptr<Entity>& signs) { return GetPictureWidth(signs->FindChild("0")); };
+    const WString paintedPath = folder / "painted.json";
+    {
+        original.entities = {load()};
+        ASSERT_TRUE(original.Save(path));
+        paint(original.entities[0]);
+        ASSERT_TRUE(original.Save(paintedPath));
+        for (int round = 0; round < 2; ++round) {
+            const auto plain = LoadScene(world, path), painted = LoadScene(world, paintedPath);
+            EXPECT_EQ(widthOf(plain->entities.at(0)), 2) << round;
+            EXPECT_EQ(widthOf(painted->entities.at(0)), 3) << round;
+
+            // They are still instances, which share their geometry.
+            const auto more = LoadScene(world, path);
+            const auto meshOf = [](const auto& scene) {
+                return Cast<Model>(scene->entities.at(0)->FindChild("0"))->lods[0]->meshes.at(0);
+            };
+            EXPECT_EQ(meshOf(plain), meshOf(more));
+            ASSERT_TRUE(painted->Save(paintedPath));
+            EXPECT_FALSE(LoadJson(paintedPath)["scene"].contains("meshes"));
+            original.entities = {load()}; // which nobody has painted in the second round
+            EXPECT_EQ(widthOf(original.entities[0]), round == 0 ? 3 : 2);
+            if (round == 0) original.entities.clear();
+        }
+
+        // Others have the paint once the file is saved in it.
+        const auto painted = LoadScene(world, paintedPath);
+        EXPECT_EQ(widthOf(load()), 2);
+        ASSERT_TRUE(painted->entities.at(0)->As<Model>()->Save(file));
+        EXPECT_EQ(widthOf(load()), 3);
+        EXPECT_EQ(widthOf(original.entities[0]), 2);
+        original.entities.clear();
+    }
+    EXPECT_EQ(FindCachedAsset(file), nullptr) << "the paint must not keep the model loaded";
 }
 
 TEST_F(SceneFile, PartsOfAModelFileStayAsTheGameLeftThem) {
@@ -389,6 +440,23 @@ TEST_F(SceneFile, FilesOfTheGameAreNamedFromItsFolder) {
     ChangeDir(outer);
     const std::string text = ReadBytes(path);
     EXPECT_EQ(text.find(folder.Path()), std::string::npos) << text;
+}
+
+TEST_F(SceneFile, AMaterialThatTheGameSavedItselfIsNamedByItsPath) {
+    const auto paint = CreateMaterial();
+    const auto box = CreateBox(world);
+    box->SetMaterial(paint);
+    original.entities = {box};
+    const WString outer = CurrentDir();
+    ChangeDir(folder.Path());
+    paint->SetPath("paint.json");
+    EXPECT_TRUE(original.Save(path));
+    EXPECT_EQ(LoadJson(path)["scene"]["materials"].size(), 1u) << "there is no such file yet";
+    EXPECT_TRUE(paint->Save("paint.json") && original.Save(path));
+    EXPECT_FALSE(LoadJson(path)["scene"].contains("materials"));
+    EXPECT_EQ(LoadScene(world, path)->entities.at(0)->As<Model>()->lods[0]->meshes.at(0)->GetMaterial()->GetPath(),
+              folder / "paint.json");
+    ChangeDir(outer);
 }
 
 TEST_F(SceneFile, AnObjModelKeepsItsMaterialAndItsColliderFile) {
@@ -551,7 +619,7 @@ TEST_F(SceneFile, ScriptsStartThenGetTheirFieldsThenLoad) {
     button->SetParent(door);
     ASSERT_TRUE(door->AttachScript(folder.Write("Door.lua", R"(
         entity.key, entity.bag = "gold", {lamp = true}
-        function entity:Start() self.health, self.torch, self._calls = 100, true, "start" end
+        function entity:Start() self.health, self.torch, self.step, self._calls = 100, true, 1, "start" self.step = nil end
         function entity:Load() self._calls = self._calls .. " load " .. self.health end)")));
     door->SetField("health", 7.0);
     door->SetField("button", button);
@@ -563,7 +631,8 @@ TEST_F(SceneFile, ScriptsStartThenGetTheirFieldsThenLoad) {
     EXPECT_TRUE(RunLua(R"(
         local scene = Scene()
         scene.entities = {door}
-        door.key, door.torch, door.bag.lamp, door.Close = nil, nil, nil, nil
+        door.spark = 1
+        door.key, door.torch, door.bag.lamp, door.Close, door.spark = nil, nil, nil, nil, nil
         for i = 1, 2 do
             assert(scene:Save(path))
             scene = LoadScene(world, path)
@@ -581,6 +650,8 @@ TEST_F(SceneFile, ScriptsStartThenGetTheirFieldsThenLoad) {
         assert(scene.entities[1] == loaded and loaded._calls == "start load 7 load 7")
         near(loaded.button:GetPosition(), Vec3(0, 0, 0))
         assert(LoadScene(world, path .. ".missing") == nil))"));
+    const Json fields = LoadJson(path)["scene"]["entities"][0]["luaState"];
+    EXPECT_TRUE(fields.contains("torch") && !fields.contains("spark") && !fields.contains("step"));
 }
 
 TEST_F(SceneFile, InstancesAreToldApart) {
@@ -665,8 +736,28 @@ TEST_F(SceneFile, BadEntriesAreLeftOutWithoutShiftingTheRest) {
     EXPECT_EQ(model->lods[0]->meshes[0]->material->GetRoughness(), 0.5f);
     EXPECT_THAT(model->GetBounds().min, IsNear(Vec3(2.5f, 1, -4)));
     EXPECT_FALSE(model->GetCollider());
+    EXPECT_FALSE(scene->Save(path)) << "which would lose the other meshes";
+    model->Clear();
     ASSERT_TRUE(scene->Save(path));
     EXPECT_EQ(LoadJson(path)["note"], "kept");
+}
+
+TEST_F(SceneFile, ASaveLosesNoGeometryThatTheLoadCouldNotRead) {
+    Furnish();
+    ASSERT_TRUE(original.Save(path));
+    const std::string document = ReadBytes(path), side = ReadBytes(sidePath);
+    for (const size_t present : {size_t(0), side.size() / 2}) {
+        present == 0 ? void(DeleteFile(sidePath)) : void(folder.Write("level.bin", side.substr(0, present)));
+        const auto other = CreateWorld();
+        const auto scene = LoadScene(other, path);
+        folder.Write("level.bin", side); // the rest arrives
+        const PrintCapture output;
+        EXPECT_FALSE(scene->Save(path) || other->Save(path) || scene->entities.at(0)->Copy()->SaveBinary(path));
+        EXPECT_TRUE(output.Contains("could not be read when the scene was loaded"));
+        EXPECT_TRUE(ReadBytes(path) == document && ReadBytes(sidePath) == side);
+    }
+    EXPECT_TRUE(LoadScene(CreateWorld(), path)->Save(path));
+    EXPECT_TRUE(ReadBytes(sidePath) == side);
 }
 
 TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
@@ -685,13 +776,16 @@ TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
         CreatePivot(world)->SetParent(frame);
         box->SetMaterial(LoadMaterial(folder.Write("Files/paint.json", R"({"material": {"color": [1, 0, 0, 1]}})")));
         ASSERT_TRUE(box->AttachScript(folder.Write("Files/Spin.lua", "entity.speed = 1")));
+        ASSERT_TRUE(box->AttachScript(folder.Write(
+            "Aim.lua", "entity.target = 0 function entity:Start() self.target, self.foe = nil, false end")));
         ASSERT_TRUE(CreateBoxCollider(1, 1, 1)->Save(folder / "Files/box.json"));
         box->SetCollider(LoadCollider(folder / "Files/box.json"));
         Lua::Global("box", box);
         Lua::Global("man", man);
         Lua::Global("frame", frame);
-        EXPECT_TRUE(RunLua("box.target = man box.squad = {man, frame, man} box.threats = {[man] = {at = Vec3(1, 2, 3)}}"
-                           " box, man, frame = nil"));
+        EXPECT_TRUE(RunLua(
+            "box.target, box.foe = man, man box.squad = {man, frame, man} box.threats = {[man] = {at = Vec3(1, 2, 3)}}"
+            " box, man, frame = nil"));
         original.entities = {frame, man->Instantiate(), box};
         ASSERT_TRUE(original.Save(path));
         original.entities.clear();
