@@ -174,7 +174,7 @@ bool UpdateJob::IsInstalled(const Entry& entry) const {
 void UpdateJob::Fetch(const Entry& entry) {
     const WString file = entry.CachePath();
     ClearCachePath(entry.path);
-    CreateDir(ExtractDir(file), true);
+    CreateExactDir(ExtractDir(file));
     if (entry.size == 0) {
         if (!CreateFile(file)) throw UpdateError{"Failed to create file \"" + file + "\""};
     } else if (!entry.IsAt(file)) {
