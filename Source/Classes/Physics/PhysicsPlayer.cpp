@@ -260,11 +260,12 @@ std::vector<Touch> PhysicsPlayer::Overlaps(const CollisionShape& part, const Nei
 }
 
 void PhysicsPlayer::UpdateCrouch() {
+    const bool isNew = std::exchange(wasPlaced, false);
     const auto blocksHead = [&](const Neighbour& other) {
+        if (!crouched && other.node.MovesItself()) return false; // players who are put into each other soon part
         return other.response == RESPONSE_COLLIDE && !Overlaps(*GetShapes().headroom, other).empty();
     };
-    const bool mayNotStand = std::exchange(wasPlaced, false) || crouched;
-    crouched = input.crouch || (mayNotStand && std::ranges::any_of(nearby, blocksHead));
+    crouched = input.crouch || ((isNew || crouched) && std::ranges::any_of(nearby, blocksHead));
 }
 
 void PhysicsPlayer::Accelerate() {

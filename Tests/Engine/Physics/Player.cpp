@@ -269,6 +269,16 @@ TEST(Player, CrouchesUnderACeilingAndStandsOnlyBeyondIt) {
     EXPECT_FALSE(walker.player->Describe().crouched);
 }
 
+TEST(Player, StandsAlsoWhenItIsPutIntoACrowd) {
+    Walker walker;
+    const Vec3 place(0, 0, 5);
+    PhysicsPlayer other(walker.world, std::weak_ptr<Entity>(), walker.player->GetSettings(), Mat4(place, Quat()));
+    other.Build();
+    walker.player->SetMatrix(Mat4(place + Vec3(0.3f, 0, 0), Quat()));
+    walker.Step();
+    EXPECT_FALSE(other.Describe().crouched || walker.player->Describe().crouched);
+}
+
 TEST(Player, PushesWhatItHasTheStrengthFor) {
     for (const float mass : {10.0f, 1000.0f}) {
         Walker walker;
