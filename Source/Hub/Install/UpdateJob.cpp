@@ -240,7 +240,6 @@ void UpdateJob::ComposeScript(const std::vector<Entry>& entries) {
     script.AddLine("sync -f \"$STAGEPATH\"");
 
     AddFileCommands(script);
-    script.AddLine("echo >>\"$LISTPATH\" # ends a line that was cut off");
     FindObsoleteFiles();
     MakeWay();
     if (!obsoleteFiles.empty()) {
