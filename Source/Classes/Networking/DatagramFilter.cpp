@@ -17,7 +17,7 @@ constexpr int MAX_UNCONFIRMED_PEERS = 128;
 /// enet sorts the messages that wait for an earlier one into a list, and looks for the place of each from its end. So
 /// far it may go for one peer, in the long run and at once. A line that mixes up a burst of small messages takes tens
 /// of millions of steps.
-constexpr uint64_t STEPS_PER_MILLISECOND = 50'000, MAX_STEPS = 1000 * STEPS_PER_MILLISECOND;
+constexpr uint64_t STEPS_PER_MILLISECOND = 20'000, MAX_STEPS = 50'000'000;
 
 /// Of those that need not arrive at all.
 constexpr size_t MAX_WAITING_UNRELIABLE = 1000;

@@ -26,8 +26,8 @@ enum PhysicsMode : int {
     PHYSICS_2D = 6, ///< Chosen by a two-dimensional collider.
 };
 
-/// How far away an entity is still drawn. World::GetViewDistances() gives the limits of the first three. They skip whole
-/// cells of the octree, so what shares a cell with something nearer is drawn a little farther out.
+/// How far away an entity is still drawn. World::GetViewDistances() gives the limits of the first three. They skip
+/// whole cells of the octree, so what shares a cell with something nearer is drawn a little farther out.
 enum ViewDistanceClass : int {
     VIEWDISTANCE_NEAR = 0,
     VIEWDISTANCE_MEDIUM = 1,

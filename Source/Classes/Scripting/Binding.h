@@ -89,6 +89,11 @@ int WriteResults(lua_State* L, const T& result) {
     }
 }
 
+/// A result as it is written. Pointers are copied even where the engine gives a reference to its own, since the number
+/// of owners tells whether scripts are the only ones.
+template <class Result, class T = std::remove_cvref_t<Result>>
+using Written = std::conditional_t<isA<T, std::shared_ptr> || isA<T, std::vector>, T, Result>;
+
 template <class Result, class Indices, class... Arguments>
 struct Thunks;
 
@@ -100,7 +105,7 @@ struct Thunks<Result, std::integer_sequence<int, I...>, Arguments...> {
             function(Read<std::remove_cvref_t<Arguments>>(L, I + 1)...);
             return 0;
         } else {
-            return WriteResults(L, function(Read<std::remove_cvref_t<Arguments>>(L, I + 1)...));
+            return WriteResults(L, Written<Result>(function(Read<std::remove_cvref_t<Arguments>>(L, I + 1)...)));
         }
     }
 
@@ -112,7 +117,7 @@ struct Thunks<Result, std::integer_sequence<int, I...>, Arguments...> {
             (self.*method)(Read<std::remove_cvref_t<Arguments>>(L, I + 2)...);
             return 0;
         } else {
-            return WriteResults(L, (self.*method)(Read<std::remove_cvref_t<Arguments>>(L, I + 2)...));
+            return WriteResults(L, Written<Result>((self.*method)(Read<std::remove_cvref_t<Arguments>>(L, I + 2)...)));
         }
     }
 };
@@ -152,7 +157,7 @@ int GetMember(lua_State* L, const Form& form) {
                   std::is_trivially_copyable_v<Value> && !requires { std::begin(value); })
         WriteView(L, classInfo<Value>, &value, 1);
     else
-        Write(L, value);
+        Write(L, Written<Value&>(value));
     return 1;
 }
 

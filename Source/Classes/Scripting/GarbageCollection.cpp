@@ -2,16 +2,18 @@
 
 #include "Classes/Core/Event.h"
 #include "Classes/Core/Report.h"
+#include "Classes/Scene/Entity.h"
 #include "Classes/Scripting/Lua.h"
-#include "Classes/Scripting/OwnedObjects.h"
+#include "Classes/Scripting/ObjectGraph.h"
 #include "Classes/Scripting/VirtualMachine.h"
 
 #include <algorithm>
-#include <unordered_map>
 #include <vector>
 
 namespace BrelkEngine::Lua {
 namespace {
+
+using Detail::ObjectGraph;
 
 /// Scripts may own this many more objects before the next collection, however few they own.
 constexpr size_t MIN_GROWTH = 256;
@@ -19,13 +21,18 @@ constexpr size_t MIN_GROWTH = 256;
 /// The larger the heap, the longer a collection takes and the more objects it waits for. In KiB for each.
 constexpr size_t HEAP_PER_OBJECT = 32;
 
-/// The engine hands its own objects to scripts in every frame, such as entities whose Update() it calls. Lua ends their
-/// userdata by itself, so where a collection finds mostly these, the next may wait for many times as many.
-constexpr size_t HARMLESS_PER_COLLECTION = 8;
+/// Counting what only scripts own takes time for each object, so it waits for a few new userdata. Those that the engine
+/// makes for its own objects matter less: such an object counts only once the engine has let go of it.
+constexpr size_t MIN_MADE_PER_COUNT = 32, OBJECTS_PER_MADE = 4;
 
-/// While this many bytes of objects are made, or a share of what there is, Lua's own collector goes round once.
+/// While this many bytes of objects are made, or a share of what there is, Lua's own collector goes round once. What
+/// is still there after two rounds more is probably something that it cannot end.
 constexpr size_t MIN_WEIGHT_PER_ROUND = 64 << 20;
-constexpr size_t ROUNDS_PER_WEIGHT = 4, STEPS_PER_ROUND = 64;
+constexpr size_t ROUNDS_PER_WEIGHT = 4, STEPS_PER_ROUND = 64, ROUNDS_PER_COLLECTION = 3;
+
+size_t WeightPerRound(size_t weight) {
+    return std::max(MIN_WEIGHT_PER_ROUND, weight / ROUNDS_PER_WEIGHT);
+}
 
 /// Two entities that are connected both ways would outlive their userdata. Kids may have other owners.
 void Disconnect(Entity& entity) {
@@ -34,10 +41,9 @@ void Disconnect(Entity& entity) {
 }
 
 /// The registry holds the script fields of every object, so by itself Lua would never release one that its own fields
-/// lead back to, such as a component with a coroutine. Nor can it see that parents, joints, scenes and connections own
-/// objects, and so do values such as events. While this collects, the fields of objects that only scripts keep hang on
-/// their userdata instead, together with the userdata of what those objects own, so that Lua sees the circles. Values
-/// are treated alike.
+/// lead back to, such as a component with a coroutine. While this collects, the fields of objects that only scripts
+/// keep hang on their userdata instead, together with the userdata of what those objects own, so that Lua sees the
+/// circles. Values that own objects are treated alike.
 class Collection {
 public:
     explicit Collection(lua_State* L) : L(L), machine(Core::GetVirtualMachine()) {
@@ -45,117 +51,28 @@ public:
         lua_gc(L, LUA_GCSTOP, 0); // until the full collection
     }
 
-    ~Collection() { machine.finalizedObjects = nullptr; }
+    ~Collection() {
+        machine.finalizedObjects = nullptr;
+        if (machine.schedule.isStopped) lua_gc(L, LUA_GCSTOP, 0); // the full collection has started it again
+    }
 
     void Run() {
-        if (MayHaveCircles()) {
-            FindObjects();
-            FindOwned();
-            FindHeld();
-            FindScripted();
-        }
-        for (const Node& node : nodes)
+        for (const Node& node : graph.GetNodes())
             if (node.MayBeInCircle()) HangFields(node);
         Collect();
-        for (const Node& node : nodes)
+        for (const Node& node : graph.GetNodes())
             if (node.MayBeInCircle()) TakeFieldsBack(node);
         for (Entity* entity : released) Disconnect(*entity);
     }
 
-    /// The userdata that ended while the engine goes on holding their objects.
-    size_t CountHarmless() const {
-        return std::ranges::count_if(finalized, [this](const auto& object) {
-            const auto place = places.find(object.get());
-            return place != places.end() && nodes[place->second].isHeld;
-        });
-    }
+    size_t CountSurvivors() { return graph.CountSurvivors(); }
 
 private:
-    /// An object of a userdata, or one that such an object owns, or else a value that owns objects.
-    struct Node {
-        Object* object;
-        void* value;
-        const Detail::ClassInfo* valueClass;
-        long strangers; ///< Owners that are neither userdata nor nodes.
-        size_t ownedBegin = 0, ownedEnd = 0;
-        bool isHeld = false;     ///< By a stranger, or by an owner that is.
-        bool isScripted = false; ///< It has script fields or connections, or owns an object that does.
-
-        bool MayBeInCircle() const { return isScripted && !isHeld; }
-        Detail::FieldTable* GetFields() const { return object ? Detail::GetFieldTable(*object) : nullptr; }
-    };
+    using Node = ObjectGraph::Node;
 
     /// What hangs on a userdata meanwhile: its environment, which is the table of the object's fields if it has any,
     /// and the userdata of owned objects.
     enum Hanging { ENVIRONMENT = Detail::FieldTable::HANGING_PLACE, FIRST_OWNED };
-
-    bool MayHaveCircles() const { return Detail::FieldTable::count > 0 || !machine.connectedEntities.Lock().empty(); }
-
-    size_t FindNode(Object* object) {
-        const auto [place, isNew] = places.try_emplace(object, nodes.size());
-        if (isNew) nodes.push_back({object, nullptr, nullptr, object->weak_from_this().use_count()});
-        return place->second;
-    }
-
-    void FindObjects() {
-        places.reserve(machine.owners.size());
-        for (const Detail::ObjectOwner* owner : machine.owners) --nodes[FindNode(owner->object.get())].strangers;
-        std::vector<Object*> connected;
-        for (const auto& entity : machine.connectedEntities.Lock()) connected.push_back(entity.get());
-        for (Object* entity : connected) FindNode(entity);
-
-        for (const Detail::Instance* instance : machine.owningValues)
-            nodes.push_back({nullptr, instance->data, instance->boundClass->info, 0});
-    }
-
-    void FindOwned() {
-        const auto addOwned = [this](Object* object) {
-            if (!object) return;
-            owned.push_back(FindNode(object));
-            --nodes[owned.back()].strangers;
-        };
-        const auto addPointer = [&](const auto& object) { addOwned(object.get()); };
-        for (size_t i = 0; i < nodes.size(); ++i) {
-            const Node node = nodes[i];
-            nodes[i].ownedBegin = owned.size();
-            if (node.object) {
-                Detail::VisitLinks(*node.object, addPointer);
-                Detail::VisitScriptedParts(*node.object, addPointer);
-            } else {
-                node.valueClass->visitOwned(node.value, addOwned);
-            }
-            nodes[i].ownedEnd = owned.size();
-        }
-    }
-
-    void FindHeld() {
-        std::vector<size_t> held;
-        const auto hold = [&](size_t i) {
-            if (!std::exchange(nodes[i].isHeld, true)) held.push_back(i);
-        };
-        for (size_t i = 0; i < nodes.size(); ++i)
-            if (nodes[i].strangers > 0) hold(i);
-        while (!held.empty()) {
-            const Node node = nodes[held.back()];
-            held.pop_back();
-            for (size_t edge = node.ownedBegin; edge < node.ownedEnd; ++edge) hold(owned[edge]);
-        }
-    }
-
-    void FindScripted() {
-        for (Node& node : nodes) {
-            const auto* entity = dynamic_cast<const Entity*>(node.object);
-            node.isScripted = node.GetFields() || (entity && !entity->GetConnections().empty());
-        }
-        // Owners mostly come before what they own, so this ends after a pass or two.
-        for (bool changed = true; std::exchange(changed, false);) {
-            for (size_t i = nodes.size(); i-- > 0;) {
-                Node& node = nodes[i];
-                for (size_t edge = node.ownedBegin; !node.isScripted && edge < node.ownedEnd; ++edge)
-                    changed |= node.isScripted = nodes[owned[edge]].isScripted;
-            }
-        }
-    }
 
     /// A script's own finalizer may fail, but the fields must come back.
     void Collect() {
@@ -163,7 +80,8 @@ private:
             lua_gc(L, LUA_GCCOLLECT, 0);
             return 0;
         };
-        if (lua_cpcall(L, collect, nullptr) == 0) return;
+        lua_pushcfunction(L, collect);
+        if (Detail::CallFromEngine(L, 0, 0) == 0) return;
         Print("Error: " + Detail::ErrorText(L));
         lua_pop(L, 1);
     }
@@ -176,17 +94,13 @@ private:
         lua_createtable(L, FIRST_OWNED, 0);
         lua_getfenv(L, -2);
         lua_rawseti(L, -2, ENVIRONMENT);
-        if (auto* fields = node.GetFields()) {
-            fields->table = {};
-            fields->isHanging = true;
-        }
+        if (auto* fields = node.GetFields()) fields->table = {};
         int place = FIRST_OWNED;
-        for (size_t edge = node.ownedBegin; edge < node.ownedEnd; ++edge) {
-            const Node& other = nodes[owned[edge]];
-            if (!other.MayBeInCircle()) continue;
+        graph.VisitOwned(node, [&](const Node& other) {
+            if (!other.MayBeInCircle()) return;
             Detail::WriteObject(L, other.object);
             lua_rawseti(L, -2, place++);
-        }
+        });
         lua_setfenv(L, -2);
         lua_pop(L, 1);
     }
@@ -199,8 +113,7 @@ private:
         }
         lua_getfenv(L, -1);
         lua_rawgeti(L, -1, ENVIRONMENT);
-        if (auto* fields = node.GetFields(); fields && std::exchange(fields->isHanging, false))
-            fields->table = Reference(L, -1);
+        if (auto* fields = node.GetFields(); fields && fields->IsHanging()) fields->table = Reference(L, -1);
         if (lua_istable(L, -1)) // or else a script's own finalizer has fetched the object again
             lua_setfenv(L, -3);
         else
@@ -210,50 +123,105 @@ private:
 
     lua_State* L;
     Core::VirtualMachine& machine;
-    std::vector<Node> nodes;
-    std::unordered_map<Object*, size_t> places; ///< Of the objects among the nodes.
-    std::vector<size_t> owned;                  ///< The nodes that each node owns.
+    ObjectGraph graph;
     std::vector<Entity*> released;
     std::vector<std::shared_ptr<Object>> finalized; ///< They end after the collection, when no fields are missing.
 };
 
-} // namespace
+/// What asks for the collector.
+enum class Occasion {
+    Request,   ///< The game, with collectgarbage() or Lua::CollectGarbage().
+    Frame,     ///< The loop of frames or events.
+    NewObject, ///< A new userdata, since not every program has frames.
+    NewWeight, ///< The same, for a step of Lua's own collector.
+};
 
-void Detail::CollectGarbage(lua_State* L) {
+using Schedule = Detail::CollectionSchedule;
+
+bool HaveCallsEnded(const Schedule& schedule) {
+    return schedule.engineCalls < schedule.holdingCalls;
+}
+
+bool AreEventsGone(const Schedule& schedule) {
+    return schedule.hadEvents && !Core::HasQueuedEvents();
+}
+
+/// Before a collection. What is dropped, but still held by calls and events, ends with another collection after them.
+void NoteHolders(Schedule& schedule, Occasion occasion) {
+    if (occasion == Occasion::Request || HaveCallsEnded(schedule)) {
+        schedule.holdingCalls = schedule.engineCalls;
+        schedule.hadEvents = Core::HasQueuedEvents();
+    } else if (AreEventsGone(schedule)) {
+        schedule.hadEvents = false;
+    }
+}
+
+/// Whether scripts own enough for a full collection. The engine hands its own objects to scripts in every frame, such
+/// as entities whose Update() it calls. Lua ends their userdata by itself, so they do not count.
+bool DoScriptsOwnEnough(Core::VirtualMachine& machine, Occasion occasion) {
+    auto& schedule = machine.schedule;
+    const size_t patience = occasion == Occasion::Frame ? 1 : 2;
+    if (machine.weight >= patience * schedule.collectAtWeight) return true;
+    const size_t missing =
+        std::max(MIN_MADE_PER_COUNT, schedule.collectAt - std::min(schedule.collectAt, schedule.scriptOwned));
+    if (schedule.madeAlone < patience * missing &&
+        schedule.made < patience * std::max(missing, schedule.reachable / OBJECTS_PER_MADE))
+        return false;
+    const ObjectGraph graph;
+    schedule.scriptOwned = graph.CountScriptOwned();
+    schedule.reachable = graph.CountObjects();
+    schedule.made = schedule.madeAlone = 0;
+    return schedule.scriptOwned >= schedule.collectAt;
+}
+
+/// Whether the collector may work now. Everything that sets it to work asks here.
+bool MayCollect(Core::VirtualMachine& machine, Occasion occasion) {
+    if (machine.finalizedObjects) return false; // a finalizer asks, while a collection is under way
+    // The game has asked, so it does not matter whether a script has stopped the collector.
+    if (occasion == Occasion::Request) return true;
+    if (occasion == Occasion::Frame && (HaveCallsEnded(machine.schedule) || AreEventsGone(machine.schedule)))
+        return true;
+    if (machine.schedule.isStopped) return false;
+    return occasion == Occasion::NewWeight || DoScriptsOwnEnough(machine, occasion);
+}
+
+void CollectIfDue(lua_State* L, Occasion occasion) {
     auto& machine = Core::GetVirtualMachine();
-    if (machine.finalizedObjects) return; // called by a finalizer
-    RequireRoom(L);
+    auto& schedule = machine.schedule;
+    if (!MayCollect(machine, occasion)) return;
+    Detail::RequireRoom(L);
+    NoteHolders(schedule, occasion);
     Collection collection(L);
     collection.Run();
-    const size_t count = machine.owners.size(), heap = lua_gc(L, LUA_GCCOUNT, 0);
-    machine.collectAt = count + std::max({MIN_GROWTH, count / 2, heap / HEAP_PER_OBJECT,
-                                          HARMLESS_PER_COLLECTION * collection.CountHarmless()});
+    const size_t heap = lua_gc(L, LUA_GCCOUNT, 0);
+    schedule.scriptOwned = collection.CountSurvivors();
+    schedule.made = schedule.madeAlone = 0;
+    schedule.collectAt =
+        schedule.scriptOwned + std::max({MIN_GROWTH, machine.owners.size() / 2, heap / HEAP_PER_OBJECT});
+    schedule.collectAtWeight = machine.weight + ROUNDS_PER_COLLECTION * WeightPerRound(machine.weight);
 }
 
-Detail::EngineCall::EngineCall() {
-    ++Core::GetVirtualMachine().engineCalls;
-}
+} // namespace
 
-Detail::EngineCall::~EngineCall() {
-    --Core::GetVirtualMachine().engineCalls;
+void Detail::CountNewUserdata(lua_State* L, bool isOnlyOwner) {
+    auto& schedule = Core::GetVirtualMachine().schedule;
+    ++schedule.made;
+    schedule.madeAlone += isOnlyOwner;
+    CollectIfDue(L, Occasion::NewObject);
 }
 
 void Detail::PayForWeight(lua_State* L, size_t weight) {
     auto& machine = Core::GetVirtualMachine();
     machine.weight += weight;
     machine.unpaidWeight += weight;
-    const size_t round = std::max(MIN_WEIGHT_PER_ROUND, machine.weight / ROUNDS_PER_WEIGHT);
-    if (machine.unpaidWeight < round / STEPS_PER_ROUND || machine.finalizedObjects || machine.isCollectorStopped)
-        return;
+    const size_t round = WeightPerRound(machine.weight);
+    if (machine.unpaidWeight < round / STEPS_PER_ROUND || !MayCollect(machine, Occasion::NewWeight)) return;
     const double share = double(std::exchange(machine.unpaidWeight, 0)) / round;
     lua_gc(L, LUA_GCSTEP, 1 + int(std::min(share, 1.0) * lua_gc(L, LUA_GCCOUNT, 0)));
 }
 
 void CollectGarbage() {
-    if (!IsInitialized()) return;
-    auto& machine = Core::GetVirtualMachine();
-    machine.collectAgain = machine.engineCalls > 0 || Core::HasQueuedEvents();
-    Detail::CollectGarbage(GetState());
+    if (IsInitialized()) CollectIfDue(GetState(), Occasion::Request);
 }
 
 bool IsDropped(const Object& object, int borrowers) {
@@ -266,11 +234,7 @@ bool IsDropped(const Object& object, int borrowers) {
 }
 
 void CollectGarbageWhenDue() {
-    auto& machine = Core::GetVirtualMachine();
-    const bool isAgainDue = machine.collectAgain && machine.engineCalls == 0 && !Core::HasQueuedEvents();
-    if (!isAgainDue && (machine.owners.size() < machine.collectAt || machine.isCollectorStopped)) return;
-    if (isAgainDue) machine.collectAgain = false;
-    Detail::CollectGarbage(machine.state);
+    if (IsInitialized()) CollectIfDue(GetState(), Occasion::Frame);
 }
 
 } // namespace BrelkEngine::Lua

@@ -37,7 +37,9 @@ void OnPrint(const String& line, bool immediate) {
 /// Lua's `collectgarbage`, whose full collection is ours.
 int CollectGarbageFromScript(lua_State* L) {
     const std::string_view option = luaL_optstring(L, 1, "collect");
-    if (option != "count") Core::GetVirtualMachine().isCollectorStopped = option == "stop";
+    bool& isStopped = Core::GetVirtualMachine().schedule.isStopped;
+    if (option == "stop") isStopped = true;
+    if (option == "restart" || option == "collect" || option == "step") isStopped = false;
     if (option != "collect") {
         lua_pushvalue(L, lua_upvalueindex(1));
         lua_insert(L, 1);
@@ -74,6 +76,8 @@ void Initialize() {
                          sol::lib::package, sol::lib::os, sol::lib::io);
     machine.objects = CreateWeakTable(state);
     machine.ownedTables = CreateWeakTable(state);
+    lua_pushcfunction(state, Detail::NoteErrorPlace);
+    machine.errorHandler = luaL_ref(state, LUA_REGISTRYINDEX);
     lua_getglobal(state, "collectgarbage");
     lua_pushcclosure(state, CollectGarbageFromScript, 1);
     lua_setglobal(state, "collectgarbage");

@@ -33,10 +33,7 @@ void Access(lua_CFunction access, int table, int valueCount, int resultCount) {
     lua_insert(L, -1 - valueCount);
     lua_pushvalue(L, table);
     lua_insert(L, -1 - valueCount);
-    if (lua_pcall(L, 1 + valueCount, resultCount, 0) == 0) return;
-    const std::string message = Detail::ErrorText(L);
-    Pop();
-    RuntimeError(message);
+    if (Detail::CallFromEngine(L, 1 + valueCount, resultCount) != 0) Detail::RaiseError(L);
 }
 
 std::string TableToString(int index, int depth) {

@@ -192,25 +192,24 @@ static void RegisterUserdata(lua_State* L, void* address) {
     lua_pop(L, 1);
 }
 
-void WriteObject(lua_State* L, const Object* object) {
+void WriteObject(lua_State* L, const Object* object, int borrowers) {
     if (!object) return lua_pushnil(L);
     if (PushUserdata(L, *object)) return;
 
     // Taken first: making the userdata may collect the one that is the object's last owner.
     auto* address = const_cast<Object*>(object);
     std::shared_ptr<Object> owner = address->shared_from_this();
-    auto& machine = Core::GetVirtualMachine();
-    // This program has no frames.
-    if (machine.owners.size() >= 2 * machine.collectAt && !machine.isCollectorStopped) CollectGarbage(L);
 
     const BoundClass& boundClass = FindMostDerivedClass(*object);
-    const bool isOnlyOwner = owner.use_count() <= 2; // with whoever hands the object over
+    const bool isOnlyOwner = owner.use_count() == 1 + borrowers;
+    CountNewUserdata(L, isOnlyOwner);
     const size_t weight = isOnlyOwner ? WeighObject(boundClass, *object) : 0;
     if (FieldTable* stale = GetFieldTable(*object); stale && !stale->table) address->scriptFields.reset();
     FieldTable* fields = GetFieldTable(*object);
     void* memory = BeginValue(L, *boundClass.info, sizeof(ObjectOwner));
-    auto* value = new (memory) ObjectOwner{std::move(owner), machine.owners.size(), weight, fields != nullptr};
-    machine.owners.push_back(value);
+    auto& owners = Core::GetVirtualMachine().owners;
+    auto* value = new (memory) ObjectOwner{std::move(owner), owners.size(), weight, fields != nullptr};
+    owners.push_back(value);
     FinishValue(L, value);
     if (fields) {
         ++fields->owners;

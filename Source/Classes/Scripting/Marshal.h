@@ -102,7 +102,9 @@ void WriteBool(lua_State* L, bool value);
 void WriteNumber(lua_State* L, double value);
 void WriteText(lua_State* L, std::string_view text);
 void WriteJson(lua_State* L, const Json& value);
-void WriteObject(lua_State* L, const Object* object);
+
+/// `borrowers` is the number of shared pointers that whoever hands the object over is about to let go of.
+void WriteObject(lua_State* L, const Object* object, int borrowers = 0);
 void WriteTable(lua_State* L);
 
 /// Pops a key and a value into the table below them.
@@ -221,9 +223,9 @@ void Write(lua_State* L, const T& value) {
     else if constexpr (isA<T, std::optional>)
         value ? Write(L, *value) : WriteNil(L);
     else if constexpr (isA<T, std::shared_ptr>)
-        WriteObject(L, value.get());
+        WriteObject(L, value.get(), 1);
     else if constexpr (isA<T, std::weak_ptr>)
-        WriteObject(L, value.lock().get());
+        WriteObject(L, value.lock().get(), 1);
     else if constexpr (std::is_pointer_v<T>)
         WriteObject(L, value);
     else if constexpr (std::is_base_of_v<Object, T>)

@@ -5,6 +5,8 @@
 #include "Classes/Files/BufferStream.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Widget.h"
+#include "Classes/GUI/Window.h"
+#include "Classes/Materials/Framebuffer.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Materials/TextureBuffer.h"
@@ -26,7 +28,7 @@
 
 namespace BrelkEngine::Lua::Detail {
 
-/// What leads from one entity, widget or interface to another.
+/// What leads from one entity, widget, interface or window to another.
 template <class Visitor>
 void VisitLinks(const Object& object, const Visitor& visit) {
     if (const auto* entity = dynamic_cast<const Entity*>(&object)) {
@@ -42,6 +44,11 @@ void VisitLinks(const Object& object, const Visitor& visit) {
         std::ranges::for_each(widget->kids, visit);
     } else if (const auto* interface = dynamic_cast<const Interface*>(&object)) {
         visit(interface->root);
+    } else if (const auto* window = dynamic_cast<const Window*>(&object)) {
+        std::ranges::for_each(window->GetInterfaces(), visit);
+        std::ranges::for_each(window->GetKids(), visit);
+    } else if (const auto* framebuffer = dynamic_cast<const Framebuffer*>(&object)) {
+        visit(framebuffer->GetWindow());
     }
 }
 

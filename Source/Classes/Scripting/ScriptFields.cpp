@@ -31,7 +31,7 @@ bool Detail::PushFieldTable(lua_State* L, int userdata) {
     const FieldTable* fields = GetFieldTable(static_cast<Instance*>(lua_touserdata(L, userdata))->GetObject());
     if (!fields) return false;
     lua_getfenv(L, userdata);
-    if (!fields->isHanging) return true;
+    if (!fields->IsHanging()) return true;
     lua_rawgeti(L, -1, FieldTable::HANGING_PLACE);
     lua_remove(L, -2);
     return true;
@@ -100,8 +100,15 @@ Fields GetFields(const Object& object) {
 Fields GetFieldsToSave(const Object& object) {
     Fields fields = GetFields(object);
     if (const Detail::FieldTable* table = Detail::GetFieldTable(object))
-        for (const std::string& name : table->cleared) fields.try_emplace(name);
+        for (const std::string& name : table->removed) fields.try_emplace(name);
     return fields;
+}
+
+ComponentStart::~ComponentStart() {
+    if (--count > 0) return;
+    auto& [names, latest] = Core::GetVirtualMachine().initialFields;
+    for (const auto& [object, name] : latest) names.insert(name);
+    latest.clear();
 }
 
 void ClearFields(Object& object) {
@@ -140,11 +147,10 @@ bool CallMethod(Object& object, std::string_view name, int argumentCount) {
     }
     lua_insert(L, -2);
     for (int i = 0; i < argumentCount; ++i) lua_pushvalue(L, -2 - argumentCount);
-    const Detail::EngineCall call;
-    const int status = lua_pcall(L, 1 + argumentCount, 0, 0);
-    const std::string message = status == 0 ? std::string() : Detail::ErrorText(L);
-    Pop(argumentCount + (status != 0));
-    if (status != 0) RuntimeError(message);
+    const bool failed = Detail::CallFromEngine(L, 1 + argumentCount, 0) != 0;
+    if (failed) lua_insert(L, -1 - argumentCount);
+    Pop(argumentCount);
+    if (failed) Detail::RaiseError(L);
     return true;
 }
 

@@ -23,6 +23,7 @@ struct ScriptError {
     String text;
     WString file;
     int line = 0;
+    Lua::Reference value = {}; ///< Unless it was a text.
 };
 
 /// The latest error of a script file, with its whole message as the text. When another script has run that file, the
@@ -37,14 +38,14 @@ bool IsScriptWaiting() {
 }
 
 /// Only an error that no script catches may end the program.
-void LetScriptCatch(const String& message) {
-    if (errorsAreFatal && IsScriptWaiting()) throw ReportedError(message);
+void LetScriptCatch(const Lua::Detail::PassingError& error) {
+    if (errorsAreFatal && IsScriptWaiting()) throw error;
 }
 
-void ReportError(const String& message) {
-    LetScriptCatch(message);
+void ReportError(const Lua::Detail::PassingError& error) {
+    LetScriptCatch(error);
     String line;
-    for (const String& part : message.Split("\n")) line += (line.empty() ? "" : "|") + part.Trim();
+    for (const String& part : String(error.what()).Split("\n")) line += (line.empty() ? "" : "|") + part.Trim();
     Print("Error: " + line);
     if (!errorsAreFatal) return;
     SetPrintEnabled(false);
@@ -101,14 +102,16 @@ bool TakeLocation(ScriptError& error, const String& name, const WString& file) {
     const String rest = error.text.Mid(name.GetSize() + 1);
     const size_t digits = rest.find_first_not_of("0123456789");
     if (digits == 0 || digits == String::npos || rest[digits] != ':') return false;
-    error = {rest.Mid(static_cast<int>(digits) + 1).Trim(), file, rest.ToInt()};
+    error = {rest.Mid(static_cast<int>(digits) + 1).Trim(), file, rest.ToInt(), error.value};
     return true;
 }
 
 /// The error handler of a script file. It finds the full path while the failing function is still on the stack.
 int LocateError(lua_State* L) {
     auto& error = *static_cast<ScriptError*>(lua_touserdata(L, lua_upvalueindex(1)));
-    error.text = Lua::Detail::ErrorText(L);
+    Lua::Detail::NoteErrorPlace(L);
+    const auto raised = Lua::Detail::GetError(L);
+    error = {String(raised.what()), {}, 0, raised.value};
     lua_Debug frame;
     for (int level = 1; lua_getstack(L, level, &frame); ++level) {
         lua_getinfo(L, "S", &frame);
@@ -184,11 +187,12 @@ void ReportFileError(ScriptError error) {
     const String message =
         error.text + (error.line > 0 ? " (" + DescribePlace(error.file, error.line) + ")" : String());
     const bool isEcho = !latestError.text.empty() && error.text.Contains(latestError.text);
-    if (!isEcho) latestError = error;
+    if (!isEcho) latestError = {{}, error.file, error.line};
     latestError.text = message;
-    LetScriptCatch(message);
+    const Lua::Detail::PassingError passing(message, error.value);
+    LetScriptCatch(passing);
     if (latestError.line > 0) StartErrorCommand(latestError);
-    ReportError(message);
+    ReportError(passing);
 }
 
 /// The script's path as it is spelled on disk, or empty. Of "a.LUA" and "a.lua", a newer "a.lua" wins.
@@ -258,8 +262,58 @@ bool import(const String& path) {
 
 namespace Lua {
 
+int Detail::NoteErrorPlace(lua_State* L) {
+    if (lua_isstring(L, -1)) return 1;
+    auto& machine = Core::GetVirtualMachine();
+    const void* passed = std::exchange(machine.passedError, nullptr);
+    if (passed && passed == lua_topointer(L, -1)) return 1; // its own place is known
+    String place;
+    lua_Debug frame;
+    for (int level = 1; place.empty() && lua_getstack(L, level, &frame); ++level) {
+        luaL_where(L, level);
+        place = lua_tostring(L, -1);
+        lua_pop(L, 1);
+    }
+    machine.errorText = place + "Unknown Lua error.";
+    return 1;
+}
+
+int Detail::CallFromEngine(lua_State* L, int argumentCount, int resultCount) {
+    auto& machine = Core::GetVirtualMachine();
+    const int handler = lua_gettop(L) - argumentCount;
+    lua_rawgeti(L, LUA_REGISTRYINDEX, machine.errorHandler);
+    lua_insert(L, handler);
+    ++machine.schedule.engineCalls;
+    const int status = lua_pcall(L, argumentCount, resultCount, handler);
+    --machine.schedule.engineCalls;
+    lua_remove(L, handler);
+    return status;
+}
+
 std::string Detail::ErrorText(lua_State* L) {
-    return lua_isstring(L, -1) ? std::string(ReadText(L, -1)) : "Unknown Lua error.";
+    return lua_isstring(L, -1) ? std::string(ReadText(L, -1)) : Core::GetVirtualMachine().errorText;
+}
+
+Detail::PassingError Detail::GetError(lua_State* L) {
+    return {ErrorText(L), lua_isstring(L, -1) ? Reference() : Reference(L, -1)};
+}
+
+void Detail::RaiseError(lua_State* L) {
+    const PassingError error = GetError(L);
+    lua_pop(L, 1);
+    try {
+        RuntimeError(String(error.what()));
+    } catch (const ReportedError&) {
+        throw error;
+    }
+}
+
+int Detail::PassOn(lua_State* L, const PassingError& error) {
+    auto& machine = Core::GetVirtualMachine();
+    machine.errorText = error.what();
+    error.value.Push(L);
+    machine.passedError = lua_topointer(L, -1);
+    return lua_error(L);
 }
 
 String Detail::FindScriptPlace(const WString& message) {
@@ -280,8 +334,10 @@ void SetErrorsFatal(bool fatal) {
 
 bool Call(int argumentCount, int resultCount, int errorHandler) {
     lua_State* L = GetState();
-    if (lua_pcall(L, argumentCount, resultCount, errorHandler) == 0) return true;
-    ReportError(Detail::ErrorText(L));
+    const int status = errorHandler ? lua_pcall(L, argumentCount, resultCount, errorHandler)
+                                    : Detail::CallFromEngine(L, argumentCount, resultCount);
+    if (status == 0) return true;
+    ReportError(Detail::GetError(L));
     return false;
 }
 
@@ -289,7 +345,7 @@ bool ExecuteString(const std::string& code) {
     const StackGuard guard;
     lua_State* L = Detail::StateWithRoom();
     if (Detail::LoadChunk(L, code, code.c_str()) == 0) return Call(0, 0);
-    ReportError(Detail::ErrorText(L));
+    ReportError(Detail::GetError(L));
     return false;
 }
 

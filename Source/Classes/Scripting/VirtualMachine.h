@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Core/GameEngine.h"
+#include "Classes/Core/Report.h"
 #include "Classes/Core/WeakList.h"
 #include "Classes/Scripting/Binding.h"
 
@@ -83,13 +84,24 @@ struct FieldTable {
 
     Reference table;
     int owners = 0; ///< The userdata that own the object. Lua may have found some unreachable, but not ended them yet.
-    std::set<std::string> cleared; ///< The fields that scripts have set to nil. Some may have a value again.
+
+    /// What scripts have set to nil of the InitialFields. Some may have a value again.
+    std::set<std::string> removed;
 
     /// While garbage is collected, the table is only one value in the environment. See GarbageCollection.cpp.
-    bool isHanging = false;
+    bool IsHanging() const { return !table; }
     static constexpr int HANGING_PLACE = 1;
 
     inline static std::atomic<size_t> count = 0;
+};
+
+/// The fields that components give a value as they start. Since a load starts them anew, a saved scene has to say which
+/// of these were removed.
+struct InitialFields {
+    std::set<std::string> names;
+
+    /// What the component that starts now has set, unless its name is known.
+    std::set<std::pair<const FieldTable*, std::string>> latest;
 };
 
 /// Null when scripts have stored no fields on the object.
@@ -130,23 +142,39 @@ int DestroyInstance(lua_State* L);
 bool PushUserdata(lua_State* L, const Object& object);
 bool PushUserdata(lua_State* L, const void* value);
 
-/// Lives while engine code that may hold objects waits for a script that it has called.
-struct EngineCall {
-    EngineCall();
-    ~EngineCall();
+/// When the next full collection is due. GarbageCollection.cpp decides.
+struct CollectionSchedule {
+    /// A script has stopped the collector.
+    bool isStopped = false;
+
+    /// How many objects only scripts kept alive at the last count, and among how many.
+    size_t scriptOwned = 0, reachable = 0;
+
+    /// The userdata that were made since, and those whose objects nothing else owned then.
+    size_t made = 0, madeAlone = 0;
+
+    /// A collection is due at this many such objects, or at this many bytes of them.
+    size_t collectAt = 256, collectAtWeight = 192 << 20;
+
+    /// The scripts that the engine has called and waits for. It may hold objects meanwhile.
+    int engineCalls = 0;
+
+    /// What may have held objects when the game last asked for a collection: that many such calls, and queued events.
+    int holdingCalls = 0;
+    bool hadEvents = false;
 };
 
 /// The bytes that an object takes, roughly. Lua sees none of them.
 size_t WeighObject(const BoundClass& boundClass, const Object& object);
+
+/// Collects garbage before a new userdata of an object if very much of it is due.
+void CountNewUserdata(lua_State* L, bool isOnlyOwner);
 
 /// Drives Lua's collector on as if the object's memory were Lua's own.
 void PayForWeight(lua_State* L, size_t weight);
 
 /// For an object that a script has made larger or smaller.
 void WeighAgain(const Object& object);
-
-/// A full collection, which also releases the objects that nothing but their own script fields keeps.
-void CollectGarbage(lua_State* L);
 
 /// Pushes the table of an object's script fields; false, with nothing pushed, when it has none.
 bool PushFieldTable(lua_State* L, const Object& object);
@@ -178,8 +206,32 @@ private:
 std::string DescribeValue(lua_State* L, int index);
 std::string DescribeParameter(const Parameter& parameter);
 
+/// Calls the function below the arguments from engine code, and gives Lua's status. ErrorText() then knows the place
+/// of any error.
+int CallFromEngine(lua_State* L, int argumentCount, int resultCount);
+
 /// The text of the error value on top of the stack.
 std::string ErrorText(lua_State* L);
+
+/// The message handler of every call from the engine. Lua puts its place in front of an error that is a text, and this
+/// notes that of any other.
+int NoteErrorPlace(lua_State* L);
+
+/// A script's error on its way through engine code, to a script that may catch it.
+struct PassingError : ReportedError {
+    PassingError(const std::string& message, Reference value) : ReportedError(message), value(std::move(value)) {}
+
+    Reference value; ///< nil when it was a text, which is the message.
+};
+
+/// The error value on top of the stack as a PassingError.
+PassingError GetError(lua_State* L);
+
+/// Pops the error value on top of the stack and raises it as a runtime error.
+[[noreturn]] void RaiseError(lua_State* L);
+
+/// Hands the error on to the script that has called the engine.
+int PassOn(lua_State* L, const PassingError& error);
 
 /// See Core::PlaceFinder.
 String FindScriptPlace(const WString& message);
@@ -205,9 +257,8 @@ struct VirtualMachine {
     /// The same for the weak table of every OwnedTable, and their number so far.
     int ownedTables = LUA_NOREF, ownedTableCount = 0;
 
-    /// The userdata of objects that have not ended yet, and the number at which a full collection is due.
+    /// The userdata of objects that have not ended yet.
     std::vector<Lua::Detail::ObjectOwner*> owners;
-    size_t collectAt = 256;
 
     /// The values that own objects and have not ended yet.
     std::unordered_set<const Lua::Detail::Instance*> owningValues;
@@ -215,13 +266,16 @@ struct VirtualMachine {
     /// The bytes of the objects that scripts alone own, and those that the collector has not been driven on for yet.
     size_t weight = 0, unpaidWeight = 0;
 
-    /// A script has stopped the collector.
-    bool isCollectorStopped = false;
+    Lua::Detail::CollectionSchedule schedule;
 
-    /// How many scripts the engine waits for, and whether one of them has collected garbage meanwhile. What the engine
-    /// held then is collected as soon as it holds nothing.
-    int engineCalls = 0;
-    bool collectAgain = false;
+    /// Registry reference to Lua::Detail::NoteErrorPlace().
+    int errorHandler = LUA_NOREF;
+
+    /// What to report the latest error with that was no text, and the address of the latest that has been passed on.
+    std::string errorText = "Unknown Lua error.";
+    const void* passedError = nullptr;
+
+    Lua::Detail::InitialFields initialFields;
 
     /// Those that scripts have given connections.
     WeakList<Entity> connectedEntities;

@@ -49,6 +49,27 @@ TEST(GuiScripts, CountItemsFromOneAndReportMisuse) {
     )"));
 }
 
+TEST(GuiScripts, ADroppedDialogEndsThoughItsButtonClosesIt) {
+    const FakeDesktop desktop;
+    EXPECT_TRUE(RunLua(R"(
+        local dropped = setmetatable({}, {__mode = "v"})
+        local function Open()
+            local dialog = CreateWindow("", 0, 0, 300, 200, nil, WINDOW_HIDDEN)
+            local button = CreateButton("Close", 0, 0, 9, 9, CreateInterface(dialog):GetWidgetAtPoint(0, 0))
+            ListenEvent(EVENT_WIDGETACTION, button, function() dialog:Hide() end)
+            dropped[1] = dialog
+            return button
+        end
+        local button = Open()
+        collectgarbage()
+        EmitEvent(EVENT_WIDGETACTION, button)
+        assert(WaitEvent().source == button)
+        button = nil
+        collectgarbage()
+        assert(not dropped[1])
+    )"));
+}
+
 TEST(GuiScripts, MakeEveryKindOfWidget) {
     const FakeDesktop desktop;
     EXPECT_TRUE(RunLua(R"(

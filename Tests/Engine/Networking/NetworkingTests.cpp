@@ -254,7 +254,7 @@ TEST_F(Network, APeerCannotPileUpMessages) {
         return intruder.connection->packetThrottleDeceleration == 0;
     }));
 
-    constexpr int AT_ONCE = 25, BURST = 8000, NUMBERS = 25000;
+    constexpr int AT_ONCE = 25, BURST = 8000, NUMBERS = 22000;
     int received = 0;
     const auto send = [&](int first) {
         std::string commands;

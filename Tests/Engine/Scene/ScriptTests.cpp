@@ -151,6 +151,36 @@ TEST_F(SceneScripts, DroppedEntitiesEndHoweverTheyWereHeld) {
     }
 }
 
+TEST_F(SceneScripts, DroppedEntitiesEndBesideThoseOfTheEngine) {
+    folder.Write("Spin.lua", "function entity:Update() self.turns = (self.turns or 0) + 1 end");
+    std::vector<std::shared_ptr<Entity>> held;
+    for (int i = 0; i < 600; ++i) {
+        held.push_back(At({}));
+        ASSERT_TRUE(held.back()->AttachScript(folder / "Spin.lua"));
+    }
+    const std::pair<const char*, const char*> cases[] = {
+        {"whose scripts are called", ""},
+        {"that a script asks for", "for _, box in ipairs(boxes) do box.lods[1].meshes[1]:SetMaterial(paint) end"},
+    };
+    for (const auto& [what, everyFrame] : cases) {
+        EXPECT_TRUE(RunLua(String(R"(
+            local boxes, paint = {}, CreateMaterial()
+            for i = 1, 100 do boxes[i] = CreateBox(world) end
+            for i = 1, 800 do
+                local bullet = CreatePivot(world)
+                bullet.itself = bullet
+                bullet = nil
+                EVERY_FRAME
+                world:Update(FAST)
+            end
+        )")
+                               .Replace("EVERY_FRAME", everyFrame)));
+        EXPECT_LT(world->GetEntities().size(), held.size() + 100 + 400) << what;
+        Lua::CollectGarbage();
+        EXPECT_EQ(world->GetEntities().size(), held.size()) << what;
+    }
+}
+
 TEST_F(SceneScripts, FieldsOutliveAFinalizerThatFails) {
     const PrintCapture printed;
     EXPECT_TRUE(RunLua(R"(
@@ -170,12 +200,22 @@ TEST_F(SceneScripts, FieldsOutliveAFinalizerThatFails) {
 
 TEST_F(SceneScripts, ALevelThatIsDroppedWhileItRunsEndsWithTheFrame) {
     folder.Write("Exit.lua", "function entity:Update() if self.restart then self.restart(self) end end");
-    const std::pair<const char*, const char*> cases[] = {
-        {"from its own Update", "exit.restart = Restart world:Update(FAST)"},
-        {"from a listener", "ListenEvent(902, exit, Restart) EmitEvent(902, exit)"},
-        {"with an event under way", "EmitEvent(902, exit) Restart()"},
+    const char* const readEvents = "while PeekEvent() do WaitEvent() end";
+    const struct {
+        const char *place, *restart, *nextFrame;
+    } cases[] = {
+        {"from its own Update", "exit.restart = Restart world:Update(FAST)", readEvents},
+        {"from its own Update, while nobody reads events",
+         "exit.restart = Restart Print('Again') world:Update(FAST) Print('Here we go')", ""},
+        {"from the Update of a game that a listener runs",
+         "ListenEvent(903, nil, function() exit.restart = Restart world:Update(FAST) world:Update(FAST) end) "
+         "EmitEvent(903)",
+         ""},
+        {"from a query", "world:ForEachEntityInArea(Aabb(-1, -1, -1, 1, 1, 1), Restart)", ""},
+        {"from a listener", "ListenEvent(902, exit, Restart) EmitEvent(902, exit)", readEvents},
+        {"with an event under way", "EmitEvent(902, exit) Restart()", readEvents},
     };
-    for (const auto& [place, restart] : cases) {
+    for (const auto& [place, restart, nextFrame] : cases) {
         EXPECT_TRUE(RunLua(R"(
             function Restart()
                 exit = nil
@@ -186,9 +226,34 @@ TEST_F(SceneScripts, ALevelThatIsDroppedWhileItRunsEndsWithTheFrame) {
             exit.itself = exit
         )")) << place;
         EXPECT_TRUE(RunLua(restart)) << place;
-        EXPECT_TRUE(RunLua("while PeekEvent() do WaitEvent() end world:Update(FAST)"));
+        EXPECT_TRUE(RunLua(String(nextFrame) + " world:Update(FAST)"));
         EXPECT_EQ(world->GetEntities().size(), 0) << place;
+        EXPECT_TRUE(RunLua(readEvents));
     }
+}
+
+TEST_F(SceneScripts, AStoppedCollectorStaysStopped) {
+    EXPECT_TRUE(RunLua(R"(
+        local exit = CreatePivot(world)
+        function exit:Update()
+            self.Update = nil
+            collectgarbage()
+            collectgarbage("stop")
+        end
+        world:Update(FAST)
+        world:Update(FAST) -- collects what the engine held
+        collectgarbage("setpause", 200)
+        local dropped = setmetatable({{}, CreatePivot(world)}, {__mode = "v"})
+        for i = 1, 1000 do
+            CreatePivot(world).numbers = {}
+            for j = 1, 1000 do local garbage = {j} end
+            world:Update(FAST)
+        end
+        assert(dropped[1] and dropped[2])
+        collectgarbage("restart")
+        for i = 1, 1000 do CreatePivot(world) world:Update(FAST) end
+        assert(not dropped[1] and not dropped[2])
+    )"));
 }
 
 TEST_F(SceneScripts, EachComponentKeepsItsHooks) {

@@ -47,10 +47,14 @@ TEST(RunScriptProgram, RunsTheExampleAndClosesForgottenFiles) {
 TEST(RunScriptProgram, AnErrorPrintsOneLineAndExitsWithOne) {
     const TempFolder folder;
     folder.Write("inner.lua", "function Fail()\n error('deep') end");
+    folder.Write("table.lua", "\nerror({code = 5})");
     const std::pair<const char*, const char*> cases[] = {
         {"\nerror('ratio 1:2: too low\\n  see above')", "Error: Ratio 1:2: too low|see above (main.lua:2)"},
         {"x = = 1", "Error: Unexpected symbol near '=' (main.lua:1)"},
-        {"error({})", "Error: Unknown Lua error."},
+        {"\nerror({})", "Error: Unknown Lua error. (main.lua:2)"},
+        {"import('table.lua')", "Error: Unknown Lua error. (table.lua:2)"},
+        {"w = CreateWorld() e = CreatePivot(w)\nfunction e:Update()\nerror() end w:Update()",
+         "Error: Unknown Lua error. (main.lua:3)"},
         {"RuntimeError('stop')", "Error: Stop (main.lua:1)"},
         {"import('inner.lua') Fail()", "Error: Deep (inner.lua:2)"},
         {"import('inner.lua') w = CreateWorld() e = CreatePivot(w) e.Update = Fail w:Update()",
@@ -69,11 +73,12 @@ TEST(RunScriptProgram, AnErrorPrintsOneLineAndExitsWithOne) {
 
 TEST(RunScriptProgram, GoesOnAfterAnErrorThatAScriptCatches) {
     const TempFolder folder;
-    folder.Write("broken.lua", "error('broken', 0)");
+    folder.Write("broken.lua", "Break()");
     folder.Write("main.lua", R"(
         local world = CreateWorld()
         local box = CreateBox(world)
-        local function Break() error("broken", 0) end
+        local thrown
+        function Break() error(thrown, 0) end
         ListenEvent(900, nil, Break)
         box.Use = Break
         box:Connect("Used", "Use", box)
@@ -85,8 +90,12 @@ TEST(RunScriptProgram, GoesOnAfterAnErrorThatAScriptCatches) {
             function() box:AddComponent("broken.lua") end,
         }
         for i, case in ipairs(cases) do
+            thrown = "broken"
             local succeeded, message = pcall(case)
             assert(not succeeded and message:lower():find("broken"), i)
+            thrown = {code = 5}
+            succeeded, message = pcall(case)
+            assert(not succeeded and message == thrown, i)
         end
         assert(entity == nil)
     )");

@@ -12,7 +12,6 @@ using ObjectPointer = std::shared_ptr<Object>;
 /// A listener consumes the event by returning false or 0. One that returns nothing passes it on.
 bool CallListener(const Reference& listener, const Event& event, const Reference& extra) {
     if (!listener) return true;
-    const Detail::EngineCall call;
     const StackGuard guard;
     listener.Push();
     Push(event);
