@@ -144,10 +144,25 @@ void BuildCrowdedCollider(benchmark::State& state) {
     Testing::CompareSpeeds(state, [&] { build(0); }, [&] { build(2); });
 }
 
+/// `ratio` compares two meshes of 4,096 triangles to two of 256, and should stay below 40.
+void FindClosestPoints(benchmark::State& state) {
+    const auto find = [](int segments) {
+        const auto ball = CreateMeshCollider(CreateSphere(nullptr, 1, segments)->lods.front()->meshes.front());
+        ball->GetBounds(); // builds what the queries need
+        return [ball] {
+            Vec3 point, other;
+            for (const Vec3& way : {Vec3(0, 0, 3), Vec3(3, 4, 5), Vec3(-9, 9, 1)})
+                ball->ClosestPoint(ball, Mat4(), Mat4(way, Quat(Vec3(10, 20, 30))), point, other);
+        };
+    };
+    Testing::CompareSpeeds(state, find(64), find(16));
+}
+
 BENCHMARK(ThroughWorld)->Iterations(STEPS)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(BulletAlone)->Iterations(STEPS)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(RollBalls)->Iterations(20)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(BuildCrowdedCollider)->Iterations(5)->Unit(benchmark::kMillisecond);
+BENCHMARK(FindClosestPoints)->Iterations(20)->Unit(benchmark::kMillisecond);
 
 } // namespace
 } // namespace BrelkEngine

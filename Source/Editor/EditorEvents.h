@@ -9,6 +9,7 @@ enum EditorEventId : int {
     EVENT_TOOLCHANGE = 11005,        ///< An object template, the source, became active (data 1) or inactive (0).
     EVENT_LAYOUTRESET = 11006,
     EVENT_ASSETEDITORDRAG = 11007, ///< A camera drag starts at the position, in the source's viewport.
+    EVENT_FILESCHANGED = 11008,    ///< Has the main loop call Program::FollowChanges().
 };
 
 /// The data of an EVENT_COPYDATA whose bytes are the UTF-16 path of a folder to open.

@@ -66,6 +66,7 @@ bool ProcessNextEvent() {
     if (event.id == EVENT_QUIT) return !program->CloseAssetEditors();
     ProcessQueuedEvent(event);
     if (PeekEvent()) return true;
+    program->FollowChanges();
     Lua::FlushDebuggerPrints();
     if (const auto console = program->console) console->Update();
     if (const auto views = program->viewpanel) views->Update();

@@ -13,6 +13,7 @@
 
 namespace BrelkEngine {
 
+class Asset;
 class Display;
 class FileSystemWatcher;
 class Icon;
@@ -120,6 +121,10 @@ public:
     /// Makes the folder the project and the current folder. False when it is not a folder.
     bool OpenFolder(const WString& path);
     bool CloseFolder();
+
+    /// Has the asset editors take over what other programs have changed, with a question where that would take edits.
+    /// The main loop calls it when no event is left, so never while another question is open.
+    void FollowChanges();
 
     /// Has whatever is open go on at the new place after a file or folder was moved.
     void FollowMove(const WString& from, const WString& to);
@@ -255,10 +260,21 @@ private:
     void RememberPlacement(const char* name, const iVec2& value);
     bool ProcessOpenFolderRequest(const Event& event);
     void ConvertChangedFile(const WString& path);
+
+    /// Reloads the shared assets that were read from a file, unless they are edited: those wait for FollowChanges().
     void ReloadChangedAssets(const WString& path);
+    void ReloadAsset(const std::shared_ptr<Asset>& asset);
+    void RequestFollowing();
+
+    /// Has the asset editors hear of changes outside the open project, if there is one.
+    void WatchDocuments();
 
     /// Shows the open project's folder in the status bar.
     void UpdateStatus();
+
+    /// Changed files that FollowChanges() has yet to deal with, and the edited assets that were read from such.
+    bool hasChangedFiles = false;
+    std::vector<std::shared_ptr<Asset>> contestedAssets;
 
     bool sandboxed = false;
     std::shared_ptr<Platform::HttpBlock> networkBlock; // in the sandbox, since reading a URL can also send

@@ -35,8 +35,9 @@ std::vector<std::shared_ptr<Asset>> FindOutdatedAssets(const WString& path) {
     const bool isSettings = ExtractExt(path).Lower() == "meta";
     if (const auto texture = isSettings ? FindCachedAsset(StripExt(path)) : nullptr) outdated.push_back(texture);
     for (const auto& asset : GetCachedAssets())
-        if (const auto model = Cast<ModelBase>(asset); model && model->sideFiles.Contains(path))
-            if (!model->sideFiles.FindChanged().empty()) outdated.push_back(model);
+        if (const auto model = Cast<ModelBase>(asset))
+            for (FileTimes* files : {&model->sideFiles, &model->lodFiles})
+                if (files->Contains(path) && !files->FindChanged().empty()) AddOnce(outdated, asset);
 
     // Other materials may use the pictures inside a model's file.
     for (const auto& model : std::vector(outdated))
@@ -66,6 +67,9 @@ bool Program::ProcessEvent(const Event& event) {
         break;
     case EVENT_COPYDATA: return event.data != OPEN_FOLDER_REQUEST || ProcessOpenFolderRequest(event);
     case EVENT_FILECREATE:
+        // After the folder was deleted and made again, the process is still in the deleted one.
+        if (project && event.text == project->path) ChangeDir(project->path);
+        [[fallthrough]];
     case EVENT_FILECHANGE:
         ConvertChangedFile(event.text);
         ReloadChangedAssets(event.text);
@@ -117,18 +121,33 @@ void Program::ConvertChangedFile(const WString& path) {
 
 void Program::ReloadChangedAssets(const WString& path) {
     for (const auto& asset : FindOutdatedAssets(path)) {
-        const auto keepsEdits = [&](const auto& editor) { return !editor->YieldsToFile(asset); };
-        if (std::ranges::any_of(std::vector(assetEditors), keepsEdits)) continue;
-        asset->Reload(LOAD_KEEP_PIXMAPS);
-        RepaintWindows(window);
-        for (const auto& editor : std::vector(assetEditors)) {
-            if (editor->window->GetHidden()) continue;
-            editor->RefreshAsset(asset);
-            editor->RequestRender();
-        }
+        const bool isEdited =
+            std::ranges::any_of(assetEditors, [&](const auto& editor) { return editor->Edits(asset); });
+        isEdited ? AddOnce(contestedAssets, asset) : ReloadAsset(asset);
     }
+    RequestFollowing(); // since documents may have further files, or wait for one that was missing
+}
 
-    // Their documents may have further files, or wait for one that was missing.
+void Program::ReloadAsset(const std::shared_ptr<Asset>& asset) {
+    asset->Reload(LOAD_KEEP_PIXMAPS);
+    RepaintWindows(window);
+    for (const auto& editor : std::vector(assetEditors)) {
+        if (editor->window->GetHidden()) continue;
+        editor->RefreshAsset(asset);
+        editor->RequestRender();
+    }
+}
+
+void Program::RequestFollowing() {
+    if (!std::exchange(hasChangedFiles, true)) EmitEvent(EVENT_FILESCHANGED);
+}
+
+void Program::FollowChanges() {
+    if (!std::exchange(hasChangedFiles, false)) return;
+    for (const auto& asset : std::exchange(contestedAssets, {})) {
+        const auto keepsEdits = [&](const auto& editor) { return !editor->YieldsToFile(asset); };
+        if (std::ranges::none_of(std::vector(assetEditors), keepsEdits)) ReloadAsset(asset);
+    }
     for (const auto& editor : std::vector(assetEditors)) editor->FollowFiles();
 }
 

@@ -57,6 +57,7 @@ bool Program::OpenFolder(const WString& folder) {
     if (FileType(path + "/" + Project::FILE_NAME, false) != FILE_FILE) Print("Warning: No \"Brelk.json\" file found");
     project = std::make_shared<Project>(path);
     project->Load();
+    WatchDocuments();
     ConvertFolder(path);
 
     assetbrowser->SetRootFolder(path);
@@ -78,8 +79,14 @@ bool Program::CloseFolder() {
     settings["openFolderPath"] = nullptr;
     SaveSettings();
     project = nullptr;
+    WatchDocuments();
     UpdateStatus();
     return true;
+}
+
+void Program::WatchDocuments() {
+    for (const auto& editor : assetEditors) editor->WatchFolders();
+    RequestFollowing(); // of what has changed meanwhile
 }
 
 void Program::FollowMove(const WString& from, const WString& to) {
@@ -87,7 +94,7 @@ void Program::FollowMove(const WString& from, const WString& to) {
     if (FileType(from, false) != FILE_NONE || FileType(to, false) == FILE_NONE) return;
     MoveCachedAssets(from, to);
     for (const auto& asset : GetCachedAssets())
-        if (const auto model = Cast<ModelBase>(asset)) model->sideFiles.FollowMove(from, to);
+        if (const auto model = Cast<ModelBase>(asset)) model->FollowMove(from, to);
     for (const auto& editor : assetEditors) editor->FollowMove(from, to);
 }
 

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
-#include <set>
 
 namespace BrelkEngine::Service {
 
@@ -36,27 +35,16 @@ fs::path FindInside(const fs::path& folder, const std::string& name) {
 Json ListChannels(const fs::path& channels, Json& memory) {
     Json list = Json::array(), offered = Json::object();
     for (const fs::path& channel : ListFolders(channels)) {
-        int64_t newest = 0;
-        std::set<std::string> names;
-        for (const Json& file : ListFiles(channel)) {
-            newest = std::max(newest, file["time"].get<int64_t>());
-            names.insert(file["name"]);
-        }
-
         const std::string name = channel.filename().string();
-        const Json& before = Member(memory, name);
-        const auto timeOf = [&](const char* event) {
-            const Json& time = Member(before, event);
-            return time.is_number() ? time.get<int64_t>() : 0;
-        };
-        int64_t lastLoss = timeOf("lastLoss");
-        if (const Json& files = Member(before, "files"); files.is_array())
-            if (std::ranges::any_of(files, [&](const Json& file) { return !names.contains(file); }))
-                lastLoss = timeOf("time") + 1;
+        const Json files = ListFiles(channel), &before = Member(memory, name);
+        int64_t time = 0;
+        for (const Json& file : files) time = std::max(time, file["time"].get<int64_t>());
 
-        const int64_t time = std::max(newest, lastLoss);
+        // Files may come with old times, or go.
+        if (const Json& last = Member(before, "time"); last.is_number())
+            time = std::max(time, last.get<int64_t>() + (files != Member(before, "files")));
         list.push_back({{"name", name}, {"time", time}});
-        offered[name] = {{"time", time}, {"lastLoss", lastLoss}, {"files", names}};
+        offered[name] = {{"time", time}, {"files", files}};
     }
     memory = offered;
     return list;

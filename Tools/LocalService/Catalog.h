@@ -11,8 +11,8 @@ namespace BrelkEngine::Service {
 /// The file or folder that a request names inside `folder`; empty when it is missing or would lie anywhere else.
 std::filesystem::path FindInside(const std::filesystem::path& folder, const std::string& name);
 
-/// "name" and "time" of each folder in `channels`, by name. A channel is as new as its newest file, or newer than
-/// before if it has lost one. `memory` holds what was offered, and is brought up to date.
+/// "name" and "time" of each folder in `channels`, by name. A channel is as new as its newest file, and newer than
+/// before if any file differs. `memory` holds what was offered, and is brought up to date.
 Json ListChannels(const std::filesystem::path& channels, Json& memory);
 
 /// "type", "name", "time" and "size" of each file below a channel's folder.

@@ -28,7 +28,7 @@ bool IsOutsideClipRegion() {
 #ifdef CLIPPED_IN_WORLD
     vec2 point = fragment.position.xy;
 #else
-    vec2 point = gl_FragCoord.xy;
+    vec2 point = gl_FragCoord.xy - draw.viewport.xy + CameraCorner(draw.camera);
 #endif
     if (!NodeIsClipped(fragment.node)) return false;
     vec4 region = vec4(NodeClipRegion(fragment.node));

@@ -67,7 +67,7 @@ layout(push_constant) uniform DrawConstants {
     int camera;
     int skeletonTexture;
     int lightGridOffset; // -1 for the view of a light
-    int previousSkeletonTexture;
+    int previousSkeletonTexture; // the same one while no bone moves
     int renderFlags;
     int reserved0[2];
     int transparent;
@@ -116,6 +116,7 @@ void DrawBounds(int block, out vec3 lower, out vec3 upper) {
 // The world, which has node id 0.
 
 int WorldTime() { return RecordInts(0, 0).x; } // milliseconds
+float WorldInterpolation() { return RecordFloats(0, 0).y; } // the share of the way from the last update to the latest
 vec3 WorldAmbientLight() { return RecordFloats(0, 16).rgb; }
 float WorldFactor() { return RecordFloats(0, 48).w; }
 
@@ -184,6 +185,7 @@ int TerrainMaterial(int terrain, int layer) { return RecordInts(terrain, 128 + l
 
 // Cameras and lights. Projections give y downwards and depth from -1 to 1.
 
+vec2 CameraCorner(int camera) { return RecordFloats(camera, 80).xy; } // of the viewport, in pixels of the target
 vec2 CameraRange(int camera) { return RecordFloats(camera, 96).xy; }
 float CameraZoom(int camera) { return RecordFloats(camera, 96).z; }
 float CameraGamma(int camera) { return RecordFloats(camera, 96).w; }

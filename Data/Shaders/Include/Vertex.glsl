@@ -20,22 +20,33 @@ invariant gl_Position; // the main pass compares its depth for equality with the
 #endif
 
 // A bone is two texels: translation and scale, then rotation.
-void Skin(int skeleton, inout vec3 position, inout vec3 normal) {
-    vec4 weights = vec4(inWeights.xyz, max(1.0 - inWeights.x - inWeights.y - inWeights.z, 0.0));
-    if (skeleton < 0 || weights.x == 0.0) return;
-    weights /= dot(weights, vec4(1));
-
+void Pose(int bones, int skeleton, vec4 weights, inout vec3 position, inout vec3 normal) {
     vec3 posedPosition = vec3(0), posedNormal = vec3(0);
     for (int i = 0; i < 4; ++i) {
         ivec2 texel = ivec2(2 * inBonesOrColor[i], skeleton);
-        vec4 placement = texelFetch(textures[draw.skeletonTexture], texel, 0);
-        vec4 rotation = texelFetch(textures[draw.skeletonTexture], texel + ivec2(1, 0), 0);
+        vec4 placement = texelFetch(textures[bones], texel, 0);
+        vec4 rotation = texelFetch(textures[bones], texel + ivec2(1, 0), 0);
         rotation *= inversesqrt(max(dot(rotation, rotation), 1e-8));
         posedPosition += weights[i] * (Rotate(rotation, position) * placement.w + placement.xyz);
         posedNormal += weights[i] * Rotate(rotation, normal);
     }
     position = posedPosition;
     normal = posedNormal;
+}
+
+// Vertices glide from one update to the next in a straight line, as the nodes do that are attached to the bones.
+void Skin(int skeleton, inout vec3 position, inout vec3 normal) {
+    vec4 weights = vec4(inWeights.xyz, max(1.0 - inWeights.x - inWeights.y - inWeights.z, 0.0));
+    if (skeleton < 0 || weights.x == 0.0) return;
+    weights /= dot(weights, vec4(1));
+
+    vec3 formerPosition = position, formerNormal = normal;
+    Pose(draw.skeletonTexture, skeleton, weights, position, normal);
+    float share = WorldInterpolation();
+    if (share >= 1.0 || draw.previousSkeletonTexture == draw.skeletonTexture) return;
+    Pose(draw.previousSkeletonTexture, skeleton, weights, formerPosition, formerNormal);
+    position = mix(formerPosition, position, share);
+    normal = mix(formerNormal, normal, share);
 }
 
 // Each number holds two bytes.

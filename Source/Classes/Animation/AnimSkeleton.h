@@ -10,6 +10,13 @@ class Skeleton;
 
 namespace BrelkEngine::Animation {
 
+/// What a world's updates have added up to, in milliseconds. Loops go by the steps, as physics and scripts do, and all
+/// else by the clock.
+struct WorldTime {
+    int64_t clock = 0;
+    double steps = 0;
+};
+
 /// The copy of a skeleton that the animation threads work on. During a pass exactly one worker touches it.
 class AnimSkeleton {
 public:
@@ -19,12 +26,24 @@ public:
     std::vector<BoneRecord> boneData;
     AnimationManager manager;
 
-    /// Applies the playing animations and refreshes the bone data. False when none plays. For the times, see
-    /// AnimationManager::Update().
-    bool Update(int64_t time, double loopStep);
+    /// Of the world that the skeleton lives in, whichever world's picture shows it. Null takes that of the picture's.
+    std::shared_ptr<const WorldTime> home;
+    WorldTime now; ///< for the next pass
+
+    /// See AnimationManager::Animate(). Main thread only.
+    void Animate(int64_t time, int animation, float speed, int blendTime, AnimationMode mode);
+
+    /// Has the first animation after a rest start from the pose that the skeleton was left in. Main thread only.
+    void TakeRestingPose();
+
+    /// Applies the playing animations and refreshes the bone data. False when none plays.
+    bool Update();
 
 private:
     void WriteBoneData();
+
+    double posedSteps = 0; ///< as of the last pass
+    size_t settledLayers = 0;
 };
 
 } // namespace BrelkEngine::Animation

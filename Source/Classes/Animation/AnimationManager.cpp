@@ -18,6 +18,7 @@ void AnimationManager::Animate(int64_t time, int animation, float speed, int ble
         layers.back().speed = speed;
         return;
     }
+    started |= layers.empty();
     layers.push_back({++layersMade, time, blendTime, animation, speed, mode, Random(0, MAX_LOOP_OFFSET)});
 }
 

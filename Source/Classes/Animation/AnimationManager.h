@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 namespace BrelkEngine::Animation {
@@ -23,6 +24,9 @@ public:
 
     size_t CountLayers() const { return layers.size(); }
 
+    /// True once after an animation was started while none played.
+    bool TakeStart() { return std::exchange(started, false); }
+
 private:
     struct Layer {
         uint64_t number;
@@ -41,6 +45,7 @@ private:
 
     std::vector<Layer> layers; // oldest first
     uint64_t layersMade = 0;
+    bool started = false;
 };
 
 } // namespace BrelkEngine::Animation

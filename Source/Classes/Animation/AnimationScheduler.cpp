@@ -33,6 +33,8 @@ Workers& GetWorkers() {
 
 } // namespace
 
+AnimationScheduler::AnimationScheduler() : worldTime(std::make_shared<WorldTime>()) {}
+
 AnimationScheduler::~AnimationScheduler() {
     // The poses stay in the mirrors; the world whose entities would follow them is being destroyed.
     if (busyThreads == 0) return;
@@ -53,10 +55,18 @@ int AnimationScheduler::ChooseThreadCount(float smoothedTime, int frequency, int
     return Max(Min(Min(Ceil(smoothedTime / budget), cores - 1), MAX_THREADS), 1);
 }
 
-void AnimationScheduler::Dispatch(uint64_t time, int frequency) {
-    const double step = std::exchange(loopTime, 0);
+void AnimationScheduler::AddStep(int frequency, uint64_t elapsed) {
+    worldTime->clock += static_cast<int64_t>(elapsed);
+    worldTime->steps += 1000.0 / frequency;
+}
+
+void AnimationScheduler::Dispatch(int frequency) {
     if (skeletons.empty()) return Collect();
     FinishPass();
+    for (const auto& mirror : skeletons) {
+        mirror->now = mirror->home ? *mirror->home : *worldTime;
+        mirror->TakeRestingPose();
+    }
 
     static const auto cores = static_cast<int>(std::thread::hardware_concurrency());
     busyThreads = passTime > 0 ? ChooseThreadCount(smoothedTime, frequency, cores) : 1;
@@ -65,8 +75,7 @@ void AnimationScheduler::Dispatch(uint64_t time, int frequency) {
     const size_t share = skeletons.size() / busyThreads;
     for (int i = 0; i < busyThreads; ++i) {
         const auto first = skeletons.begin() + i * share;
-        GetWorkers().Get(i).StartPass({first, i + 1 < busyThreads ? first + share : skeletons.end()},
-                                      static_cast<int64_t>(time), step);
+        GetWorkers().Get(i).StartPass({first, i + 1 < busyThreads ? first + share : skeletons.end()});
     }
 }
 

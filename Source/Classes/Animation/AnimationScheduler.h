@@ -12,6 +12,7 @@ class Skeleton;
 namespace BrelkEngine::Animation {
 
 class AnimSkeleton;
+struct WorldTime;
 
 /// Runs one world's animation passes: a render dispatches a pass and the next update collects it. All worlds share
 /// the animation threads, so at most one pass is in flight. Main thread only.
@@ -19,18 +20,19 @@ class AnimationScheduler {
 public:
     static constexpr int MAX_THREADS = 64;
 
-    AnimationScheduler() = default;
+    AnimationScheduler();
     AnimationScheduler(const AnimationScheduler&) = delete;
     ~AnimationScheduler();
 
     /// Chooses the skeletons of later passes by id: those the renderer saw. Unknown ids are skipped.
     void SetVisibleSkeletons(std::vector<int> ids);
 
-    /// Has the next pass take the loops on by one more step of the world, which makes `frequency` of them a second.
-    void AddStep(int frequency) { loopTime += 1000.0 / frequency; }
+    /// The world has made an update, of which it makes `frequency` a second, in `elapsed` milliseconds of its clock.
+    void AddStep(int frequency, uint64_t elapsed);
+    std::shared_ptr<const WorldTime> GetWorldTime() const { return worldTime; }
 
-    /// Starts a pass at the world's `time` in milliseconds, on as few threads as fit into a frame at `frequency` Hz.
-    void Dispatch(uint64_t time, int frequency);
+    /// Starts a pass on as few threads as fit into a frame at `frequency` Hz.
+    void Dispatch(int frequency);
 
     /// Waits for this world's pass, if one is in flight, and copies its poses into the skeletons.
     void Collect();
@@ -57,7 +59,7 @@ private:
     int passThreads = 0;
     int passTime = 0;
     float smoothedTime = 0;
-    double loopTime = 0; ///< Milliseconds that the world has made since the last pass.
+    const std::shared_ptr<WorldTime> worldTime;
 };
 
 } // namespace BrelkEngine::Animation

@@ -2,7 +2,6 @@
 
 #include "Classes/Core/ThreadManager.h"
 
-#include <cstdint>
 #include <vector>
 
 namespace BrelkEngine {
@@ -24,9 +23,9 @@ public:
     AnimationThreadManager() : ThreadManager(true) {}
     ~AnimationThreadManager() override { Finish(); }
 
-    /// Has the worker pose the skeletons for the world's `time` in milliseconds, and take their loops on by `loopStep`.
-    /// Nobody else may touch them until WaitResult() has returned this pass's AnimationThreadResult.
-    void StartPass(std::vector<std::shared_ptr<AnimSkeleton>> skeletons, int64_t time, double loopStep);
+    /// Has the worker pose the skeletons for the time that each of them holds. Nobody else may touch them until
+    /// WaitResult() has returned this pass's AnimationThreadResult.
+    void StartPass(std::vector<std::shared_ptr<AnimSkeleton>> skeletons);
 };
 
 } // namespace BrelkEngine::Animation

@@ -161,6 +161,11 @@ void Bone::UpdateKids() {
     }
 }
 
+void Bone::LendPose() const {
+    animBone->pose = pose;
+    for (const auto& kid : kids) kid->LendPose();
+}
+
 void Bone::TakeAnimatedPose() {
     SetPose(animBone->pose);
     matrix = animBone->matrix;

@@ -86,6 +86,8 @@ private:
     void UpdateKids();
     /// Takes over what the last animation pass left in the mirrors of this bone and its descendants.
     void TakeAnimatedPose();
+    /// The other way round.
+    void LendPose() const;
 
     std::weak_ptr<Skeleton> skeleton;
     std::weak_ptr<Bone> parent;

@@ -160,6 +160,10 @@ void Skeleton::TakeAnimatedPose() {
     NotifyUsers();
 }
 
+void Skeleton::LendPose() const {
+    if (root) root->LendPose();
+}
+
 void Skeleton::NotifyUsers() const {
     for (const auto& user : users.Lock()) user->RecordShadowBounds();
 }

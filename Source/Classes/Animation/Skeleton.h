@@ -68,6 +68,8 @@ public:
     void CarryAttachments() const;
     /// Takes over the poses and records of a finished animation pass.
     void TakeAnimatedPose();
+    /// Gives the mirrors the current pose, for an animation to start from. Only between passes.
+    void LendPose() const;
     /// Writes every skeleton whose bones were moved by hand to the SkeletonBuffer. Part of each world render.
     static void WriteChanged();
 

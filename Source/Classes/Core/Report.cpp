@@ -162,6 +162,11 @@ bool Confirm(const WString& text, const WString& title, bool critical) {
     return ShowMessageBox({text, title, critical, Core::MessageButtons::OkCancel}) == Core::MessageAnswer::Yes;
 }
 
+bool ConfirmLoss(const WString& text, const WString& title, bool critical) {
+    const Core::MessageBox box{text, title, critical, Core::MessageButtons::OkCancel, Core::MessageAnswer::Cancel};
+    return ShowMessageBox(box) == Core::MessageAnswer::Yes;
+}
+
 int ConfirmOrCancel(const WString& text, const WString& title, bool critical) {
     return static_cast<int>(ShowMessageBox({text, title, critical, Core::MessageButtons::YesNoCancel}));
 }

@@ -49,6 +49,10 @@ void Assert(const Condition& condition, const Message& message = "Assert failed.
 void Notify(const WString& text, const WString& title = "Notify", bool critical = false);
 bool Confirm(const WString& text, const WString& title = "Confirm", bool critical = false);
 
+/// Confirm() for what would take somebody's work. The Enter key answers "no", as it may have been meant for the window
+/// behind the box.
+bool ConfirmLoss(const WString& text, const WString& title, bool critical = false);
+
 /// 1 for Yes, -1 for No, 0 for Cancel.
 int ConfirmOrCancel(const WString& text, const WString& title = "Confirm", bool critical = false);
 
@@ -62,6 +66,7 @@ struct MessageBox {
     WString title;
     bool critical;
     MessageButtons buttons;
+    MessageAnswer enterKey = MessageAnswer::Yes;
 };
 
 /// Shows a message box and waits for the answer; OK counts as Yes. Called on whichever thread raised it.

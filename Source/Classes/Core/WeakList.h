@@ -21,6 +21,9 @@ public:
         });
     }
 
+    /// False while there are entries, though their objects may have gone.
+    bool IsEmpty() const { return items.empty(); }
+
     /// The live objects.
     std::vector<std::shared_ptr<T>> Lock() const {
         std::vector<std::shared_ptr<T>> live;

@@ -23,12 +23,17 @@ Lens CullingCamera::GetLens(const iVec2& size) const {
 }
 
 Mat4 CullingCamera::GetReach(const Lens& lens) {
-    const auto [last, lastButOne] = std::exchange(earlier, {matrix, earlier[0]});
-    const bool still = last == matrix && lastButOne == matrix;
+    const Mat4 shown = std::exchange(shownMatrix, std::nullopt).value_or(matrix);
+    const Sight sight{shown, lens.halfSize};
+    const auto [last, lastButOne] = std::exchange(earlier, {sight, earlier[0]});
+    const bool still = shown == matrix && last == sight && lastButOne == sight;
     if (still || GetThreadManager()->IsSynchronous()) return matrix;
 
-    // In the next two passes the camera is taken to move on as it has in these two.
-    return lens.Span({last, matrix, matrix * (lastButOne.Inverse() * matrix)});
+    // In the next two passes the camera is taken to move and zoom on as it has in these two, if one view can hold that.
+    const Mat4 wider = Mat4::MakeScale(Vec3(lens.halfSize / lastButOne.halfSize, 1));
+    const Mat4 next = shown * (lastButOne.matrix.Inverse() * shown) * wider;
+    if (const auto reach = lens.Span({shown, matrix, next})) return *reach;
+    return lens.Span({shown, matrix}).value_or(matrix);
 }
 
 std::vector<CullingLight*> CullingCamera::FindDirectionalLights(uint32_t mask) {

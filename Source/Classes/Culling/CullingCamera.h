@@ -36,6 +36,9 @@ public:
     void SetRenderTarget(std::shared_ptr<CullingBuffer> target) { renderTarget = std::move(target); }
     void SetViewportSize(std::optional<iVec2> size) { viewportSize = size; }
 
+    /// Tells from where the picture shows the camera glide to its matrix. It holds for the next pass only.
+    void SetShownMatrix(const Mat4& value) { shownMatrix = value; }
+
     /// Makes an orthographic view this many units wide and high, whatever its target and zoom.
     void SetFixedOrthoSize(float size) { fixedOrthoSize = size; }
 
@@ -51,10 +54,17 @@ protected:
     std::weak_ptr<Render::RenderCamera> renderCamera;
 
 private:
+    /// From where the camera is shown to look, and how wide.
+    struct Sight {
+        Mat4 matrix;
+        Vec2 halfSize;
+        bool operator==(const Sight&) const = default;
+    };
+
     Lens GetLens(const iVec2& size) const;
 
-    /// The camera's matrix, stretched to what it will see until the list after this one has come: with a rendering
-    /// thread, the camera moves on while a list is drawn. Call it once in each pass.
+    /// The camera's matrix, stretched to what it will be shown to see until the list after this one has come: with a
+    /// rendering thread, the camera moves on while a list is drawn. Call it once in each pass.
     Mat4 GetReach(const Lens& lens);
 
     std::vector<CullingLight*> FindDirectionalLights(uint32_t mask);
@@ -71,7 +81,8 @@ private:
     std::shared_ptr<CullingBuffer> renderTarget;
     std::optional<iVec2> viewportSize;
     std::optional<float> fixedOrthoSize;
-    std::array<Mat4, 2> earlier; // matrices, in the last pass and the one before
+    std::optional<Mat4> shownMatrix;
+    std::array<Sight, 2> earlier; // in the last pass and the one before
     std::weak_ptr<CullingCamera> referenceCamera;
     std::vector<std::weak_ptr<CullingLight>> directionalLights;
 };

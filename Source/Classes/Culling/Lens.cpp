@@ -1,6 +1,7 @@
 #include "Classes/Culling/Lens.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace BrelkEngine::Culling {
 
@@ -8,7 +9,10 @@ namespace {
 
 // The limits of Span(): half the width of a view at a depth of 1, by how much an orthographic one grows, and how far
 // the eye steps back, as a share of the range.
-constexpr float MAX_SLOPE = 6, MAX_GROWTH = 3, MAX_RETREAT = 0.02f;
+constexpr float MAX_SLOPE = 12, MAX_GROWTH = 3, MAX_RETREAT = 0.02f;
+
+// How far a camera glides between two pictures, as a share of its range.
+constexpr float MAX_STEP = 0.005f;
 
 // What Covers() lets pass: a share of the picture, of the depth, and of the range for the place of the eye.
 constexpr float PICTURE_TOLERANCE = 0.002f, DEPTH_TOLERANCE = 0.01f, EYE_TOLERANCE = 5e-5f;
@@ -18,8 +22,8 @@ bool Exceeds(const Vec2& v, const Vec2& limit) {
 }
 
 // Neither scaled nor mirrored.
-Mat4 GetMiddle(const Lens::Way& way) {
-    const Mat4 &first = way.front(), &last = way.back();
+Mat4 GetMiddle(Lens::Way way) {
+    const Mat4 &first = *way.begin(), &last = *std::prev(way.end());
     return {Mix(first.GetPosition(), last.GetPosition(), 0.5f),
             first.GetQuaternion().Slerp(last.GetQuaternion(), 0.5f)};
 }
@@ -46,12 +50,12 @@ std::array<Vec3, 8> Lens::GetCorners() const {
     return corners;
 }
 
-Mat4 Lens::Span(const Way& way) const {
+std::optional<Mat4> Lens::Span(Way way) const {
     return perspective ? SpanPerspective(way) : SpanOrthographic(way);
 }
 
 // The view is wide enough for every ray from each eye, and steps back until it holds the eyes too.
-Mat4 Lens::SpanPerspective(const Way& way) const {
+std::optional<Mat4> Lens::SpanPerspective(Way way) const {
     const Mat4 middle = GetMiddle(way), toMiddle = middle.Inverse();
     Vec2 slope;
     float depth = 0;
@@ -59,7 +63,7 @@ Mat4 Lens::SpanPerspective(const Way& way) const {
         const Mat4 seen = toMiddle * pose;
         for (const Vec3& corner : GetCorners()) {
             const Vec3 ray = seen.TransformVector(corner);
-            if (!(ray.z * MAX_SLOPE > Max(Abs(ray.x), Abs(ray.y)))) return way[1];
+            if (!(ray.z * MAX_SLOPE > Max(Abs(ray.x), Abs(ray.y)))) return std::nullopt;
             slope = Max(slope, Abs(ray.xy()) / ray.z);
             depth = Max(depth, seen.t.z + ray.z);
         }
@@ -69,20 +73,26 @@ Mat4 Lens::SpanPerspective(const Way& way) const {
         const Vec3 eye = toMiddle * pose.GetPosition();
         retreat = Max(retreat, Max(Abs(eye.x) / slope.x, Abs(eye.y) / slope.y) - eye.z);
     }
-    if (retreat > range.y * MAX_RETREAT) return way[1];
+    if (retreat > range.y * MAX_RETREAT) return std::nullopt;
     const float stretch = (depth + retreat) / (range.y - range.x);
     const Vec3 back(0, 0, -retreat - stretch * range.x);
     return middle * Mat4(back, Quat(), Vec3(slope / halfSize, 1) * stretch);
 }
 
-Mat4 Lens::SpanOrthographic(const Way& way) const {
+std::optional<Mat4> Lens::SpanOrthographic(Way way) const {
     const Mat4 middle = GetMiddle(way), toMiddle = middle.Inverse();
     Aabb box{Vec3(), Vec3()};
     for (const Mat4& pose : way)
         for (const Vec3& corner : GetCorners()) box.Expand(toMiddle * (pose * corner));
     const Vec3 growth = box.size / Vec3(halfSize * 2.0f, range.y - range.x);
-    if (!(Max(growth.x, growth.y) < MAX_GROWTH)) return way[1];
+    if (!(Max(growth.x, growth.y) < MAX_GROWTH)) return std::nullopt;
     return middle * Mat4({box.center.x, box.center.y, box.min.z - growth.z * range.x}, Quat(), growth);
+}
+
+bool Lens::IsCut(const Mat4& from, const Mat4& to) const {
+    if (from == to) return false;
+    const bool isFar = perspective && from.GetPosition().Distance(to.GetPosition()) > range.y * MAX_STEP;
+    return isFar || !Span({from, to});
 }
 
 bool Lens::Covers(const Lens& other, const Mat4& pose, const Mat4& inverseView) const {

@@ -3,6 +3,8 @@
 #include "Classes/Culling/ConvexVolume.h"
 
 #include <array>
+#include <initializer_list>
+#include <optional>
 
 namespace BrelkEngine::Culling {
 
@@ -17,12 +19,15 @@ struct Lens {
 
     ConvexVolume GetVolume() const;
 
-    /// A camera's way from the first pose to the last.
-    using Way = std::array<Mat4, 3>;
+    /// A camera's poses on its way, from the first to the last.
+    using Way = std::initializer_list<Mat4>;
 
-    /// A matrix with its axes stretched so that this lens shows from there what it does anywhere on the way. When that
-    /// is too much for one view, as after a leap, it is the pose in the middle.
-    Mat4 Span(const Way& way) const;
+    /// A matrix with its axes stretched so that this lens shows from there what it does anywhere on the way. None when
+    /// that is too much for one view, as after a leap.
+    std::optional<Mat4> Span(Way way) const;
+
+    /// Whether the way from what was shown to what is to be shown is too long for a camera to glide.
+    bool IsCut(const Mat4& from, const Mat4& to) const;
 
     /// Whether this lens, in the space to which `inverseView` leads, shows all that the other one does from `pose`, but
     /// for what is too little to be noticed.
@@ -30,8 +35,8 @@ struct Lens {
 
 private:
     std::array<Vec3, 8> GetCorners() const;
-    Mat4 SpanPerspective(const Way& way) const;
-    Mat4 SpanOrthographic(const Way& way) const;
+    std::optional<Mat4> SpanPerspective(Way way) const;
+    std::optional<Mat4> SpanOrthographic(Way way) const;
 };
 
 } // namespace BrelkEngine::Culling

@@ -4,32 +4,28 @@
 #include "Platform/System/Disk.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace BrelkEngine {
 
 namespace {
 
-using Kind = bool Platform::FileStatus::*;
-
-std::optional<std::string> FindInAnyCase(const WString& folder, const std::vector<WString>& names, size_t next,
-                                         Kind kind) {
-    const auto status = Platform::GetFileStatus(DiskPath(folder));
-    if (!status) return std::nullopt;
-    if (next == names.size()) return *status.*kind ? std::optional(DiskPath(folder)) : std::nullopt;
+std::optional<std::string> FindInAnyCase(const WString& folder, const std::vector<WString>& names, size_t next) {
+    if (!Platform::GetFileStatus(DiskPath(folder))) return std::nullopt;
+    if (next == names.size()) return DiskPath(folder);
 
     if (const WString exact = JoinPath(folder, names[next]); Platform::GetFileStatus(DiskPath(exact)))
-        return FindInAnyCase(exact, names, next + 1, kind);
+        return FindInAnyCase(exact, names, next + 1);
     const WString wanted = names[next].Lower();
     for (const WString& name : LoadDir(folder, false))
-        if (name.Lower() == wanted) return FindInAnyCase(JoinPath(folder, name), names, next + 1, kind);
+        if (name.Lower() == wanted) return FindInAnyCase(JoinPath(folder, name), names, next + 1);
     return std::nullopt;
 }
 
-std::optional<std::string> FindOnDisk(const WString& path, Kind kind) {
-    const std::string exact = DiskPath(path);
-    if (const auto status = Platform::GetFileStatus(exact)) return *status.*kind ? std::optional(exact) : std::nullopt;
-    const WString absolute = AbsolutePath(path);
-    return absolute.starts_with(u'/') ? FindInAnyCase("/", SplitPath(absolute), 0, kind) : std::nullopt;
+std::optional<std::string> FindKind(const WString& path, bool Platform::FileStatus::* kind) {
+    auto found = FindOnDisk(path);
+    const auto status = found ? Platform::GetFileStatus(*found) : std::nullopt;
+    return status && *status.*kind ? found : std::nullopt;
 }
 
 } // namespace
@@ -46,12 +42,33 @@ WString FromDiskPath(const std::string& path) {
     return result;
 }
 
+std::optional<std::string> FindOnDisk(const WString& path) {
+    const std::string exact = DiskPath(path);
+    if (Platform::GetFileStatus(exact)) return exact;
+    const WString absolute = AbsolutePath(path);
+    return absolute.starts_with(u'/') ? FindInAnyCase("/", SplitPath(absolute), 0) : std::nullopt;
+}
+
 std::optional<std::string> FindDiskFile(const WString& path) {
-    return FindOnDisk(path, &Platform::FileStatus::isFile);
+    return FindKind(path, &Platform::FileStatus::isFile);
 }
 
 std::optional<std::string> FindDiskFolder(const WString& path) {
-    return FindOnDisk(path, &Platform::FileStatus::isFolder);
+    return FindKind(path, &Platform::FileStatus::isFolder);
+}
+
+std::string DiskPathInFolder(const WString& path) {
+    const std::string exact = DiskPath(path);
+    const WString absolute = AbsolutePath(path), folder = ExtractDir(absolute);
+    if (exact.empty() || folder.empty() || Platform::GetFileStatus(DiskPath(folder))) return exact;
+    const auto found = FindDiskFolder(folder);
+    return found ? DiskPath(JoinPath(FromDiskPath(*found), StripDir(absolute))) : exact;
+}
+
+bool CreateExactDir(const WString& path) {
+    std::error_code error;
+    std::filesystem::create_directories(DiskPath(path), error);
+    return std::filesystem::is_directory(DiskPath(path), error);
 }
 
 std::vector<WString> SplitPath(const WString& path) {

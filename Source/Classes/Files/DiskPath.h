@@ -17,8 +17,15 @@ std::string DiskPath(const WString& path);
 WString FromDiskPath(const std::string& path);
 
 /// The disk path of the file or folder that `path` names, exactly or else in another letter case.
+std::optional<std::string> FindOnDisk(const WString& path);
 std::optional<std::string> FindDiskFile(const WString& path);
 std::optional<std::string> FindDiskFolder(const WString& path);
+
+/// For writing, renaming and deleting: the last name counts as it stands, but its folder may be in another letter case.
+std::string DiskPathInFolder(const WString& path);
+
+/// Makes all levels that are missing, also beside folders that differ only in letter case.
+bool CreateExactDir(const WString& path);
 
 /// The same place beside the program, for a path below the current folder.
 std::optional<WString> PathBesideProgram(const WString& path);

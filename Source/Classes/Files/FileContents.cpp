@@ -48,14 +48,14 @@ std::shared_ptr<Stream> ReadFile(const WString& path, int flags) {
 }
 
 std::shared_ptr<Stream> WriteFile(const WString& path) {
-    return FileStream::Open(DiskPath(path), FileAccess::Truncate, path);
+    return FileStream::Open(DiskPathInFolder(path), FileAccess::Truncate, path);
 }
 
 std::shared_ptr<Stream> OpenFile(const WString& path) {
     const auto isPacked = [](const PackageLocation& place) { return place.package->FileType(place.path) == FILE_FILE; };
     const auto file = FindDiskFile(path);
     if (!file && (std::ranges::any_of(LocateInPackages(path), isPacked) || !CreateFile(path))) return nullptr;
-    return FileStream::Open(file.value_or(DiskPath(path)), FileAccess::Update, {});
+    return FileStream::Open(file.value_or(DiskPathInFolder(path)), FileAccess::Update, {});
 }
 
 void* LoadFileToMemory(const WString& path, uint64_t& size) {

@@ -1,9 +1,10 @@
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Package.h"
+#include "Platform/System/Environment.h"
 
+#include <deque>
 #include <filesystem>
-#include <limits>
 #include <map>
 #include <mutex>
 #include <set>
@@ -12,9 +13,19 @@ namespace BrelkEngine {
 
 namespace {
 
-/// A project is searched whole, but the whole disk would take minutes.
 constexpr const char* WHOLE_DISK = "/";
-constexpr int MAX_ENTRIES_OF_DISK = 20'000;
+constexpr const char* PROJECT_FILE = "Brelk.json";
+
+/// Of a folder that is no project.
+constexpr int MAX_ENTRIES = 50'000;
+
+/// A project is searched whole. A program that the desktop starts runs in the user's home, where that could take
+/// minutes, as on the whole disk.
+bool IsProject(const WString& folder) {
+    if (folder == WHOLE_DISK) return false;
+    const WString home = RealPath(Platform::GetHomeFolder());
+    return home.empty() || !IsInsideDir(home, folder) || FileType(JoinPath(folder, PROJECT_FILE), false) == FILE_FILE;
+}
 
 /// Of what LoadDir() has listed. For a broken link, FileType() would also look for other letter cases.
 int GetListedType(const WString& path) {
@@ -37,33 +48,47 @@ public:
     void Rebuild(const WString& folder) {
         root = folder;
         paths.clear();
-        const bool isWholeDisk = root == WHOLE_DISK;
-        entriesLeft = isWholeDisk ? MAX_ENTRIES_OF_DISK : std::numeric_limits<int>::max();
-        std::set<std::string> visited;
-        if (!isWholeDisk) visited.insert(WHOLE_DISK); // where a link may lead
-        Add(root, visited);
+        visited = {WHOLE_DISK}; // where a link may lead
+        IsProject(root) ? AddAll(root) : AddNearest();
+        visited.clear();
     }
 
     void Clear() { paths.clear(); }
 
 private:
-    void Add(const WString& folder, std::set<std::string>& visited) {
-        // Links may lead in a circle.
+    /// False for one that was searched already, as links may lead in a circle.
+    bool Visit(const WString& folder) {
         std::error_code error;
-        if (!visited.insert(std::filesystem::weakly_canonical(DiskPath(folder), error)).second) return;
+        return visited.insert(std::filesystem::weakly_canonical(DiskPath(folder), error)).second;
+    }
 
+    void AddAll(const WString& folder) {
+        if (!Visit(folder)) return;
         for (const WString& name : LoadDir(folder)) {
-            if (--entriesLeft < 0) return;
             const WString path = JoinPath(folder, name);
             const int type = GetListedType(path);
             if (type == FILE_FILE) paths[name.Lower()] = path;
-            if (type == FILE_FOLDER) Add(path, visited);
+            if (type == FILE_FOLDER) AddAll(path);
+        }
+    }
+
+    /// Level by level, and without hidden folders.
+    void AddNearest() {
+        int entriesLeft = MAX_ENTRIES;
+        for (std::deque<WString> folders = {root}; !folders.empty(); folders.pop_front()) {
+            for (const WString& name : LoadDir(folders.front())) {
+                if (--entriesLeft < 0) return;
+                const WString path = JoinPath(folders.front(), name);
+                const int type = GetListedType(path);
+                if (type == FILE_FILE) paths.try_emplace(name.Lower(), path);
+                if (type == FILE_FOLDER && !name.starts_with(u'.') && Visit(path)) folders.push_back(path);
+            }
         }
     }
 
     WString root;
     std::map<std::u16string, WString> paths; // by lower-case name
-    int entriesLeft = 0;
+    std::set<std::string> visited;
 };
 
 struct Indexes {

@@ -30,7 +30,7 @@ bool FailInSystem() {
 /// The file that saving to `path` replaces; empty when there can be none.
 fs::path ResolveTarget(const WString& path, int flags) {
     if (IsUrl(path) || DiskPath(path).empty()) return {};
-    const WString absolute = AbsolutePath(path), target = RealPath(absolute);
+    const WString absolute = FromDiskPath(DiskPathInFolder(AbsolutePath(path))), target = RealPath(absolute);
     if (!(flags & SAVE_IN_FOLDER)) return DiskPath(target);
     const WString folder = RealPath(ExtractDir(absolute));
     return DiskPath(IsInsideDir(target, folder) ? target : JoinPath(folder, StripDir(absolute)));

@@ -31,10 +31,12 @@ struct Found {
 /// Without `searchPackages`, only exactly that path on disk.
 Found Find(const WString& path, bool searchPackages = true) {
     if (const auto status = Platform::GetFileStatus(DiskPath(path)); status || !searchPackages) return {status, {}};
-    if (const auto file = FindDiskFile(path)) return {Platform::GetFileStatus(*file), {}};
+    const auto inOtherCase = FindOnDisk(path);
+    const Found found{inOtherCase ? Platform::GetFileStatus(*inOtherCase) : std::nullopt, {}};
+    if (found.IsFileOnDisk()) return found;
     for (const PackageLocation& location : LocateInPackages(path))
         if (location.package->FileType(location.path) != FILE_NONE) return {{}, location};
-    return {};
+    return found;
 }
 
 WString HiddenListPath(const WString& path) {
@@ -79,7 +81,7 @@ bool CopyContents(const WString& source, const WString& destination, bool recurs
         const WString from = JoinPath(source, name), to = JoinPath(destination, name);
         const int type = FileType(from);
         if (type == FILE_FILE && !CopyFile(from, to, SAVE_IN_FOLDER)) return false;
-        if (type == FILE_FOLDER && recursive && !(CreateDir(to) && CopyContents(from, to, true, ancestors)))
+        if (type == FILE_FOLDER && recursive && !(CreateExactDir(to) && CopyContents(from, to, true, ancestors)))
             return false;
     }
     return true;
@@ -137,18 +139,18 @@ WString FindProgramData(const WString& path) {
 }
 
 bool SetFileTime(const WString& path, int64_t time) {
-    return Platform::SetModificationTime(DiskPath(path), time);
+    return Platform::SetModificationTime(DiskPathInFolder(path), time);
 }
 
 int GetFileMode(const WString& path) {
-    const auto status = Platform::GetFileStatus(DiskPath(CleanPath(path)));
+    const auto status = Platform::GetFileStatus(DiskPathInFolder(CleanPath(path)));
     return status ? status->mode : -1;
 }
 
 bool SetFileMode(const WString& path, int mode) {
     if (mode < 0) return false;
     std::error_code error;
-    fs::permissions(DiskPath(CleanPath(path)), static_cast<fs::perms>(mode) & fs::perms::mask, error);
+    fs::permissions(DiskPathInFolder(CleanPath(path)), static_cast<fs::perms>(mode) & fs::perms::mask, error);
     return !error;
 }
 
@@ -168,18 +170,19 @@ bool UnhideFile(const WString& path) {
 
 bool CreateDir(const WString& path, bool recursive) {
     if (IsUrl(path)) return false;
-    const std::string folder = DiskPath(CleanPath(path));
+    const WString folder = AbsolutePath(path), parent = ExtractDir(folder);
+    if (path.empty() || folder.empty()) return false;
+    if (recursive && !parent.empty() && !CreateDir(parent, true)) return false;
+    if (FindDiskFolder(folder)) return true;
+    const std::string place = DiskPathInFolder(folder);
     std::error_code error;
-    if (recursive)
-        fs::create_directories(folder, error);
-    else
-        fs::create_directory(folder, error);
-    return fs::is_directory(folder, error);
+    fs::create_directory(place, error);
+    return fs::is_directory(place, error);
 }
 
 bool DeleteDir(const WString& path, bool recursive) {
     if (path.empty()) return false;
-    const std::string folder = DiskPath(AbsolutePath(path));
+    const std::string folder = DiskPathInFolder(AbsolutePath(path));
     std::error_code error;
     if (!fs::is_directory(folder, error)) return false;
     if (recursive)
@@ -190,9 +193,10 @@ bool DeleteDir(const WString& path, bool recursive) {
 }
 
 bool CopyDir(const WString& source, const WString& destination, bool recursive) {
-    const WString from = FindProgramData(source), to = AbsolutePath(destination);
-    if (FileType(from) != FILE_FOLDER || FileType(to) != FILE_FOLDER) return false;
-    return CopyContents(from, to, recursive, {});
+    const WString from = FindProgramData(source);
+    const auto fromDisk = FindDiskFolder(from), to = FindDiskFolder(AbsolutePath(destination));
+    if (FileType(from) != FILE_FOLDER || !to) return false;
+    return CopyContents(fromDisk ? FromDiskPath(*fromDisk) : from, FromDiskPath(*to), recursive, {});
 }
 
 std::vector<WString> LoadDir(const WString& path, bool searchPackages) {
@@ -219,7 +223,7 @@ bool CreateFile(const WString& path) {
 }
 
 bool DeleteFile(const WString& path) {
-    const std::string file = DiskPath(AbsolutePath(path));
+    const std::string file = DiskPathInFolder(AbsolutePath(path));
     std::error_code error;
     return !fs::is_directory(fs::symlink_status(file, error)) && fs::remove(file, error);
 }
@@ -247,7 +251,7 @@ bool CopyFile(const WString& source, const WString& destination, int flags) {
 
 bool RenameFile(const WString& oldPath, const WString& newPath) {
     std::error_code error;
-    fs::rename(DiskPath(CleanPath(oldPath)), DiskPath(CleanPath(newPath)), error);
+    fs::rename(DiskPathInFolder(CleanPath(oldPath)), DiskPathInFolder(CleanPath(newPath)), error);
     return !error;
 }
 

@@ -44,7 +44,7 @@ bool FileHidden(const WString& path);
 bool HideFile(const WString& path);
 bool UnhideFile(const WString& path);
 
-/// True when the folder exists on disk afterwards.
+/// True when the folder exists on disk afterwards. One that differs only in letter case will do.
 bool CreateDir(const WString& path, bool recursive = false);
 
 /// Removes links without following them.

@@ -16,15 +16,16 @@ namespace {
 
 constexpr const char16_t* SEPARATORS = u"/\\";
 
-/// Stands in for the working folder while it is not empty. Never destroyed: destructors at exit still resolve paths.
-struct WebBase {
-    static WebBase& Get() {
-        static auto& instance = *new WebBase;
+/// Never destroyed: destructors at exit still resolve paths.
+struct WorkingFolder {
+    static WorkingFolder& Get() {
+        static auto& instance = *new WorkingFolder;
         return instance;
     }
 
     std::mutex mutex;
-    WString url;
+    WString url;      ///< Stands in for the folder while it is not empty.
+    std::string path; ///< Where the folder was last, as the system forgets that once it is deleted.
 };
 
 WString WithSlashes(WString path) {
@@ -80,26 +81,29 @@ WString AppDir() {
 }
 
 WString CurrentDir() {
-    {
-        WebBase& base = WebBase::Get();
-        const std::scoped_lock lock(base.mutex);
-        if (!base.url.empty()) return base.url;
-    }
+    WorkingFolder& folder = WorkingFolder::Get();
+    std::unique_lock lock(folder.mutex);
+    if (!folder.url.empty()) return folder.url;
     std::error_code error;
-    const std::string folder = std::filesystem::current_path(error);
-    if (error) Print("Warning: Failed to get current directory.  Check directory permissions.");
-    return FromDiskPath(folder);
+    std::string path = std::filesystem::current_path(error);
+    if (!error)
+        folder.path = path;
+    else if (!(path = folder.path).empty())
+        std::filesystem::current_path(path, error); // another may have been made in its place
+    lock.unlock();
+    if (path.empty()) Print("Warning: Failed to get current directory.  Check directory permissions.");
+    return FromDiskPath(path);
 }
 
 bool ChangeDir(const WString& path) {
     const WString absolute = AbsolutePath(path);
-    {
-        WebBase& base = WebBase::Get();
-        const std::scoped_lock lock(base.mutex);
-        base.url = IsUrl(path) ? path : WString();
-    }
+    WorkingFolder& folder = WorkingFolder::Get();
+    const std::scoped_lock lock(folder.mutex);
+    folder.url = IsUrl(path) ? path : WString();
+    if (!folder.url.empty()) return true;
     std::error_code error;
-    if (!IsUrl(path)) std::filesystem::current_path(DiskPath(absolute), error);
+    std::filesystem::current_path(DiskPath(absolute), error);
+    if (!error) folder.path = std::filesystem::current_path(error);
     return !error;
 }
 

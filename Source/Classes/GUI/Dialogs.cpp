@@ -70,7 +70,7 @@ WString RequestFile(const WString& title, const WString& defaultPath, const WStr
     if (!save || FileType(path, false) == FILE_NONE) return path;
 
     // The dialog has only asked about replacing the name as it was typed.
-    if (!extension.empty() && !Confirm("\"" + StripDir(path) + "\" already exists. Replace it?", title, true))
+    if (!extension.empty() && !ConfirmLoss("\"" + StripDir(path) + "\" already exists. Replace it?", title, true))
         return {};
     if (Platform::IsWritable(DiskPath(path))) return path;
     Notify("\"" + StripDir(path) + "\" is read-only.", title, true);

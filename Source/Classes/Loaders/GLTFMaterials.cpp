@@ -5,7 +5,6 @@
 #include "Classes/Files/Stream.h"
 #include "Classes/Loaders/GLTFDocument.h"
 #include "Classes/Materials/Material.h"
-#include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
 
 #include <array>
@@ -93,7 +92,7 @@ std::shared_ptr<Material> GLTFMaterials::BuildMaterial(const GLTFMaterial& recor
     material->SetTransparent(record.alphaMode == "BLEND");
     material->SetAlphaMask(record.alphaMode == "MASK");
     SetTextures(*material, record);
-    material->SetShaderFamily(LoadShaderFamily(ChooseShaderFamily(record)));
+    material->UseShaderFamily(ChooseShaderFamily(record));
     material->SetEmission(record.emission);
     if (record.settings) material->LoadSettings(*record.settings);
 

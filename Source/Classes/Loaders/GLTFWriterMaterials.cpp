@@ -7,7 +7,6 @@
 #include "Classes/Loaders/GLTFSampler.h"
 #include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Materials/Material.h"
-#include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/ModelBase.h"
 
@@ -32,10 +31,6 @@ constexpr const char* GLOSSINESS_EXTENSION = "KHR_materials_pbrSpecularGlossines
 const char* AlternativeFor(const WString& path) {
     const WString extension = ExtractExt(path).Lower();
     return extension == "dds" ? "MSFT_texture_dds" : extension == "basis" ? "KHR_texture_basisu" : nullptr;
-}
-
-WString GetFamilyName(const Material& material) {
-    return material.GetShaderFamily() ? StripAll(material.GetShaderFamily()->GetPath()) : WString();
 }
 
 /// Null for a texture that is smooth and repeats, as glTF's are without a sampler.
@@ -88,7 +83,7 @@ int GLTFWriter::AddMaterial(const Material& material) {
         record["alphaMode"] = material.GetTransparent() ? "BLEND" : "MASK";
     if (!material.GetTransparent()) stated.push_back("alphaMask");
 
-    const WString family = GetFamilyName(material);
+    const WString family = StripAll(material.GetShaderFamilyPath());
     const bool isGlossy = family == "SpecularGloss";
     if (family == "Unlit") {
         record["extensions"]["KHR_materials_unlit"] = Json::object();

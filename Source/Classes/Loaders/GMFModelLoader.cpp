@@ -57,13 +57,16 @@ public:
     }
 
 private:
+    /// A name that begins with a dot and a separator means a file beside the model.
+    WString Resolve(const WString& name) const {
+        const bool isBeside = name.size() > 2 && (name.StartsWith("./") || name.StartsWith(".\\"));
+        return isBeside ? PathBeside(path, name.Mid(2)) : name;
+    }
+
     std::shared_ptr<Texture> BuildTexture(const GMFResource& record) {
         const WString name = record.path;
         if (name.empty()) return nullptr;
-        if (record.data.empty()) {
-            const bool beside = name.size() > 2 && (name.StartsWith("./") || name.StartsWith(".\\"));
-            return LoadTexture(beside ? PathBeside(path, name.Mid(2)) : name, flags);
-        }
+        if (record.data.empty()) return LoadTexture(Resolve(name), flags);
         auto texture = LoadTexture(OpenEmbedded(record, path.empty() ? WString("/") : path + "//"), flags);
         if (!texture) return nullptr;
         texture->SetPath(name);
@@ -74,7 +77,8 @@ private:
 
     std::shared_ptr<Material> FindMaterial(const WString& name) const {
         if (name.empty()) return nullptr;
-        if (CanReadFile(name)) return LoadMaterial(name, flags);
+        for (const WString& file : {Resolve(name), name})
+            if (CanReadFile(file)) return LoadMaterial(file, flags);
         const auto standIn = LoadMaterial(FindFile(StripDir(name)), flags);
         if (standIn) asset.standIns.insert(standIn);
         return standIn;

@@ -7,7 +7,6 @@
 #include "Classes/Files/Stream.h"
 #include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Materials/Material.h"
-#include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
 
 #include <nlohmann/json.hpp>
@@ -102,7 +101,7 @@ bool MATMaterialLoader::Load(const std::shared_ptr<Stream>& stream, const std::s
     const String text(DecodeText(file->Bytes(), converted));
 
     material->Unload();
-    material->SetShaderFamily(LoadShaderFamily(CLASSIC_SHADER_FAMILY));
+    material->UseShaderFamily(CLASSIC_SHADER_FAMILY);
     PropertyReader reader(*material, material->GetPath().empty() ? stream->GetPath() : material->GetPath(), flags);
     for (const String& line : text.Split("\n"))
         if (const auto parts = line.Trim().Split("="); parts.size() >= 2)

@@ -71,7 +71,7 @@ bool ReadLibrary(const WString& modelPath, const WString& path, MaterialLibrary&
         if (line.words.size() < 2) continue;
         if (line.words[0] == "newmtl") {
             material = library[std::string(line.GetName())] = CreateMaterial();
-            material->name = WString(line.GetName());
+            material->name = material->nameInLibrary = WString(line.GetName());
             material->SetPath(material->name);
         } else if (material) {
             isComplete &= ReadMaterialStatement(line, *material, modelPath);

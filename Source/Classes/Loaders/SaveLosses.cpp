@@ -54,6 +54,9 @@ public:
     /// whose collider lies beside it.
     std::shared_ptr<ModelBase> source;
 
+    /// How many levels of the root have files of their own, which stay.
+    size_t keptLevels = 0;
+
 private:
     /// Only that of the root is saved along.
     bool HasColliderFile(const Entity& entity) const {
@@ -80,7 +83,7 @@ private:
 
     void VisitModel(const Model& model) {
         Note(model.CountAnimations() == 0, "animations", ALL);
-        Note(model.lods.size() == 1, "coarser levels of detail", EXCHANGE);
+        Note(model.lods.size() <= 1 + (&model == &root ? keptLevels : 0), "coarser levels of detail", EXCHANGE);
         for (const auto& mesh : model.lods[0]->meshes) VisitMesh(*mesh, model.skeleton != nullptr);
     }
 
@@ -111,7 +114,9 @@ private:
 
         const auto& family = material.GetShaderFamily();
         Note(family && family->GetPath().EndsWith(DEFAULT_SHADER_FAMILY), "shader families", OBJ);
-        Note(!family || IsStandardFamily(String(StripAll(family->GetPath()))), "shader families of your own", GLTF);
+        const WString familyPath = material.GetShaderFamilyPath();
+        Note((!family && familyPath.empty()) || IsStandardFamily(String(StripAll(familyPath))),
+             "shader families of your own", GLTF);
 
         for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
             const bool isMissing = !material.GetMissingTexture(slot).empty();
@@ -131,11 +136,12 @@ private:
 
 } // namespace
 
-std::vector<String> FindSaveLosses(const Model& model, const WString& extension) {
+std::vector<String> FindSaveLosses(const Model& model, const WString& extension, bool isInPlace) {
     const WString kind = extension.Lower();
     LossFinder finder(kind == "gltf" || kind == "glb" ? GLTF : kind == "obj" ? OBJ : PLUGIN, model);
     const auto& asset = model.GetModelBase();
     if (asset && ExtractExt(asset->GetPath()).Lower() == kind) finder.source = asset;
+    if (asset && isInPlace) finder.keptLevels = asset->loadedLods;
     finder.Visit(model);
     if (asset) finder.VisitFile(*asset);
     return {finder.losses.begin(), finder.losses.end()};

@@ -16,6 +16,9 @@ namespace BrelkEngine::Core {
 
 namespace {
 
+/// Where AddPicture() notes its files on this thread; or null.
+thread_local std::map<const Texture*, WString>* collectedPictures = nullptr;
+
 /// By the first bytes; empty for any other kind of file.
 const char* FindImageExtension(const Buffer& file) {
     constexpr std::pair<std::string_view, const char*> SIGNATURES[] = {
@@ -65,9 +68,23 @@ std::optional<ImageFile> ToPlainImage(const ImageFile& image) {
 
 WString AddPicture(FileSet& files, Companions& companions, const ImageFile& image, const Texture& texture) {
     const std::string settings = DescribeTextureMeta(texture.GetFlags(), texture.GetFilter());
-    return companions.AddPicture(files, image.name, image.bytes, settings, [&](const WString& picture) {
+    const auto readSettings = [&](const WString& picture) {
         return picture == texture.GetPath() ? settings : DescribeTextureMeta(picture);
-    });
+    };
+    const WString name = companions.AddPicture(files, image.name, image.bytes, settings, readSettings);
+    if (collectedPictures && !name.empty()) (*collectedPictures)[&texture] = companions.GetPath(name);
+    return name;
+}
+
+std::map<const Texture*, WString> CollectPictures(const std::function<void()>& save) {
+    struct Scope {
+        std::map<const Texture*, WString>* outer;
+        ~Scope() { collectedPictures = outer; }
+    };
+    std::map<const Texture*, WString> pictures;
+    const Scope scope{std::exchange(collectedPictures, &pictures)};
+    save();
+    return pictures;
 }
 
 bool AddColliderFile(FileSet& files, const Entity& model, const WString& path) {

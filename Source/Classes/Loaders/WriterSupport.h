@@ -3,6 +3,8 @@
 #include "Classes/Core/String.h"
 
 #include <cstdint>
+#include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -45,6 +47,9 @@ std::optional<ImageFile> ToPlainImage(const ImageFile& image);
 /// Adds a texture's picture to a save and gives its name, as Companions does. A ".meta" file joins it if the texture is
 /// sampled in a way of its own.
 WString AddPicture(FileSet& files, Companions& companions, const ImageFile& image, const Texture& texture);
+
+/// Runs a save on this thread, and gives the files beside the model that hold its textures' pictures from then on.
+std::map<const Texture*, WString> CollectPictures(const std::function<void()>& save);
 
 /// Has the collider that a model got from a file lie beside the saved model, as "NAME.phy", where loading finds it.
 /// What belongs to another model stays as it is, which a warning tells. False when the file cannot be written.

@@ -159,6 +159,18 @@ void Material::SetShaderFamily(std::shared_ptr<ShaderFamily> family) {
     Post(&RenderMaterial::SetShaderFamily, renderMaterial, shaderFamily ? shaderFamily->GetRenderFamily() : nullptr);
 }
 
+void Material::UseShaderFamily(const WString& file, int flags) {
+    auto family = file.empty() ? nullptr : LoadShaderFamily(file, flags);
+    const bool isMissing = !file.empty() && !family;
+    if (isMissing && file != DEFAULT_SHADER_FAMILY) family = LoadShaderFamily(DEFAULT_SHADER_FAMILY, flags);
+    SetShaderFamily(std::move(family));
+    if (isMissing) missingShaderFamily = file;
+}
+
+WString Material::GetShaderFamilyPath() const {
+    return missingShaderFamily.empty() && shaderFamily ? shaderFamily->GetPath() : missingShaderFamily;
+}
+
 void Material::SetTexture(std::shared_ptr<Texture> texture, int index) {
     if (!IsSlot(index)) RuntimeError("Texture index out of range");
     missingTextures.erase(index);
@@ -229,7 +241,7 @@ std::shared_ptr<Asset> Material::Copy() {
 void Material::Unload() {
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) SetTexture(nullptr, slot);
     GetSettings().Reset(*this);
-    SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY, LOAD_QUIET));
+    UseShaderFamily(DEFAULT_SHADER_FAMILY, LOAD_QUIET);
     extras = foreignMembers = nullptr;
 }
 
@@ -275,7 +287,7 @@ bool Material::Save(const WString& filePath, int) {
 
 std::shared_ptr<Material> CreateMaterial() {
     auto material = std::make_shared<Material>();
-    material->SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY));
+    material->UseShaderFamily(DEFAULT_SHADER_FAMILY);
     return material;
 }
 

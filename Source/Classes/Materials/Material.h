@@ -113,8 +113,12 @@ public:
     void SetShaderFamily(std::shared_ptr<ShaderFamily> family);
     const std::shared_ptr<ShaderFamily>& GetShaderFamily() const { return shaderFamily; }
 
-    /// The same as SetMissingTexture() for the shader family, in whose place another one serves.
-    void SetMissingShaderFamily(const WString& file) { missingShaderFamily = file; }
+    /// Loads the family. One that cannot be read is noted like a missing texture, and the default one serves in its
+    /// place. An empty path stands for a material that is not drawn.
+    void UseShaderFamily(const WString& file, int flags = LOAD_DEFAULT);
+
+    /// The file that a save names, whether it was read or not.
+    WString GetShaderFamilyPath() const;
 
     /// A transparent material casts no shadow.
     void SetTransparent(bool value);
@@ -157,6 +161,9 @@ public:
 
     /// The `extras` of a glTF or material file; null when there are none.
     std::shared_ptr<Json> extras;
+
+    /// What an OBJ file's library calls it. Its path is the same, and leads to no file.
+    WString nameInLibrary;
 
 private:
     friend class Mesh;

@@ -44,6 +44,12 @@ bool IsKnown(const std::string& key) {
     return known.contains(key);
 }
 
+/// Where a material in `folder` has its textures looked for first.
+WString PathInFolder(const WString& folder, const WString& written) {
+    const WString path = written.StartsWith("./") ? written.Mid(2) : written;
+    return folder.empty() || IsAbsolutePath(path) ? path : folder + "/" + path;
+}
+
 /// Applies the "material" object of a file through the material's setters. The plain settings come last, since textures
 /// change some of them.
 class MaterialReader {
@@ -89,10 +95,7 @@ private:
         const Json& family = Member(source, "shaderFamily");
         if (family == NO_SHADER_FAMILY) return material.SetShaderFamily(nullptr);
         const WString path = ResolveDot(JsonToWString(family));
-        if (!path.empty()) material.SetShaderFamily(LoadShaderFamily(path));
-        if (material.GetShaderFamily()) return;
-        material.SetShaderFamily(LoadShaderFamily(DEFAULT_SHADER_FAMILY));
-        material.SetMissingShaderFamily(path);
+        material.UseShaderFamily(path.empty() ? WString(DEFAULT_SHADER_FAMILY) : path);
     }
 
     void ReadSlotKeys() {
@@ -129,10 +132,7 @@ private:
             material.SetMissingTexture(path, slot);
     }
 
-    WString Beside(const WString& written) const {
-        const WString path = written.StartsWith("./") ? written.Mid(2) : written;
-        return folder.empty() || IsAbsolutePath(path) ? path : folder + "/" + path;
-    }
+    WString Beside(const WString& written) const { return PathInFolder(folder, written); }
 
     std::shared_ptr<Texture> LoadEmbedded(const Located& model, const WString& written, size_t mark) const {
         const int number = written.Mid(static_cast<int>(mark) + 1).ToInt();
@@ -241,11 +241,24 @@ WString ShortenPath(const WString& path, const WString& materialPath) {
     return "./" + Core::NameBeside(home, real(path));
 }
 
+/// The same for a texture. Another file of its name may lie where the material has it looked for first.
+WString ShortenTexturePath(const WString& path, const WString& materialPath) {
+    const WString folder = ExtractDir(materialPath), shortest = ShortenPath(path, materialPath);
+    const auto leadsElsewhere = [&](const WString& written) {
+        const WString first = PathInFolder(folder, written);
+        return !IsAbsolutePath(written) && CanReadFile(first) &&
+               RealPath(FindProgramData(first)) != RealPath(FindProgramData(path));
+    };
+    if (folder.empty() || !leadsElsewhere(shortest)) return shortest;
+    const WString fromFolder = "./" + Core::NameBeside(materialPath, shortest);
+    return leadsElsewhere(fromFolder) ? path : fromFolder;
+}
+
 WString ReferTo(const Texture& texture, const WString& materialPath) {
     const size_t mark = texture.GetEmbeddedFile() ? texture.embeddedPath.rfind(u'#') : WString::npos;
-    if (mark == WString::npos) return ShortenPath(texture.GetPath(), materialPath);
+    if (mark == WString::npos) return ShortenTexturePath(texture.GetPath(), materialPath);
     const int length = static_cast<int>(mark);
-    return ShortenPath(texture.embeddedPath.Left(length), materialPath) + texture.embeddedPath.Mid(length);
+    return ShortenTexturePath(texture.embeddedPath.Left(length), materialPath) + texture.embeddedPath.Mid(length);
 }
 
 } // namespace
@@ -270,13 +283,14 @@ void Material::SaveSettings(Json& material) const {
 void Material::Save(Json& material, const WString& filePath) const {
     SaveSettings(material);
     if (extras && extras->is_object() && !extras->empty()) material["extras"] = *extras;
-    if (!shaderFamily) material["shaderFamily"] = NO_SHADER_FAMILY;
-    const WString family = missingShaderFamily.empty() && shaderFamily ? shaderFamily->GetPath() : missingShaderFamily;
-    if (!family.empty()) material["shaderFamily"] = WStringToJson(ShortenPath(family, filePath));
+    if (const WString family = GetShaderFamilyPath(); !family.empty())
+        material["shaderFamily"] = WStringToJson(ShortenPath(family, filePath));
+    else if (!shaderFamily)
+        material["shaderFamily"] = NO_SHADER_FAMILY;
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
         const WString missing = GetMissingTexture(slot);
-        const WString path =
-            missing.empty() && textures[slot] ? ReferTo(*textures[slot], filePath) : ShortenPath(missing, filePath);
+        const WString path = missing.empty() && textures[slot] ? ReferTo(*textures[slot], filePath)
+                                                               : ShortenTexturePath(missing, filePath);
         if (!path.empty()) material[SlotKey(slot).c_str()] = WStringToJson(path);
     }
 }

@@ -319,8 +319,10 @@ void Model::Animate(int sequence, float speed, int blendTime, AnimationMode mode
     const auto home = GetWorld();
     if (!home || sequence < 0 || sequence >= CountAnimations()) return;
     if (const auto& track = skeleton->root->animations[sequence]) speed *= track->speed;
-    Animation::AnimationScheduler::Defer([=, mirror = skeleton->animSkeleton, time = home->GetTime()] {
-        mirror->manager.Animate(static_cast<int64_t>(time), sequence, speed, blendTime, mode);
+    const auto worldTime = home->GetAnimationTime();
+    Animation::AnimationScheduler::Defer([=, mirror = skeleton->animSkeleton, start = worldTime->clock] {
+        mirror->home = worldTime;
+        mirror->Animate(start, sequence, speed, blendTime, mode);
     });
 }
 

@@ -65,6 +65,16 @@ ModelBase::~ModelBase() {
     if (!path.empty()) PrintPath("Deleting model", path);
 }
 
+void ModelBase::FollowMove(const WString& from, const WString& to) {
+    sideFiles.FollowMove(from, to);
+    lodFiles.FollowMove(from, to);
+    for (const auto& texture : embeddedTextures) {
+        const WString file = texture ? texture->GetEmbeddingFile() : WString();
+        if (const auto moved = BrelkEngine::FollowMove(file, from, to))
+            texture->embeddedPath = *moved + texture->embeddedPath.Mid(file.GetSize());
+    }
+}
+
 void ModelBase::Unload() {
     root.reset();
     parts.clear();
@@ -92,13 +102,14 @@ bool ModelBase::Reload(int flags) {
     } else if (!path.empty()) {
         sideFiles.Note(colliderPath, 0); // it may come later
     }
-    if (!(flags & LOAD_LOD_SIBLING)) LoadLodSiblings(flags);
+    if (!(flags & LOAD_LOD_SIBLING) && !path.empty()) LoadLodSiblings(flags);
     return true;
 }
 
 bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
     Unload();
-    sideFiles = {};
+    sideFiles = lodFiles = {};
+    loadedLods = 0;
     if (!(flags & LOAD_QUIET)) PrintPath("Loading model", stream->GetPath());
     const CurrentDirGuard guard;
     if (!RunLoaders(Core::LoaderKind::Model, stream, flags) || !root) {
@@ -227,12 +238,19 @@ void ModelBase::RestoreLook(Entity& instance) const {
 
 void ModelBase::LoadLodSiblings(int flags) {
     for (int level = 1; level <= MAX_LOD_SIBLINGS; ++level) {
-        const WString siblingPath = StripExt(path) + "_LOD" + WString(level) + "." + ExtractExt(path);
-        if (!CanReadFile(siblingPath)) return;
+        const WString siblingPath = GetLodFile(path, level);
+        if (!CanReadFile(siblingPath)) return lodFiles.Note(siblingPath, 0); // it may come later
+        lodFiles.Note(siblingPath);
         const auto sibling = LoadModel(nullptr, siblingPath, flags | LOAD_LOD_SIBLING);
         if (!sibling || root->AddLod(sibling) < 0) return;
+        lodFiles.Add(sibling->GetModelBase()->sideFiles);
+        ++loadedLods;
         NoteLooks();
     }
+}
+
+WString GetLodFile(const WString& modelPath, int level) {
+    return StripExt(modelPath) + "_LOD" + WString(level) + "." + ExtractExt(modelPath);
 }
 
 std::shared_ptr<Collider> ModelBase::GetCollider(bool convex) {

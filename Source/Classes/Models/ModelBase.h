@@ -39,9 +39,16 @@ public:
     std::set<std::shared_ptr<Material>> standIns; ///< Found by name for missing files. Scenes do not refer to them.
     std::map<int, std::shared_ptr<Texture>> numberedTextures; ///< By the numbers that the file has. Null has gone.
 
-    /// The files besides its own that the last load took data from, or looked for in vain. Neither textures nor coarser
-    /// levels of detail, which are assets of their own.
+    /// The files besides its own that the last load took data from, or looked for in vain. Not textures, which are
+    /// assets of their own.
     FileTimes sideFiles;
+
+    /// The same for coarser levels of detail, which a save of the model leaves where they are, and how many it got.
+    FileTimes lodFiles;
+    size_t loadedLods = 0;
+
+    /// For when the file, or a folder, was moved: renames what it names by path, except for itself.
+    void FollowMove(const WString& from, const WString& to);
 
     void Unload() override;
     /// Also takes up to three coarser levels from the files "NAME_LOD1" to "NAME_LOD3" beside this one, and a
@@ -124,6 +131,9 @@ private:
     std::shared_ptr<Collider> meshCollider;
     std::shared_ptr<Collider> convexCollider;
 };
+
+/// The file beside a model's own from which that coarser level of its detail is loaded. The first is 1.
+WString GetLodFile(const WString& modelPath, int level);
 
 /// The texture with that Texture::embeddedPath, or null.
 std::shared_ptr<Texture> LoadEmbeddedTexture(const WString& modelPath, int number, int flags = LOAD_DEFAULT);

@@ -32,17 +32,28 @@ constexpr float SOLID_BOTTOM = 0.05f;
 constexpr float SEARCH_MARGIN = 1;
 constexpr float MAX_PUSH_OUT = 0.05f; ///< For one contact.
 
+/// Scenery that rises farther in one update has been put elsewhere, and leaves the player behind.
+constexpr float MAX_RIDE = 1;
+
 /// How far from an obstacle the player stops, so that there still is a direction between them.
 constexpr float CLEARANCE = 0.002f;
 
-constexpr float AIR_CONTROL = 0.05f;      ///< The share of the input in the wanted velocity.
 constexpr float AIR_ACCELERATION = 0.25f; ///< The share of the acceleration that is left.
-constexpr float STEP_EASING = 0.75f;      ///< The share of a rise that the entity follows in one step.
+
+// Shares for a sixtieth of a second. See Spread().
+constexpr float AIR_CONTROL = 0.05f; ///< Of the input in the wanted velocity.
+constexpr float STEP_EASING = 0.75f; ///< Of a rise that the entity follows.
 constexpr float REST_LIMIT = 0.01f;
 
 /// The share of a step that must lead along a wall, or else the player has walked straight at that. The normal of a
 /// round shape is no more exact.
 constexpr float MIN_SLIDE = 0.02f;
+
+/// What leaves the player more room this far to one side is narrow, as a post or the edge of a door.
+constexpr float SIDESTEP = 0.15f;
+
+/// That room, and how far ahead it is looked for.
+constexpr float MIN_GAP = 0.005f, GAP_REACH = 0.05f;
 
 /// The share of a way that must lead against a wall, or else it leads along that, but for rounding.
 constexpr float MIN_APPROACH = 1e-4f;
@@ -97,6 +108,11 @@ Mat4 UprightAt(const Vec3& position) {
     Mat4 pose;
     pose.SetPosition(position);
     return pose;
+}
+
+/// What a share that is taken once in a sixtieth of a second comes to in an update of another length.
+float Spread(float share, float seconds) {
+    return 1 - std::pow(1 - share, seconds * 60);
 }
 
 float SlopeOf(const Vec3& normal) {
@@ -163,6 +179,7 @@ void PhysicsPlayer::SetMatrix(const Mat4& value) {
     if (matrix.GetPosition() != before) {
         center = matrix.GetPosition();
         position = {};
+        wasPlaced = true;
     }
     if (body) NoteSolidState();
     Wake();
@@ -245,12 +262,13 @@ void PhysicsPlayer::UpdateCrouch() {
     const auto blocksHead = [&](const Neighbour& other) {
         return other.response == RESPONSE_COLLIDE && !Overlaps(*GetShapes().headroom, other).empty();
     };
-    crouched = input.crouch || (crouched && std::ranges::any_of(nearby, blocksHead));
+    const bool mayNotStand = std::exchange(wasPlaced, false) || crouched;
+    crouched = input.crouch || (mayNotStand && std::ranges::any_of(nearby, blocksHead));
 }
 
 void PhysicsPlayer::Accelerate() {
     Vec3 wanted = Quat(Vec3(0, input.angle, 0)) * Vec3(input.strafe, 0, input.move);
-    if (airborne) wanted = Mix(velocity - platformVelocity, wanted, AIR_CONTROL);
+    if (airborne) wanted = Mix(velocity - platformVelocity, wanted, Spread(AIR_CONTROL, duration));
     wanted = Level(wanted + platformVelocity);
     if (airborne) platformVelocity = {};
 
@@ -273,6 +291,7 @@ void PhysicsPlayer::Accelerate() {
 /// body there. At the first thing that it meets, the player stops a hair before that, finds the ground again, and turns
 /// along all walls that it touches. Where they leave no way on, it stays, so that it rests in a corner.
 void PhysicsPlayer::Move() {
+    RideScenery();
     LeaveScenery();
     const Vec3 start = position, wanted = FindWalk(), given = shove;
     const float rise = wanted.y - velocity.y;
@@ -295,6 +314,18 @@ void PhysicsPlayer::Move() {
     }
     UpdateVelocity(start, rise);
     if (airborne) velocity.y = Min(velocity.y, Max(wanted.y, 0.0f)); // a lift has raised it, but not thrown it
+}
+
+/// A lift raises whoever stands on it, however far it goes in one step. Where it is thin, it would otherwise be above
+/// the feet before anybody looks for the ground.
+void PhysicsPlayer::RideScenery() {
+    const auto body = footing.body.lock();
+    if (!stepsDown || !body) return;
+    for (const Neighbour& other : nearby) {
+        if (&other.node != body.get() || other.node.GetSettings().mass > 0) continue;
+        const float rise = (other.shape.pose * footing.point).y - position.y;
+        if (rise < MAX_RIDE) position.y += Max(rise, 0.0f);
+    }
 }
 
 /// The velocity, led up the slope that the player stands on, which may itself move. The rise is no speed of its own: a
@@ -356,7 +387,7 @@ void PhysicsPlayer::Advance(Vec3& step, const Vec3& wanted) {
         left *= 1 - obstacle->touch.fraction;
         if (Abs(obstacle->barrier.y) > MIN_SLIDE) {
             Deflect(step, obstacle->barrier);
-        } else if (!TurnAlongWalls(step, wanted)) {
+        } else if (!TurnAlongWalls(step, wanted) && !(ground && PassEdge(step, *obstacle))) {
             if (ground) return;
             step = Vec3(0, step.y, 0);
         }
@@ -380,6 +411,26 @@ bool PhysicsPlayer::TurnAlongWalls(Vec3& step, const Vec3& wanted) {
     for (const Wall& wall : walls)
         if (way.Dot(wall.normal) < -MIN_SLIDE * speed) return false;
     step = way.Normalize() * speed + Vec3(0, step.y, 0);
+    return true;
+}
+
+/// Whoever walks straight at something narrow goes past it on the side with more room.
+bool PhysicsPlayer::PassEdge(Vec3& step, const Obstacle& obstacle) {
+    if (walls.size() != 1 || obstacle.node->GetSettings().mass > 0) return false;
+    const Vec3 here = position, way = Level(step).Normalize(), side = way.Cross(Vec3(0, SIDESTEP, 0));
+    float most = MIN_GAP / GAP_REACH;
+    Vec3 best;
+    for (const Vec3& aside : {side, -side}) {
+        position = here + aside + way * GAP_REACH;
+        const auto blocked = FindObstacle(here + aside, FindGround(here + aside));
+        const float room = blocked ? blocked->touch.fraction : 1;
+        if (room <= most) continue;
+        most = room;
+        best = aside;
+    }
+    position = here;
+    if (best == Vec3()) return false;
+    step = best.Normalize() * Level(step).Length() + Vec3(0, step.y, 0);
     return true;
 }
 
@@ -430,7 +481,7 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::FindGround(const Vec3& befor
 /// What is light may move and spin fast, but does not take a player along in an instant.
 Vec3 PhysicsPlayer::LimitCarrying(const PhysicsNode& ground, const Vec3& groundVelocity) const {
     const float mass = ground.GetSettings().mass, gain = groundVelocity.Length() - carriedSpeed;
-    const float most = Max(gain * mass / (mass + settings.mass), FOOT_GRIP * duration);
+    const float most = Max(gain * Spread(mass / (mass + settings.mass), duration), FOOT_GRIP * duration);
     if (mass <= 0 || gain <= most) return groundVelocity;
     return groundVelocity.Normalize() * (carriedSpeed + most);
 }
@@ -441,6 +492,7 @@ void PhysicsPlayer::StandOn(const Ground& ground) {
     position.y = height;
     airborne = false;
     groundNormal = touch.normal;
+    footing = {node->weak_from_this(), below->shape.pose.Inverse() * position};
 
     // Beyond its edge, a small thing that spins would lend the player far more speed than it has.
     Vec3 groundVelocity = node->GetPointVelocity(center + Max(Min(position, below->bounds.max), below->bounds.min));
@@ -542,7 +594,7 @@ void PhysicsPlayer::Publish() {
     const Vec3 before = matrix.GetPosition();
     const Vec3 place = center + position;
     Vec3 shown = place;
-    if (before.y < place.y) shown.y = Mix(before.y, place.y, STEP_EASING);
+    if (before.y < place.y) shown.y = Mix(before.y, place.y, Spread(STEP_EASING, duration));
 
     Mat4 pose = matrix;
     pose.SetPosition(shown);

@@ -58,6 +58,12 @@ private:
     struct Neighbour;
     struct Obstacle;
 
+    /// What the player stands on, and the point under its feet in that body's space.
+    struct Footing {
+        std::weak_ptr<const Object> body;
+        Vec3 point;
+    };
+
     /// Stands upright beside the player, whose position times the normal is the offset.
     struct Wall {
         Vec3 normal;
@@ -73,12 +79,14 @@ private:
     void UpdateCrouch();
     void Accelerate();
     void Move();
+    void RideScenery();
     Vec3 FindWalk() const;
     void LeaveScenery();
     Vec3 GiveWay(const PhysicsNode& scenery, const Touch& touch);
     void Advance(Vec3& step, const Vec3& wanted);
     static void Deflect(Vec3& step, const Vec3& barrier);
     bool TurnAlongWalls(Vec3& step, const Vec3& wanted);
+    bool PassEdge(Vec3& step, const Obstacle& obstacle);
     void UpdateVelocity(const Vec3& start, float rise);
     std::vector<Touch> Overlaps(const CollisionShape& part, const Neighbour& other) const;
     std::optional<Ground> PickGround(float fromY, float toY) const;
@@ -105,8 +113,9 @@ private:
     Vec3 solidPosition; ///< Where the solver was given the player's body, and how fast.
     Vec3 solidVelocity;
     Vec3 platformVelocity;
-    float carriedSpeed = 0;                   ///< Before this step: that of the platform, or in the air the player's.
-    Vec3 groundNormal;                        ///< Points out of the ground.
+    float carriedSpeed = 0; ///< Before this step: that of the platform, or in the air the player's.
+    Vec3 groundNormal;      ///< Points out of the ground.
+    Footing footing;
     std::span<const Neighbour> nearby;        ///< Only during Update().
     std::vector<Wall> walls;                  ///< Only during Update().
     std::vector<const PhysicsNode*> triggers; ///< Those that the last update has told of the player.
@@ -116,6 +125,7 @@ private:
     bool wasStanding = false; ///< Before this step.
     bool stepsDown = false;   ///< Keeps its feet on the ground, as it neither jumps nor is thrown.
     bool crouched = false;
+    bool wasPlaced = true; ///< The game has put it here since the last update, perhaps where there is no room to stand.
     bool resting = false;
 };
 

@@ -64,18 +64,19 @@ void MakeRefractionBuffer(CameraTargets& targets) {
 
 } // namespace
 
-void CameraTargets::Update(const iVec2& targetSize, int sampleCount,
+void CameraTargets::Update(const iVec2& pictureSize, int sampleCount,
                            const std::vector<std::shared_ptr<RenderPostEffect>>& chain, bool withRefraction,
                            bool keepPicture) {
     const int supportedSamples = sampleCount > 1 ? GPUDevice::Get().GetSupportedSamples(sampleCount) : 1;
     int flags = 0;
     for (const auto& effect : chain) flags |= GetRenderFlags(*effect);
 
-    const bool needed = (keepPicture || !chain.empty() || supportedSamples > 1) && targetSize.x > 0 && targetSize.y > 0;
-    if (!needed || !mainBuffer || targetSize != size || flags != renderFlags) *this = {};
+    const bool needed =
+        (keepPicture || !chain.empty() || supportedSamples > 1) && pictureSize.x > 0 && pictureSize.y > 0;
+    if (!needed || !mainBuffer || pictureSize != size || flags != renderFlags) *this = {};
     if (!needed) return;
 
-    size = targetSize;
+    size = pictureSize;
     samples = supportedSamples;
     refraction = withRefraction;
     renderFlags = flags;

@@ -19,15 +19,17 @@ enum GBufferImage : int { GBUFFER_NORMAL, GBUFFER_METALLIC_ROUGHNESS, GBUFFER_AL
 /// The off-screen images of a camera that cannot draw straight into its target. Update() brings the fields up to date
 /// for a frame, keeping the images that still fit; the device layer reads them.
 struct CameraTargets {
-    /// `chain` is the whole list of effects to run. `sampleCount` is lowered to what the device supports. With
-    /// `keepPicture` there are images even when no effect needs them.
-    void Update(const iVec2& targetSize, int sampleCount, const std::vector<std::shared_ptr<RenderPostEffect>>& chain,
+    /// The images are as large as the camera's picture, so that effects find nothing beside it. `chain` is the whole
+    /// list of effects to run. `sampleCount` is lowered to what the device supports. With `keepPicture` there are
+    /// images even when no effect needs them.
+    void Update(const iVec2& pictureSize, int sampleCount, const std::vector<std::shared_ptr<RenderPostEffect>>& chain,
                 bool withRefraction, bool keepPicture = false);
 
     /// Whether the frame draws into these images. If not, they are all null.
     bool IsActive() const { return mainBuffer != nullptr; }
 
     iVec2 size;
+    iVec2 corner;            ///< where the picture belongs in the camera's target
     int samples = 1;         ///< the scene is drawn with this many and resolved into these images
     bool refraction = false; ///< the frame has a refraction pass, and `effects` starts with the effect for it
     int renderFlags = 0;     ///< the RenderFlags that the effects ask for

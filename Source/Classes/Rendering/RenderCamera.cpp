@@ -4,6 +4,7 @@
 #include "Classes/Culling/VisibilityList.h"
 #include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Rendering/VoxelCascades.h"
+#include "Classes/Rendering/Vulkan/Attachments.h"
 #include "Classes/Rendering/Vulkan/GPUDevice.h"
 #include "Classes/Rendering/Vulkan/RenderBuffer.h"
 #include "Classes/Rendering/Vulkan/RenderTexture.h"
@@ -107,6 +108,7 @@ void RenderCamera::RequestRender() {
 }
 
 void RenderCamera::FinishRender(uint64_t cullingSerial) {
+    drawnMatrix = GetMatrix();
     if (requestedSerial && cullingSerial >= *requestedSerial) requestedSerial.reset();
     for (int i = 0; settings.renderTarget && i < settings.renderTarget->CountColorAttachments(); ++i)
         settings.renderTarget->GetColorAttachment(i)->ReportNewPixels();
@@ -143,28 +145,40 @@ Vec2 RenderCamera::GetPictureSize(const iVec2& targetSize) const {
     return Vec2(Max(pixels, iVec2(1)));
 }
 
+iVec4 RenderCamera::GetPictureArea(const iVec2& targetSize) const {
+    if (!settings.viewport) return {0, 0, targetSize.x, targetSize.y};
+    const auto [corner, size] = Clip(Vec4(*settings.viewport), {uint32_t(targetSize.x), uint32_t(targetSize.y)});
+    return {corner.x, corner.y, int(size.width), int(size.height)};
+}
+
 Culling::Lens RenderCamera::GetLens(const iVec2& targetSize) const {
     return Culling::Lens::Make(settings.projectionMode == PROJECTION_PERSPECTIVE, GetPictureSize(targetSize),
                                settings.zoom, settings.range);
 }
 
+void RenderCamera::SendShownMatrix() const {
+    if (GetMatrix() != GetTargetMatrix()) Post(&CullingCamera::SetShownMatrix, GetCullingCamera(), GetMatrix());
+}
+
 bool RenderCamera::IsServedBy(const Culling::CameraVisibilityList& list, const RenderBuffer& window) const {
     if (!NeedsRender()) return IsActive() || cascadeRole;
     const Culling::Lens lens = GetLens(GetTargetSize(window));
-    return list.lens->Covers(lens, GetMatrix(), list.inverseView) &&
-           list.lens->Covers(lens, GetTargetMatrix(), list.inverseView);
+    return !lens.IsCut(drawnMatrix, GetTargetMatrix()) && list.lens->Covers(lens, GetMatrix(), list.inverseView);
 }
 
 void RenderCamera::Render(const RenderBuffer& window, const Culling::CameraVisibilityList& list) {
     const iVec2 size = GetTargetSize(window);
-    if (HasKeptPicture() && size != targets.size) RequestRender();
+    const iVec4 area = GetPictureArea(size);
+    const iVec2 corner(area.x, area.y), pictureSize(area.z, area.w);
+    if (HasKeptPicture() && (corner != targets.corner || pictureSize != targets.size)) RequestRender();
     if (!NeedsRender()) return;
 
     const auto& refractionEffect = GetRenderingThreadManager()->GetRefractionEffect();
     const bool refraction = settings.refraction && list.refraction && refractionEffect;
     auto chain = postEffects;
     if (refraction) chain.insert(chain.begin(), refractionEffect);
-    targets.Update(size, settings.multisample, chain, refraction, KeepsPicture());
+    targets.Update(pictureSize, settings.multisample, chain, refraction, KeepsPicture());
+    targets.corner = corner;
 
     projection = GetProjection(size);
     pictureHeight = float(settings.viewport ? settings.viewport->w : size.y);

@@ -95,8 +95,11 @@ public:
     /// the frames in between show it. True once it has.
     bool HasKeptPicture() const;
 
+    /// Tells the culling thread where the camera is shown, unless that is where it is.
+    void SendShownMatrix() const;
+
     /// Whether a list holds all that the camera shows now. False for a camera that is off by now, since whatever took
-    /// its place is missing.
+    /// its place is missing, and after a cut.
     bool IsServedBy(const Culling::CameraVisibilityList& list, const RenderBuffer& window) const;
 
     /// Prepares a frame: the off-screen images and the projection. `window` is the frame's target.
@@ -142,12 +145,15 @@ private:
     bool KeepsPicture() const;
     iVec2 GetTargetSize(const RenderBuffer& window) const;
     Vec2 GetPictureSize(const iVec2& targetSize) const;
+    /// The part of the target that shows the picture: x, y, width and height.
+    iVec4 GetPictureArea(const iVec2& targetSize) const;
     Culling::Lens GetLens(const iVec2& targetSize) const;
 
     const uint64_t serial;
     std::vector<std::shared_ptr<RenderPostEffect>> postEffects;
     CameraTargets targets;
     Mat4 projection, cullingView;
+    Mat4 drawnMatrix; // where the latest picture shows the camera
     float pictureHeight = 0;
     std::optional<uint64_t> requestedSerial; // the culling request that a single render is waiting for
     std::unique_ptr<VoxelCascades> voxelCascades;

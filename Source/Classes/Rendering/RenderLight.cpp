@@ -175,14 +175,21 @@ void RenderLight::ReleaseShadowMap() {
     RequestRefresh();
 }
 
-bool RenderLight::HasRoomForShadowMap() const {
+bool RenderLight::OnFreeSlot() {
+    InvalidateShadows();
+    RequestRefresh();
+    return true;
+}
+
+bool RenderLight::HasRoomForShadowMap() {
     if (descriptor.IsCube() && !GetEngine()->GetProjectFlag("multipassCubemap", true)) {
         Warn("Warning: Point light shadows and probes need the project setting \"multipassCubemap\".");
         return false;
     }
     const TextureKind kind = descriptor.IsCube() ? TEXTURE_KIND_CUBE_SHADOW : TEXTURE_KIND_SHADOW;
     if (descriptor.kind != LIGHT_PROBE && !HasFreeSlot(kind)) {
-        Warn("Warning: Too many shadow maps. Further lights cast no shadows.");
+        Warn("Warning: Too many shadow maps. Further lights cast no shadows until others are gone.");
+        GPUDevice::Get().GetTextureSlots().Await(Self<RenderLight>());
         return false;
     }
     return true;
@@ -208,6 +215,8 @@ void RenderLight::CreateShadowMap() {
 void RenderLight::CreateProbeCubes(int edge) {
     specularCube = MakeCube(edge, true);
     diffuseCube = MakeCube(Max(edge / 2, 1), false);
+    if (GetSlot(specularCube) < 0 || GetSlot(diffuseCube) < 0)
+        GPUDevice::Get().GetTextureSlots().Await(Self<RenderLight>());
 }
 
 bool RenderLight::NeedsRender() const {

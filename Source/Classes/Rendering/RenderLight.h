@@ -3,6 +3,7 @@
 #include "Classes/Culling/LightDescriptor.h"
 #include "Classes/Rendering/RenderCamera.h"
 #include "Classes/Rendering/TextureUser.h"
+#include "Classes/Rendering/Vulkan/TextureSlots.h"
 
 namespace BrelkEngine::Culling {
 class CullingLight;
@@ -12,7 +13,7 @@ namespace BrelkEngine::Render {
 
 /// The rendering thread's mirror of a light: a camera whose render target is its shadow map, or for a probe the cube
 /// that captures its surroundings. It appears in a visibility list only when that picture must be drawn again.
-class RenderLight : public RenderCamera, public TextureUser {
+class RenderLight : public RenderCamera, public TextureUser, public SlotWaiter {
 public:
     RenderLight(const Core::LightDescriptor& descriptor, int shadowMapSize);
 
@@ -65,6 +66,7 @@ public:
     void Render(const RenderBuffer& window, const Culling::CameraVisibilityList& list) override;
     void FinishRender(uint64_t cullingSerial) override;
     bool OnNewPixels(const RenderTexture& texture) override;
+    bool OnFreeSlot() override;
 
     DetailView GetDetailView(float height) const override;
 
@@ -79,7 +81,7 @@ private:
     std::shared_ptr<Culling::CullingLight> GetCullingLight() const;
     void CreateShadowMap();
     void CreateProbeCubes(int edge);
-    bool HasRoomForShadowMap() const;
+    bool HasRoomForShadowMap();
     void ApplyDescriptor();
     void ReleaseShadowMap();
     /// Fixes the views that the shadow map is drawn, and later sampled, with.

@@ -103,7 +103,7 @@ void RenderMaterial::SetTexture(const std::shared_ptr<RenderTexture>& texture, i
 
 bool RenderMaterial::OnNewPixels(const RenderTexture& texture) {
     if (std::ranges::find(textures, &texture, &std::shared_ptr<RenderTexture>::get) == textures.end()) return false;
-    Post(&CullingMaterial::InvalidateColors, cullingMaterial);
+    QueueUpload(); // it may have found a slot
     if (textures[BASE_SLOT].get() == &texture) ReshapeMask();
     return true;
 }

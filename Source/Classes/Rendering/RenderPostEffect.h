@@ -28,7 +28,7 @@ enum PostEffectSampler : int {
 
 /// A texture through which the subpasses of one effect hand on their results.
 struct PostEffectTexture {
-    Vec2 size{1, 1}; ///< as a fraction of the camera's target
+    Vec2 size{1, 1}; ///< as a fraction of the camera's picture
     int miplevels = 1;
     int format = TEXTURE_RGBA16_SFLOAT;
 };

@@ -8,7 +8,7 @@ namespace BrelkEngine::Render {
 class RenderSkeleton : public Mirror {
 public:
     /// Must arrive before the skeleton is given to a node.
-    void SetID(int value) { id = value; }
+    void SetID(int value);
     int GetID() const { return id; }
 
 private:

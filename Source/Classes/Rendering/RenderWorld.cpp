@@ -7,6 +7,7 @@
 #include "Classes/Rendering/RenderMesh.h"
 #include "Classes/Rendering/RenderNode.h"
 #include "Classes/Rendering/RenderOctreeNode.h"
+#include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Rendering/Vulkan/RenderTexture.h"
 
 #include <algorithm>
@@ -19,6 +20,8 @@ using Culling::CullingWorld;
 namespace {
 
 constexpr double FRAME_RATE_SAMPLE_TIME = 1000;
+
+constexpr double MAX_DELAY = 8, MAX_DELAY_CHANGE = 0.25;
 
 } // namespace
 
@@ -95,6 +98,7 @@ void RenderWorld::ForEachWorld(const Step& step) {
 }
 
 void RenderWorld::ClearMovingNodes() {
+    ++way;
     ForEachWorld([](RenderWorld& world) {
         for (const auto& entry : world.movingNodes)
             if (const auto node = entry.lock()) node->FinishInterpolation();
@@ -102,11 +106,28 @@ void RenderWorld::ClearMovingNodes() {
     });
 }
 
-void RenderWorld::UpdateInterpolation(double now, bool updated) {
+void RenderWorld::BeginGlide(double now, double gameTime) {
+    if (gameTime > 0) gamePeriod = gameTime;
+    const double newDelay = (now - std::exchange(sendTime, now)) / gamePeriod;
+    // A longer rest tells nothing of the pace, and a single hitch little.
+    if (newDelay < MAX_DELAY) delay += Clamp((newDelay - delay) / 2, -MAX_DELAY_CHANGE, MAX_DELAY_CHANGE);
+
+    const double period = gamePeriod * delay, lateness = now - (evenTime + period);
+    const bool steady = Abs(lateness) < period;
+    evenTime = steady ? now - lateness / 2 : now;
+    // Transforms that no frame has shown yet are passed on the way to these.
+    if (std::exchange(glideShown, false)) {
+        ClearMovingNodes();
+        glideStart = steady ? glideEnd : now;
+    }
+    glideEnd = evenTime + period;
+    glideSerial = GetRenderingThreadManager()->GetNextCullingSerial();
+}
+
+void RenderWorld::UpdateInterpolation(double now) {
     renderTime = now;
-    // Averaging evens out updates that arrive early or late. Steady updates settle on their own arrival.
-    if (updated) updateTime = updateTime ? (now + *updateTime + updatePeriod) / 2 : now;
-    interpolation = updateTime ? float(Clamp((now - *updateTime) / updatePeriod, 0, 1)) : 1;
+    glideShown = true;
+    interpolation = now < glideEnd ? float(Max((now - glideStart) / (glideEnd - glideStart), 0)) : 1;
 
     ForEachWorld([this](RenderWorld& world) {
         ++world.interpolationRound;

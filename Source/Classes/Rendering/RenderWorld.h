@@ -58,18 +58,24 @@ public:
     const EnvironmentMaps& GetEnvironmentMaps() const { return environmentMaps; }
     const std::shared_ptr<Culling::CullingWorld>& GetCullingWorld() const { return cullingWorld; }
 
-    /// How many game updates come a second. Nodes glide from one to the next.
-    void SetUpdateFrequency(int value) { updatePeriod = 1000.0 / value; }
+    /// Announces the transforms that were sent at `now` milliseconds, after game updates that make up `gameTime`
+    /// milliseconds, or 0 when there was none. Nodes glide to them in the time until the next ones are due.
+    void BeginGlide(double now, double gameTime);
 
-    /// Brings every moving node to its latest pose, from which the transforms of the next update start.
+    /// Brings every moving node to its latest pose.
     void ClearMovingNodes();
 
-    /// Poses the moving nodes for a frame drawn at `now` milliseconds. `updated` tells that a game update arrived
-    /// since the frame before.
-    void UpdateInterpolation(double now, bool updated);
+    /// Poses the moving nodes for a frame drawn at `now` milliseconds.
+    void UpdateInterpolation(double now);
+
+    /// Names the way that the moving nodes are on. Another one begins when they have arrived.
+    uint64_t GetWay() const { return way; }
 
     /// True while a later frame would show some node in another place.
     bool IsInterpolating() const;
+
+    /// The first culling request that saw what the nodes glide to.
+    uint64_t GetGlideSerial() const { return glideSerial; }
 
     /// Writes the records of all nodes that asked for it.
     void RefreshNodes();
@@ -106,10 +112,17 @@ private:
     WeakList<RenderNode> refreshNodes;
     const double creationTime;
     double renderTime;
-    std::optional<double> updateTime;
-    double updatePeriod = 1000.0 / 60;
+
+    double sendTime = 0;             // of the latest transforms
+    double evenTime = 0;             // the same, but for what made them come early or late
+    double gamePeriod = 1000.0 / 60; // between transforms, if the game keeps its pace
+    double delay = 1;                // how many times as long it takes in truth
+    double glideStart = 0, glideEnd = 0;
+    uint64_t glideSerial = 0;
+    bool glideShown = true;
     float interpolation = 1;
     uint64_t interpolationRound = 0;
+    uint64_t way = 0;
 
     bool recordStats = false;
     RenderStats stats;

@@ -7,6 +7,7 @@
 #include "Classes/Culling/VisibilityList.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/Clock.h"
+#include "Classes/Images/Pixmap.h"
 #include "Classes/Rendering/RenderLight.h"
 #include "Classes/Rendering/RenderMaterial.h"
 #include "Classes/Rendering/RenderMesh.h"
@@ -91,25 +92,44 @@ void RenderingThreadManager::OnFinish() {
 
 void RenderingThreadManager::SetFrame(Frame next) {
     if (next.renderWorld != frame.renderWorld || next.target != frame.target) DropVisibilityList();
+    if (next.renderWorld != frame.renderWorld) bonesWay.reset();
     if (next.target != frame.target) GPUDevice::Get().WaitIdle();
     frame = std::move(next);
 }
 
-void RenderingThreadManager::SetSkeletonBuffer(const std::shared_ptr<Buffer>& buffer) {
-    const int rows = int(buffer->GetSize() / SKELETON_ROW_SIZE);
+// Bones set out and arrive together with the nodes, which may be attached to them. While they are on their way, only
+// where they go changes.
+void RenderingThreadManager::UpdateBones() {
+    const auto bones = std::exchange(newBones, nullptr);
+    const int rows = bones ? int(bones->GetSize() / SKELETON_ROW_SIZE) : 0;
     if (rows == 0) return;
     for (auto& texture : skeletonTextures)
         if (texture && texture->GetSize().y != rows) texture.reset();
 
-    // The two textures take turns, so that the one which a frame in flight reads stays untouched.
-    skeletonIndex = 1 - skeletonIndex;
+    if (!AreBonesMoving()) skeletonIndex = 1 - skeletonIndex;
     auto& texture = skeletonTextures[skeletonIndex];
+    constexpr int WIDTH = SKELETON_ROW_SIZE / BONE_TEXEL_SIZE;
     if (!texture) {
         texture = std::make_shared<RenderTexture>();
-        texture->Initialize(TEXTURE_2D, TEXTURE_RGBA16_SFLOAT, SKELETON_ROW_SIZE / BONE_TEXEL_SIZE, rows, 1, 1, false,
-                            1, TEXTURE_DEFAULT, TEXTUREFILTER_NEAREST, 1);
+        texture->Initialize(TEXTURE_2D, TEXTURE_RGBA16_SFLOAT, WIDTH, rows, 1, 1, false, 1, TEXTURE_DEFAULT,
+                            TEXTUREFILTER_NEAREST, 1);
     }
-    texture->SetPixels(buffer, 0, 0);
+    texture->SetPixels(bones, 0, 0);
+
+    const auto& former = skeletonTextures[1 - skeletonIndex];
+    bonesWay.reset();
+    if (former && frame.renderWorld) bonesWay = frame.renderWorld->GetWay();
+    const auto image = CreatePixmap(WIDTH, rows, TEXTURE_RGBA16_SFLOAT, bones);
+    for (const int id : std::exchange(newSkeletons, {}))
+        if (former && id < rows) former->SetSubPixels(image, 0, id, WIDTH, 1, 0, id, 0, 0);
+}
+
+bool RenderingThreadManager::AreBonesMoving() const {
+    return frame.renderWorld && bonesWay == frame.renderWorld->GetWay();
+}
+
+bool RenderingThreadManager::IsGliding() const {
+    return frame.renderWorld->IsInterpolating() || AreBonesMoving();
 }
 
 void RenderingThreadManager::SetDefaultMaterial(const std::shared_ptr<RenderMaterial>& material) {
@@ -132,12 +152,8 @@ void RenderingThreadManager::ReportFailure(const WString& message) {
     PostResult(result);
 }
 
-void RenderingThreadManager::BeginUpdate() {
-    if (frame.renderWorld) frame.renderWorld->ClearMovingNodes();
-}
-
 void RenderingThreadManager::EndUpdate() {
-    updated = true;
+    UpdateBones();
     changedSerial = GetNextCullingSerial();
 }
 
@@ -163,7 +179,7 @@ bool RenderingThreadManager::Update(bool) {
 void RenderingThreadManager::WaitForWork() {
     if (!CanDraw())
         WaitForCommands();
-    else if (visibilityList && frame.renderWorld->IsInterpolating())
+    else if (visibilityList && IsGliding())
         return;
     else if (!visibilityList || visibilityList->serial < changedSerial)
         WaitForCommands(AWAITING_LIST_TIME);
@@ -173,6 +189,7 @@ void RenderingThreadManager::WaitForWork() {
 
 // With nothing to draw, whatever the commands have queued must still not pile up.
 void RenderingThreadManager::Rest() {
+    GPUDevice::Get().GetTextureSlots().ServeWaiting();
     if (frame.renderWorld) frame.renderWorld->RefreshNodes();
     UploadAll(pendingMeshes);
     UploadAll(materialUploads);
@@ -196,22 +213,23 @@ std::shared_ptr<RenderThreadResult> RenderingThreadManager::MakeResult() {
 void RenderingThreadManager::RunPass() {
     const double start = Now();
     RenderWorld& world = *frame.renderWorld;
+    GPUDevice::Get().GetTextureSlots().ServeWaiting();
     UploadAll(pendingMeshes);
     const bool resized = frame.target->UpdateSize(frame.size);
+
+    // Without a rendering thread there is one frame for each update, and nothing to show in between.
+    if (IsSynchronous()) world.ClearMovingNodes();
+    world.UpdateInterpolation(start);
 
     // With a culling thread, the list asked for here is culled while this pass draws an earlier one.
     if (IsSynchronous()) SendCullingData();
     bool newList = TakeVisibilityList();
     if (!IsSynchronous()) SendCullingData();
 
-    // Without a rendering thread there is one frame for each update, and nothing to show in between.
-    if (IsSynchronous()) world.ClearMovingNodes();
-    world.UpdateInterpolation(start, std::exchange(updated, false));
-
-    // After a cut the old picture stays until there is a list for the new one. Nothing glides from one to the other.
+    // The old picture stays until there is a list for the new one. After a cut, nothing glides from one to the other.
     if (!IsSynchronous() && visibilityList && !IsListComplete()) {
         newList |= AwaitVisibilityList();
-        world.ClearMovingNodes();
+        if (!IsListComplete()) world.ClearMovingNodes();
     }
 
     rebuildSwapchain |= resized;
@@ -240,6 +258,9 @@ void RenderingThreadManager::ReportPass(bool newList, bool drawn) {
 }
 
 void RenderingThreadManager::SendCullingData() {
+    if (visibilityList)
+        for (const auto& list : visibilityList->cameraLists)
+            if (const auto camera = list.lens ? list.camera.lock() : nullptr) camera->SendShownMatrix();
     const auto& culling = GetCullingThreadManager();
     BrelkEngine::Post(&CullingThreadManager::Request, culling, ++cullingSerial, frame.renderWorld->GetCullingWorld(),
                       frame.target->GetCullingBuffer());
@@ -325,7 +346,7 @@ bool RenderingThreadManager::DrawFrame() {
 
     // What the latest update has moved may still glide, and a camera that was asked for one picture shows no other.
     const uint64_t shown =
-        world.IsInterpolating() ? Min(visibilityList->serial, changedSerial - 1) : visibilityList->serial;
+        IsGliding() ? Min(visibilityList->serial, world.GetGlideSerial() - 1) : visibilityList->serial;
     for (const auto& camera : cameras) camera->FinishRender(shown);
     return true;
 }

@@ -77,11 +77,15 @@ public:
     const Frame& GetFrame() const { return frame; }
 
     /// Replaces the bones of all skeletons: SKELETON_ROW_SIZE bytes for each id. The buffer must not change afterwards.
-    void SetSkeletonBuffer(const std::shared_ptr<Buffer>& buffer);
+    void SetSkeletonBuffer(const std::shared_ptr<Buffer>& buffer) { newBones = buffer; }
 
-    /// The latest bones, or with `previous` those before them. Null until there are any.
+    /// A skeleton that is new has nothing to glide from, though another may have left its bones there.
+    void AddSkeleton(int id) { newSkeletons.push_back(id); }
+
+    /// The latest bones, or with `previous` those from which they glide like the nodes: the same while they rest. Null
+    /// until there are any.
     const std::shared_ptr<RenderTexture>& GetSkeletonTexture(bool previous = false) const {
-        return skeletonTextures[previous ? 1 - skeletonIndex : skeletonIndex];
+        return skeletonTextures[previous && AreBonesMoving() ? 1 - skeletonIndex : skeletonIndex];
     }
 
     /// Draws every mesh that has no material, those made earlier included.
@@ -128,7 +132,6 @@ public:
     const std::shared_ptr<IDSystem> nodeIds, materialIds, vertexSlots, indexSlots, primitiveSlots;
 
 protected:
-    void BeginUpdate() override;
     void EndUpdate() override;
     void OnFinish() override;
 
@@ -137,6 +140,11 @@ private:
         uint64_t serial;
         std::shared_ptr<Object> object;
     };
+
+    void UpdateBones();
+    bool AreBonesMoving() const;
+    /// True while a later frame would show something in another place.
+    bool IsGliding() const;
 
     bool CanDraw() const { return frame.renderWorld && frame.target && !failed; }
     void WaitForWork();
@@ -154,7 +162,6 @@ private:
 
     Frame frame;
     std::shared_ptr<Core::Clock> clock;
-    bool updated = false; // commands ran since the last pass
     bool started = false; // a frame has been shown
     bool failed = false;
     bool rebuildSwapchain = false;
@@ -168,6 +175,9 @@ private:
 
     std::array<std::shared_ptr<RenderTexture>, 2> skeletonTextures;
     int skeletonIndex = 1;
+    std::optional<uint64_t> bonesWay; // the way of the frame's world that they are on, or were
+    std::shared_ptr<Buffer> newBones;
+    std::vector<int> newSkeletons;
     std::shared_ptr<RenderMaterial> defaultMaterial;
     std::shared_ptr<RenderPostEffect> refractionEffect;
     std::shared_ptr<RenderShader> environmentFilter, underlayShader;

@@ -5,6 +5,7 @@
 #include "Classes/Scene/EntityAppearance.h"
 #include "Classes/Scene/EntityPlacement.h"
 #include "Classes/Scene/OctreeNode.h"
+#include "Classes/Terrain/Terrain.h"
 
 namespace BrelkEngine {
 
@@ -18,6 +19,13 @@ void Entity::SetHidden(bool value) {
         RemoveFromOctree();
     else
         UpdateOctree();
+
+    // Obstacles are found by way of the octree, which holds roots. What has no collider, perhaps a light that blinks,
+    // leaves the tiles alone.
+    if (parent) return;
+    VisitTree(*this, [](Entity& entity) {
+        if (entity.collider || entity.As<Terrain>()) entity.UpdateNavigation();
+    });
 }
 
 bool Entity::GetHidden(bool recursive) const {

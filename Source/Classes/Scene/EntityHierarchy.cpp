@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Rendering/RenderNode.h"
+#include "Classes/Scene/EntityPhysics.h"
 #include "Classes/Scene/EntityScripts.h"
 
 namespace BrelkEngine {
@@ -38,10 +39,12 @@ void Entity::SetParent(const std::shared_ptr<Entity>& requested, bool keepGlobal
 void Entity::EnterSpace(bool keepGlobal) {
     Post(&Render::RenderNode::SetParent, renderNode, parent ? parent->renderNode : nullptr);
     UpdateCarrier();
-    if (keepGlobal)
+    if (keepGlobal) {
         UpdateGlobals();
-    else
+    } else {
+        physics.hasMoved = true;
         UpdateMatrix(false);
+    }
     // The old and new local values belong to different spaces, so the renderer must not blend them.
     QueueRenderChanges(CHANGE_TRANSFORM | CHANGE_JUMP);
     PropagateMatrixChange();

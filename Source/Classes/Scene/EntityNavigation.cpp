@@ -9,13 +9,8 @@ namespace BrelkEngine {
 
 void Entity::SetNavigationMode(bool value) {
     if (std::exchange(navigationMode, value) == value) return;
-
     // The mode of an entity decides for its descendants too.
-    const auto update = [](const auto& self, Entity& entity) -> void {
-        entity.UpdateNavigation();
-        for (const auto& kid : entity.ownKids) self(self, *kid);
-    };
-    update(update, *this);
+    VisitTree(*this, [](Entity& entity) { entity.UpdateNavigation(); });
 }
 
 void Entity::InvalidateNavigationTiles() {

@@ -129,7 +129,7 @@ void Entity::FlushPhysicsMatrix() {
 
 void Entity::SendPhysicsMatrix(World& home) {
     // The entity's position is a step old. A script that only turns it, perhaps in every frame, must not hold it back.
-    const bool moved = physics.bodyPosition != ownMatrix.GetPosition();
+    const bool moved = physics.hasMoved || !IsMovedByPhysics();
     NoteBodyPlace();
     physics.rotationStamp = home.physicsThread->GetNextStep();
     if (moved) {
@@ -141,8 +141,8 @@ void Entity::SendPhysicsMatrix(World& home) {
 }
 
 void Entity::NoteBodyPlace() {
-    physics.bodyPosition = ownMatrix.GetPosition();
-    physics.bodyShape = Mat4(physics.bodyPosition, ownMatrix.GetQuaternion()).Inverse() * ownMatrix;
+    physics.hasMoved = false;
+    physics.bodyShape = Mat4(ownMatrix.GetPosition(), ownMatrix.GetQuaternion()).Inverse() * ownMatrix;
 }
 
 void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step) {
@@ -156,7 +156,7 @@ void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64
         SetMatrix(placed, true);
     }
 
-    physics.bodyPosition = ownMatrix.GetPosition();
+    physics.hasMoved = false;
     physics.velocity = state.velocity;
     SetSoundVelocity(physics.velocity);
     physics.omega = state.omega;

@@ -37,7 +37,7 @@ struct EntityPhysics {
 
     bool awaitsBody = false;    ///< Its body is built once all settings are known.
     bool followsBody = false;   ///< The matrix that it is getting comes from the body.
-    Vec3 bodyPosition;          ///< Where the entity and its body last agreed to be.
+    bool hasMoved = false;      ///< The game has put it somewhere, not just turned it, since its body last heard of it.
     Mat4 bodyShape;             ///< What turns and moves with the body: the entity's matrix as seen from there.
     uint64_t positionStamp = 0; ///< Earlier steps no longer move the entity.
     uint64_t rotationStamp = 0; ///< Earlier steps no longer turn it.

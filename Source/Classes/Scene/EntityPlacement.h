@@ -2,13 +2,13 @@
 
 #include "Classes/Core/WeakList.h"
 #include "Classes/Math/Aabb.h"
+#include "Classes/Scene/Entity.h"
 
 #include <memory>
 
 namespace BrelkEngine {
 
 class Bone;
-class Entity;
 class NavAgent;
 
 namespace Core {
@@ -32,5 +32,12 @@ struct EntityPlacement {
     std::weak_ptr<Entity> boneOwner; ///< The model that the entity follows by that bone.
     std::weak_ptr<NavAgent> attachedAgent;
 };
+
+/// Visits the entity and all that is below it.
+template <class Visit>
+void VisitTree(Entity& top, const Visit& visit) {
+    visit(top);
+    for (const auto& kid : top.GetKids()) VisitTree(*kid, visit);
+}
 
 } // namespace BrelkEngine

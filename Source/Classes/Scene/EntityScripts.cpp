@@ -10,6 +10,7 @@
 #include "Classes/Scripting/ScopedGlobal.h"
 #include "Classes/Scripting/ScriptFields.h"
 
+#include <optional>
 #include <utility>
 
 namespace BrelkEngine {
@@ -22,6 +23,7 @@ constexpr const char* SCRIPT_TABLE = "entity";
 /// told whether the component starts now; its older ones have started already.
 bool RunEntityScript(const std::shared_ptr<Entity>& entity, const WString& path, bool start) {
     const Lua::StackGuard guard;
+    const Lua::ComponentStart attaching;
     Lua::NewTable();
     const Lua::ScopedGlobal members(SCRIPT_TABLE); // one script may attach another as it loads
     if (!RunScript(path)) return false;
@@ -58,6 +60,8 @@ bool Entity::AttachScript(const WString& path, bool start) {
 }
 
 bool Entity::CallScriptMethod(const std::string& method) {
+    std::optional<Lua::ComponentStart> starting;
+    if (method == "Start") starting.emplace();
     return Lua::CallMethod(*this, method);
 }
 

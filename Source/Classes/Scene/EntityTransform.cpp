@@ -58,6 +58,7 @@ void Entity::SetPosition(const Vec3& value, bool global) {
     if (isStatic || value == GetPosition(global) || !IsFinite(value, "position")) return;
     const auto space = global ? GetParent() : nullptr;
     ownPosition = space ? TransformPoint(value, nullptr, space) : value;
+    physics.hasMoved = true;
     UpdateTransformUnlessDeferred();
 }
 
@@ -109,6 +110,7 @@ Vec3 Entity::GetScale(bool global) const {
 
 void Entity::SetMatrix(const Mat4& value, bool global) {
     if (isStatic || !IsFinite(value.GetPosition() + value.GetScale(), "matrix")) return;
+    if (value.GetPosition() != GetPosition(global)) physics.hasMoved = true;
     if (global) {
         ownMatrix = value;
         UpdateGlobals();
@@ -134,6 +136,7 @@ void Entity::Move(const Vec3& offset) {
     const Vec3 target = ownMatrix.GetPosition() + ownMatrix.TransformVector(offset).Normalize() * offset.Length();
     const auto space = GetParent();
     ownPosition = space ? TransformPoint(target, nullptr, space) : target;
+    physics.hasMoved = true;
     UpdateTransform();
 }
 
@@ -234,14 +237,19 @@ void Entity::UpdateTransform() {
 }
 
 void Entity::UpdateMatrix(bool recursive) {
-    if (parent)
+    if (isStatic)
+        UpdateGlobals(); // it stays where it is
+    else if (parent)
         ownMatrix.SetTransform(parent->ownMatrix, ownPosition, ownQuaternion, ownScale);
     else
         ownMatrix.SetTransform(ownPosition, ownQuaternion, ownScale);
     if (!(renderChanges & CHANGE_TRANSFORM)) QueueRenderSync();
     SyncPhysicsMatrix();
-    if (recursive)
-        for (const auto& kid : ownKids) kid->UpdateMatrix(true);
+    if (!recursive) return;
+    for (const auto& kid : ownKids) {
+        kid->physics.hasMoved = true; // along with this one
+        kid->UpdateMatrix(true);
+    }
 }
 
 void Entity::UpdateGlobals() {

@@ -81,11 +81,11 @@ std::string Text(const Json& record, const char* key) {
     return value.is_string() ? value.get<std::string>() : std::string();
 }
 
-/// The path of a material from an OBJ file's library is only its name, whatever files there are.
+/// A game may have saved the material itself and named that file.
 bool HasFile(const Material& material) {
     const WString& path = material.GetPath();
-    const bool wasRead = material.GetExactFileTime() != 0;
-    return !path.empty() && (wasRead || (IsAbsolutePath(path) && path != material.name));
+    if (path.empty() || path == material.nameInLibrary) return false;
+    return material.GetExactFileTime() != 0 || IsAbsolutePath(path) || CanReadFile(path);
 }
 
 /// Finds the materials of a scene file that something will wear. The others only say what a model's file supplied when
@@ -347,6 +347,7 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
 
     if (!(flags & LOAD_SKIP_START_CALL))
         VisitTrees(entities, [](const auto& entity) {
+            const Lua::ComponentStart starting;
             entity->CallScriptMethod("Start");
             if (const auto actor = entity->GetActor()) actor->Start();
         });

@@ -167,6 +167,9 @@ public:
     /// The entity that places the audio listener, or null.
     std::shared_ptr<Entity> GetListener() const { return listener.lock(); }
 
+    /// By which the skeletons of this world's models move.
+    std::shared_ptr<const Animation::WorldTime> GetAnimationTime() const { return animation.GetWorldTime(); }
+
     // Passes over the pending lists (WorldUpdate.cpp)
 
     void StartActors();
@@ -211,6 +214,7 @@ private:
     void UpdatePhysics(const Physics::StepSettings& step);
     void UpdateEntities();
     void CollectAnimationResults();
+    void UpdateClock(int frequency);
 
     std::shared_ptr<Core::Clock> clock;
     uint64_t frameCounter = 0;
@@ -240,7 +244,7 @@ private:
     std::shared_ptr<Physics::PhysicsThreadManager> physicsThread;
 
     std::shared_ptr<Render::RenderWorld> renderWorld;
-    int updateFrequency = 60; ///< As the renderer knows it.
+    double unsentTime = 0; ///< The milliseconds of game time since the renderer was last told of any.
     Vec3 ambientLight;
     std::array<std::shared_ptr<Texture>, ENVIRONMENTMAP_COUNT> environmentMaps;
     std::shared_ptr<Mesh> skyMesh;

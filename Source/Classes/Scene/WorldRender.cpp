@@ -4,6 +4,7 @@
 #include "Classes/Animation/SkeletonBuffer.h"
 #include "Classes/Core/GameEngine.h"
 #include "Classes/Core/Report.h"
+#include "Classes/Core/Time.h"
 #include "Classes/Files/Clock.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/Images/Pixmap.h"
@@ -17,6 +18,8 @@
 #include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Rendering/Vulkan/RenderContext.h"
 #include "Classes/Scene/DirectionalLight.h"
+
+#include <utility>
 
 namespace BrelkEngine {
 
@@ -59,10 +62,13 @@ void UpdateCameraLights(const World& world, const std::shared_ptr<Framebuffer>& 
     for (const auto& light : world.directionalLights.Lock()) light->UpdateCameraLights(framebuffer);
 }
 
-void SendSkeletons() {
+/// False when no bone has moved.
+bool SendSkeletons() {
     Skeleton::WriteChanged();
-    if (auto bones = SkeletonBuffer::Get().TakeUpload())
-        Post(&RenderingThreadManager::SetSkeletonBuffer, GetRenderingThreadManager(), std::move(bones));
+    auto bones = SkeletonBuffer::Get().TakeUpload();
+    if (!bones) return false;
+    Post(&RenderingThreadManager::SetSkeletonBuffer, GetRenderingThreadManager(), std::move(bones));
+    return true;
 }
 
 } // namespace
@@ -108,7 +114,7 @@ void World::AddHook(HookId id, Render::HookFunction function, const std::shared_
 
 void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int framerate) {
     if (framebuffer && !framebuffer->TakeTurn()) return;
-    SendSkeletons();
+    bool changed = SendSkeletons();
     ReleaseRetained();
     InitEnvironment();
     StartActors();
@@ -143,6 +149,9 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     }
 
     Mesh::UploadPending();
+    forEachDrawn([&](World& drawn) { changed |= !drawn.renderDirtyEntities.IsEmpty(); });
+    const double gameTime = std::exchange(unsentTime, 0);
+    if (changed) Post(&Render::RenderWorld::BeginGlide, renderWorld, double(Microsecs()) / 1000, gameTime);
     forEachDrawn([](World& drawn) { drawn.SyncRenderTransforms(); });
     Core::Global<BuiltInPasses>();
 
@@ -155,7 +164,7 @@ void World::Render(std::shared_ptr<Framebuffer> framebuffer, bool vsync, int fra
     if (clock->GetPaused())
         animation.Collect();
     else
-        animation.Dispatch(GetTime(), clock->GetFrequency());
+        animation.Dispatch(clock->GetFrequency());
 }
 
 } // namespace BrelkEngine

@@ -21,6 +21,9 @@ namespace {
 
 constexpr int MAX_SOLVER_PASSES = 1000;
 
+// Milliseconds. A program that draws as rarely as that has no pace to keep.
+constexpr double MAX_UNSENT_TIME = 250;
+
 void CheckUpdateArguments(int frequency, int threads, int iterations, int substeps) {
     Assert(threads >= 0, "Threads must be zero or greater.");
     Assert(iterations >= 0, "Iterations must be zero or greater.");
@@ -53,8 +56,8 @@ void World::Update(int frequency, int threads, int iterations, int substeps) {
     CheckUpdateArguments(frequency, threads, iterations, substeps);
     if (clock->GetPaused()) return clock->Update(frequency);
 
-    if (std::exchange(updateFrequency, frequency) != frequency)
-        Post(&Render::RenderWorld::SetUpdateFrequency, renderWorld, frequency);
+    const double period = 1000.0 / frequency;
+    unsentTime = Max(period, Min(unsentTime + period, MAX_UNSENT_TIME));
     UpdateNavigation(frequency);
     UpdateAudioListener(self);
     Core::LateError error; // of a script
@@ -63,9 +66,19 @@ void World::Update(int frequency, int threads, int iterations, int substeps) {
     });
     error.Catch([&] { UpdateEntities(); });
     CollectAnimationResults();
-    animation.AddStep(frequency);
-    clock->Update(frequency);
+    UpdateClock(frequency);
     error.Rethrow();
+}
+
+void World::UpdateClock(int frequency) {
+    const uint64_t before = GetTime();
+    clock->Update(frequency);
+    animation.AddStep(frequency, GetTime() - before);
+
+    // One that is only ever shown, and never updated, goes with the world that shows it.
+    for (const auto& linked : linkedWorlds)
+        if (linked->GetTime() == 0 && !linked->clock->GetPaused())
+            linked->animation.AddStep(frequency, GetTime() - before);
 }
 
 void World::UpdateNavigation(int frequency) {

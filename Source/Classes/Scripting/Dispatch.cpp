@@ -1,6 +1,7 @@
 #include "Classes/Scripting/Dispatch.h"
 
 #include "Classes/Core/Report.h"
+#include "Classes/Scripting/ScriptFields.h"
 
 #include <algorithm>
 
@@ -183,9 +184,22 @@ bool PushOwnField(lua_State* L, const Instance& instance) {
     return false;
 }
 
+void NoteChange(lua_State* L, FieldTable& fields) {
+    const bool isRemoved = lua_isnil(L, VALUE);
+    if (!isRemoved && !ComponentStart::IsUnderWay()) return;
+    auto& [names, latest] = Core::GetVirtualMachine().initialFields;
+    const std::string name(ReadText(L, KEY));
+    if (isRemoved && names.contains(name))
+        fields.removed.insert(name);
+    else if (isRemoved)
+        latest.erase({&fields, name});
+    else if (!names.contains(name))
+        latest.emplace(&fields, name);
+}
+
 void SetScriptField(lua_State* L, const Instance& instance) {
     PushOrCreateFieldTable(L, SELF);
-    if (lua_isnil(L, VALUE)) GetFieldTable(instance.GetObject())->cleared.insert(lua_tostring(L, KEY));
+    NoteChange(L, *GetFieldTable(instance.GetObject()));
     lua_pushvalue(L, KEY);
     lua_pushvalue(L, VALUE);
     lua_rawset(L, -3);

@@ -13,6 +13,8 @@
 #include <charconv>
 #include <cinttypes>
 #include <climits>
+#include <unordered_map>
+#include <utility>
 
 namespace BrelkEngine {
 namespace {
@@ -33,6 +35,9 @@ constexpr const char* ADDRESS_SUFFIX = "<userdata>";
 // Types of values and, behind the place of an entry, of keys that would be taken for something else.
 constexpr const char* TEXT_TAG = "<string>::";
 constexpr const char* NUMBER_TAG = "<number>::";
+
+/// The type of tables that stand in several places. A number follows, which tells one from the other.
+constexpr const char* TABLE_TAG = "<table>::";
 
 /// Stands before text that JSON cannot hold, which follows in base64; and names the type of such values.
 constexpr const char* BYTES_TAG = "<bytes>::";
@@ -113,10 +118,20 @@ std::string NumberKey(double key) {
     return static_cast<double>(whole) == key ? std::to_string(whole) : std::string(String(key));
 }
 
-/// The name under which an entry of a table is saved. Nothing for keys that are not.
-std::optional<std::string> MemberName(lua_State* L, int key, const EntityNamer& nameEntity) {
+std::optional<double> ToNumberKey(const std::string& name) {
+    const double number = String(name).ToFloat();
+    return std::isfinite(number) && NumberKey(number) == name ? std::optional(number) : std::nullopt;
+}
+
+/// The name under which an entry of a table is saved. Nothing for keys that are not. With `exact`, numbers that
+/// ToNumberKey() would not give back have all their digits.
+std::optional<std::string> MemberName(lua_State* L, int key, const EntityNamer& nameEntity, bool exact) {
     switch (lua_type(L, key)) {
-    case LUA_TNUMBER: return NumberKey(lua_tonumber(L, key));
+    case LUA_TNUMBER: {
+        const double number = lua_tonumber(L, key);
+        const std::string name = NumberKey(number);
+        return exact && ToNumberKey(name) != number ? ExactText(number) : name;
+    }
     case LUA_TBOOLEAN: return lua_toboolean(L, key) ? "true" : "false";
     case LUA_TSTRING:
         if (ReadText(L, key).starts_with('_')) return std::nullopt;
@@ -177,11 +192,6 @@ bool IsAmbiguousText(const std::string& text) {
            std::ranges::any_of(SAVED_MATH_VALUES, [&](const auto& type) { return text.starts_with(type.tag); });
 }
 
-std::optional<double> ToNumberKey(const std::string& name) {
-    const double number = std::strtod(name.c_str(), nullptr);
-    return std::isfinite(number) && NumberKey(number) == name ? std::optional(number) : std::nullopt;
-}
-
 bool IsAmbiguousKey(const std::string& name) {
     return name == "true" || name == "false" || IsEntityReference(name) || ToNumberKey(name);
 }
@@ -198,8 +208,23 @@ public:
     TableWriter(lua_State* L, const EntityNamer& nameEntity, Json* types = nullptr)
         : L(L), nameEntity(nameEntity), types(types) {}
 
+    /// Goes first, with each value, so that the tables that stand in several places are known.
+    void FindShared(int index, int depth = TABLE_DEPTH) {
+        if (!lua_istable(L, index) || depth == 0) return;
+        const void* table = lua_topointer(L, index);
+        const auto [known, isNew] = found.try_emplace(table, depth);
+        if (!isNew) shared.try_emplace(table);
+        if (!isNew && depth <= std::exchange(known->second, Max(known->second, depth))) return;
+        RequireRoom(L);
+        for (lua_pushnil(L); lua_next(L, index); lua_pop(L, 1)) {
+            const int value = lua_gettop(L);
+            const bool isPrivate = lua_type(L, value - 1) == LUA_TSTRING && *lua_tostring(L, value - 1) == '_';
+            if (!isPrivate) FindShared(value, depth - 1);
+        }
+    }
+
     /// The value of a field. Nothing for what has no form.
-    std::optional<Json> WriteField(int index, const JsonPlace& place = JsonPlace()) const {
+    std::optional<Json> WriteField(int index, const JsonPlace& place = JsonPlace()) {
         if (lua_isnil(L, index)) return Json();
         if (Entity* entity = InstanceAt<Entity>(L, index)) return Json(nameEntity(entity->Self<Entity>()));
         std::string text;
@@ -211,7 +236,8 @@ public:
         return WritePlainValue(index, TABLE_DEPTH, place);
     }
 
-    Json WriteTable(int table, int depth, const JsonPlace& place = JsonPlace()) const {
+    Json WriteTable(int table, int depth, const JsonPlace& place = JsonPlace()) {
+        if (IsWritten(table, depth, place)) return Json::object();
         RequireRoom(L);
         const bool isArray = IsArray(L, table);
         Json out = isArray ? Json::array() : Json::object();
@@ -220,10 +246,11 @@ public:
             const int value = lua_gettop(L);
             if (isArray) {
                 if (auto element = WriteValue(value, depth - 1, place / position)) out[position] = std::move(*element);
-            } else if (auto name = MemberName(L, value - 1, nameEntity)) {
+            } else if (auto name = MemberName(L, value - 1, nameEntity, types != nullptr)) {
                 if (types) name = ToMemberName(*name);
-                if (lua_type(L, value - 1) == LUA_TSTRING && IsAmbiguousKey(*name))
-                    NoteType(KeyOf(place / *name), TEXT_TAG);
+                const int keyType = lua_type(L, value - 1);
+                if (keyType == LUA_TSTRING && IsAmbiguousKey(*name)) NoteType(KeyOf(place / *name), TEXT_TAG);
+                if (keyType == LUA_TNUMBER && !ToNumberKey(*name)) NoteType(KeyOf(place / *name), NUMBER_TAG);
                 if (auto member = WriteValue(value, depth - 1, place / *name))
                     out[*name] = std::move(*member);
                 else if (lua_type(L, value) == LUA_TUSERDATA)
@@ -234,8 +261,23 @@ public:
     }
 
 private:
+    struct SharedTable {
+        std::string type;
+        int depth = 0; ///< The levels that have been written.
+    };
+
+    /// Whether another place has the table with as many levels. Notes that they share it.
+    bool IsWritten(int table, int depth, const JsonPlace& place) {
+        const auto found = shared.find(lua_topointer(L, table));
+        if (found == shared.end()) return false;
+        auto& [type, levels] = found->second;
+        if (type.empty()) type = TABLE_TAG + std::to_string(++sharedCount);
+        NoteType(place, type);
+        return depth <= std::exchange(levels, Max(levels, depth));
+    }
+
     /// Booleans, numbers, strings and tables within the depth.
-    std::optional<Json> WritePlainValue(int index, int depth, const JsonPlace& place) const {
+    std::optional<Json> WritePlainValue(int index, int depth, const JsonPlace& place) {
         const int type = lua_type(L, index);
         if (type == LUA_TBOOLEAN) return Json(ReadBool(L, index));
         if (type == LUA_TNUMBER) return WriteNumber(ReadNumber(L, index), place);
@@ -250,7 +292,7 @@ private:
         return std::nullopt;
     }
 
-    std::optional<Json> WriteValue(int index, int depth, const JsonPlace& place) const {
+    std::optional<Json> WriteValue(int index, int depth, const JsonPlace& place) {
         Json components = Json::array();
         const auto append = [&](auto component) { components.push_back(component); };
         if (VisitMathValue(L, index, [&](const auto& value) { ForEachComponent(value, append); })) {
@@ -282,7 +324,15 @@ private:
     lua_State* const L;
     const EntityNamer& nameEntity;
     Json* const types;
+
+    std::unordered_map<const void*, int> found; // with the levels below them
+    std::unordered_map<const void*, SharedTable> shared;
+    int sharedCount = 0;
 };
+
+bool IsTableType(const Json& type) {
+    return type.is_string() && type.get_ref<const std::string&>().starts_with(TABLE_TAG);
+}
 
 std::string UuidOf(const std::shared_ptr<Entity>& entity) {
     return entity->GetUuid();
@@ -297,9 +347,36 @@ public:
     ValueReader(lua_State* L, const EntityFinder& findEntity, const Json& types, Json* missing)
         : L(L), findEntity(findEntity), types(types), missing(missing) {}
 
+    /// Has the places that share a table share the first that scripts have made for one of them. Goes first, with the
+    /// value at `place` on top of the stack.
+    void FindShared(const Json& saved, const JsonPlace& place) {
+        if (!saved.is_structured() || !lua_istable(L, -1)) return;
+        if (const Json& type = TypeAt(place); IsTableType(type) && !shared.contains(type)) {
+            const bool isFree = filled.try_emplace(lua_topointer(L, -1), nullptr).second;
+            if (isFree) shared.emplace(type, SharedTable{Lua::Reference(L, -1)});
+        }
+        RequireRoom(L);
+        VisitEntries(saved, place, [this](const Json& value, const Json& key, const JsonPlace& entryPlace) {
+            if (!value.is_structured() || !PushKey(key, entryPlace)) return;
+            lua_rawget(L, -2);
+            FindShared(value, entryPlace);
+            lua_pop(L, 1);
+        });
+    }
+
+    /// Goes last. A shared table whose contents are in no place is empty.
+    void EmptyShared() {
+        for (const auto& [type, known] : shared) {
+            if (known.levels >= 0) continue;
+            known.table.Push(L);
+            RemoveOthers(lua_gettop(L), Json::object(), TABLE_DEPTH);
+            lua_pop(L, 1);
+        }
+    }
+
     /// Puts the saved value in the place of the one on top of the stack. False, with that untouched, when there is
     /// none.
-    bool Replace(const Json& saved, int depth, const JsonPlace& place) const {
+    bool Replace(const Json& saved, int depth, const JsonPlace& place) {
         const int live = lua_gettop(L);
         if (!Push(saved, live, depth, place)) return false;
         lua_replace(L, live);
@@ -308,7 +385,7 @@ public:
 
     /// After Replace() has failed: notes the value if it refers to an entity. `key` is its name or place in its table.
     void NoteMissing(const Json& saved, const Json& key, const JsonPlace& place) const {
-        const bool isText = Member(types, place.to_string()).is_string();
+        const bool isText = TypeAt(place).is_string();
         if (saved.is_string() && !isText && IsEntityReference(saved.get<std::string>())) Keep(saved, key, place);
     }
 
@@ -322,12 +399,58 @@ private:
             {{"table", place.parent_pointer().to_string()}, {"key", key}, {"value", saved}, {"types", itsTypes}});
     }
 
-    bool Push(const Json& saved, int live, int depth, const JsonPlace& place) const {
-        if (const Json& type = Member(types, place.to_string()); type.is_string()) {
+    struct SharedTable {
+        Lua::Reference table;
+        int levels = -1; ///< That have been filled. The contents that have most tell what the table lacks.
+    };
+
+    const Json& TypeAt(const JsonPlace& place) const {
+        static const Json none;
+        return types.empty() ? none : Member(types, place.to_string());
+    }
+
+    /// Pushes the table to fill for a place that has its own: the one that is there, or a copy if that serves another
+    /// place too. Files from before tables could be shared have the same contents for both.
+    void PushTable(int live, const Json& saved, int depth) {
+        if (lua_type(L, live) != LUA_TTABLE) return lua_newtable(L);
+        const auto [known, isNew] = filled.try_emplace(lua_topointer(L, live), &saved);
+        const bool isOwn = isNew || (known->second && *known->second == saved);
+        isOwn ? lua_pushvalue(L, live) : PushCopy(live, depth);
+    }
+
+    void PushCopy(int table, int depth) {
+        RequireRoom(L);
+        lua_newtable(L);
+        const int copy = lua_gettop(L);
+        for (lua_pushnil(L); lua_next(L, table); lua_pop(L, 1)) {
+            lua_pushvalue(L, -2);
+            lua_istable(L, -2) && depth > 0 ? PushCopy(copy + 2, depth - 1) : lua_pushvalue(L, -2);
+            lua_rawset(L, copy);
+        }
+        if (lua_getmetatable(L, table)) lua_setmetatable(L, copy);
+    }
+
+    /// The same for a table that stands in several places. The file may have its contents in any of them.
+    void PushShared(const std::string& type, const Json& saved, int live, int depth, const JsonPlace& place) {
+        if (!shared.contains(type)) {
+            PushTable(live, saved, depth);
+            shared.emplace(type, SharedTable{Lua::Reference(L, -1)});
+            lua_pop(L, 1);
+        }
+        SharedTable& known = shared.at(type);
+        known.table.Push(L);
+        if (saved.empty()) return;
+        const int levels = std::exchange(known.levels, Max(known.levels, depth));
+        Fill(lua_gettop(L), saved, depth, place, depth > levels);
+    }
+
+    bool Push(const Json& saved, int live, int depth, const JsonPlace& place) {
+        const Json& type = TypeAt(place);
+        if (type.is_string()) {
             if (type == TEXT_TAG && saved.is_string()) return Lua::Push(saved), true;
             if (type == BYTES_TAG && saved.is_string()) return Lua::Push(DecodeBytes(saved)), true;
             if (type == NUMBER_TAG && saved.is_string())
-                return Lua::Push(std::strtod(saved.get<std::string>().c_str(), nullptr)), true;
+                return Lua::Push(String(saved.get<std::string>()).ToFloat()), true;
             for (const auto& known : SAVED_MATH_VALUES)
                 if (type == known.tag) return known.push(ReadComponents(saved, known.tag));
         }
@@ -335,11 +458,11 @@ private:
         if (saved.is_number() || saved.is_boolean()) return Lua::Push(saved), true;
         if (!saved.is_structured() || depth == 0) return false;
 
-        if (saved.empty() && lua_type(L, live) == LUA_TUSERDATA) return false; // all that is saved of other objects
-
         RequireRoom(L);
-        lua_type(L, live) == LUA_TTABLE ? lua_pushvalue(L, live) : lua_newtable(L);
-        Fill(lua_gettop(L), saved, depth - 1, place);
+        if (IsTableType(type)) return PushShared(type, saved, live, depth - 1, place), true;
+        if (saved.empty() && lua_type(L, live) == LUA_TUSERDATA) return false; // all that is saved of other objects
+        PushTable(live, saved, depth - 1);
+        Fill(lua_gettop(L), saved, depth - 1, place, true);
         return true;
     }
 
@@ -358,34 +481,38 @@ private:
         return entity != nullptr;
     }
 
-    void Fill(int table, const Json& saved, int depth, const JsonPlace& place) const {
-        RemoveOthers(table, saved, depth);
-        size_t position = 0;
-        for (auto entry = saved.begin(); entry != saved.end(); ++entry, ++position) {
-            const Json key = saved.is_array() ? Json(position + 1) : Json(entry.key());
-            const JsonPlace entryPlace = saved.is_array() ? place / position : place / entry.key();
-            if (saved.is_array()) {
-                lua_pushnumber(L, position + 1);
-            } else if (!PushKey(entry.key(), entryPlace)) {
-                if (IsEntityReference(entry.key())) Keep(*entry, key, entryPlace);
-                continue;
+    void Fill(int table, const Json& saved, int depth, const JsonPlace& place, bool removeOthers) {
+        if (removeOthers) RemoveOthers(table, saved, depth);
+        VisitEntries(saved, place, [&](const Json& value, const Json& key, const JsonPlace& entryPlace) {
+            if (!PushKey(key, entryPlace)) {
+                if (IsEntityReference(key.get<std::string>())) Keep(value, key, entryPlace);
+                return;
             }
             lua_pushvalue(L, -1);
             lua_rawget(L, table);
-            if (Replace(*entry, depth, entryPlace)) {
+            if (Replace(value, depth, entryPlace)) {
                 lua_rawset(L, table);
             } else {
-                NoteMissing(*entry, key, entryPlace);
+                NoteMissing(value, key, entryPlace);
                 lua_pop(L, 2);
             }
-        }
+        });
+    }
+
+    /// Calls `visit` with the value, key and place of each entry.
+    template <class Visit>
+    static void VisitEntries(const Json& saved, const JsonPlace& place, const Visit& visit) {
+        size_t position = 0;
+        for (auto entry = saved.begin(); entry != saved.end(); ++entry, ++position)
+            saved.is_array() ? visit(*entry, Json(position + 1), place / position)
+                             : visit(*entry, Json(entry.key()), place / entry.key());
     }
 
     /// Drops what the file would have if it had been there.
     void RemoveOthers(int table, const Json& saved, int depth) const {
         for (lua_pushnil(L); lua_next(L, table); lua_pop(L, 1)) {
             const int key = lua_gettop(L) - 1;
-            const auto name = MemberName(L, key, BY_UUID);
+            const auto name = MemberName(L, key, BY_UUID, true);
             if (!name || !IsSaved(key + 1, depth)) continue;
             const bool listed = saved.is_array() ? lua_tonumber(L, key) >= 1 && lua_tonumber(L, key) <= saved.size()
                                                  : saved.contains(ToMemberName(*name));
@@ -406,9 +533,13 @@ private:
         }
     }
 
-    bool PushKey(const std::string& name, const JsonPlace& place) const {
+    bool PushKey(const Json& key, const JsonPlace& place) const {
+        if (key.is_number()) return WriteNumber(L, key), true;
+        const auto& name = key.get_ref<const std::string&>();
         if (name.ends_with(ADDRESS_SUFFIX)) return false;
-        if (Member(types, KeyOf(place).to_string()) == TEXT_TAG) return WriteText(L, name), true;
+        const Json& type = TypeAt(KeyOf(place));
+        if (type == TEXT_TAG) return WriteText(L, name), true;
+        if (type == NUMBER_TAG) return WriteNumber(L, String(name).ToFloat()), true;
         if (IsEntityReference(name)) return PushEntity(name);
         if (name == "true" || name == "false")
             WriteBool(L, name == "true");
@@ -423,7 +554,16 @@ private:
     const EntityFinder& findEntity;
     const Json& types;
     Json* const missing;
+    std::map<std::string, SharedTable> shared; // by type
+
+    /// The tables that were there, with the contents that they got; null for those that several places share.
+    std::unordered_map<const void*, const Json*> filled;
 };
+
+/// Scripts use both nil and false for "none".
+bool IsNothing(const Json& value) {
+    return value.is_null() || value == false;
+}
 
 /// Runs protected, with an object, a name and a value, since a property of that name may refuse the value.
 int AssignField(lua_State* L) {
@@ -459,15 +599,22 @@ void Lua::Detail::WriteJson(lua_State* L, const Json& value) {
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity,
                     const Json& types, Json* missing) {
     if (!data.is_object() || !entity) return false;
+    if (data.empty()) return true;
+    lua_State* L = StateWithRoom();
+    ValueReader reader(L, findEntity, types, missing);
+    if (std::ranges::any_of(types, IsTableType))
+        for (const auto& [name, value] : data.items()) {
+            const Lua::StackGuard guard;
+            PushField(L, *entity, FromMemberName(name));
+            reader.FindShared(value, JsonPlace() / name);
+        }
     for (const auto& [name, value] : data.items()) {
         const Lua::StackGuard guard;
-        lua_State* L = StateWithRoom();
         lua_pushcfunction(L, AssignField);
         Lua::PushObject(entity);
         const std::string field = FromMemberName(name);
         Lua::PushString(field);
         PushField(L, *entity, field);
-        const ValueReader reader(L, findEntity, types, missing);
         const bool isRemoved = value.is_null();
         if (isRemoved) {
             lua_pop(L, 1);
@@ -477,7 +624,11 @@ bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, con
             lua_pcall(L, 3, 0, 0);
         else
             reader.NoteMissing(value, name, JsonPlace() / name);
+
+        // The scripts that give it a value may not have run.
+        if (FieldTable* fields = isRemoved ? GetFieldTable(*entity) : nullptr) fields->removed.insert(field);
     }
+    reader.EmptyShared();
     return true;
 }
 
@@ -492,12 +643,14 @@ void AddMissingReferences(Json& fields, Json& types, const Json& missing) {
         Json& table = fields[place];
         const Json& key = entry["key"];
         if (table.is_array()) {
-            if (key.is_number() && key > table.size()) table.push_back(entry["value"]);
+            const size_t position = key.is_number() ? key.get<size_t>() - 1 : table.size();
+            if (position < table.size() && IsNothing(table[position])) table[position] = entry["value"];
+            if (key.is_number() && position >= table.size()) table.push_back(entry["value"]);
             continue;
         }
         // A list with a gap is written by its keys.
         const std::string name = key.is_number() ? std::to_string(key.get<int>()) : key.get<std::string>();
-        if (!table.is_object() || table.contains(name)) continue;
+        if (!table.is_object() || !IsNothing(Member(table, name))) continue;
         table[name] = entry["value"];
         types.update(entry["types"]);
     }
@@ -512,13 +665,20 @@ bool LuaTableToJson(Json& out, const Lua::Reference& table, int depth) {
 }
 
 bool LuaFieldsToJson(Json& out, const Lua::Fields& fields, const EntityNamer& nameEntity, Json* types) {
+    if (fields.empty()) return true;
+    lua_State* L = Lua::GetState();
+    TableWriter writer(L, nameEntity ? nameEntity : BY_UUID, types);
+    for (const auto& [field, value] : fields) {
+        if (!types || field.starts_with('_')) continue;
+        const Lua::StackGuard guard;
+        value.Push();
+        writer.FindShared(lua_gettop(L));
+    }
     for (const auto& [field, value] : fields) {
         if (field.starts_with('_')) continue;
         const std::string name = types ? ToMemberName(field) : std::string(field);
         const Lua::StackGuard guard;
         value.Push();
-        lua_State* L = Lua::GetState();
-        const TableWriter writer(L, nameEntity ? nameEntity : BY_UUID, types);
         if (auto json = writer.WriteField(lua_gettop(L), JsonPlace() / name)) out[name] = std::move(*json);
     }
     return true;

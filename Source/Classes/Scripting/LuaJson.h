@@ -23,8 +23,8 @@ bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, con
                     const Json& types, Json* missing = nullptr);
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity);
 
-/// Puts the references that a load skipped back into what LuaFieldsToJson has written since, unless something else has
-/// taken their place.
+/// Puts the references that a load skipped back into what LuaFieldsToJson has written since, unless a value other than
+/// nil and false has taken their place.
 void AddMissingReferences(Json& fields, Json& types, const Json& missing);
 
 /// Replaces `out` by the table as an array or object, `depth` levels deep. Keys that begin with "_" are left out.
@@ -32,7 +32,7 @@ bool LuaTableToJson(Json& out, const Lua::Reference& table, int depth);
 
 /// Adds the fields to `out`, with entities as UUIDs and math values as tagged text such as "<Vec3>::1,2,3". Names that
 /// begin with "_" are left out. Inside tables, math values become arrays: `types` gets what JsonToLuaTable needs to
-/// tell them from lists of numbers.
+/// tell them from lists of numbers, and which places share a table.
 bool LuaFieldsToJson(Json& out, const Lua::Fields& fields, const EntityNamer& nameEntity = {}, Json* types = nullptr);
 
 } // namespace BrelkEngine

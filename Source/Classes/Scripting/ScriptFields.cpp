@@ -100,8 +100,15 @@ Fields GetFields(const Object& object) {
 Fields GetFieldsToSave(const Object& object) {
     Fields fields = GetFields(object);
     if (const Detail::FieldTable* table = Detail::GetFieldTable(object))
-        for (const std::string& name : table->cleared) fields.try_emplace(name);
+        for (const std::string& name : table->removed) fields.try_emplace(name);
     return fields;
+}
+
+ComponentStart::~ComponentStart() {
+    if (--count > 0) return;
+    auto& [names, latest] = Core::GetVirtualMachine().initialFields;
+    for (const auto& [object, name] : latest) names.insert(name);
+    latest.clear();
 }
 
 void ClearFields(Object& object) {

@@ -19,9 +19,21 @@ using Fields = std::map<std::string, Reference>;
 
 Fields GetFields(const Object& object);
 
-/// The same, with nil for each field that a script has removed. A saved file needs these: a component sets its fields
-/// anew when it is loaded.
+/// The same, with nil for each field that a script has removed and a load would bring back.
 Fields GetFieldsToSave(const Object& object);
+
+/// Lives while a component is attached or started, which a load does again.
+class ComponentStart {
+public:
+    ComponentStart() { ++count; }
+    ComponentStart(const ComponentStart&) = delete;
+    ~ComponentStart();
+
+    static bool IsUnderWay() { return count > 0; }
+
+private:
+    inline static int count = 0;
+};
 
 /// Drops every field, which also frees an object that its own fields keep alive.
 void ClearFields(Object& object);

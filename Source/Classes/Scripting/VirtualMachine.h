@@ -84,13 +84,24 @@ struct FieldTable {
 
     Reference table;
     int owners = 0; ///< The userdata that own the object. Lua may have found some unreachable, but not ended them yet.
-    std::set<std::string> cleared; ///< The fields that scripts have set to nil. Some may have a value again.
+
+    /// What scripts have set to nil of the InitialFields. Some may have a value again.
+    std::set<std::string> removed;
 
     /// While garbage is collected, the table is only one value in the environment. See GarbageCollection.cpp.
     bool IsHanging() const { return !table; }
     static constexpr int HANGING_PLACE = 1;
 
     inline static std::atomic<size_t> count = 0;
+};
+
+/// The fields that components give a value as they start. Since a load starts them anew, a saved scene has to say which
+/// of these were removed.
+struct InitialFields {
+    std::set<std::string> names;
+
+    /// What the component that starts now has set, unless its name is known.
+    std::set<std::pair<const FieldTable*, std::string>> latest;
 };
 
 /// Null when scripts have stored no fields on the object.
@@ -263,6 +274,8 @@ struct VirtualMachine {
     /// What to report the latest error with that was no text, and the address of the latest that has been passed on.
     std::string errorText = "Unknown Lua error.";
     const void* passedError = nullptr;
+
+    Lua::Detail::InitialFields initialFields;
 
     /// Those that scripts have given connections.
     WeakList<Entity> connectedEntities;

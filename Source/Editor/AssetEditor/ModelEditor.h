@@ -65,8 +65,13 @@ public:
     /// edits. Files that cannot be read, or not yet, change nothing.
     void FollowFiles();
 
-    /// For a shared asset whose file has changed on disk: false when the document uses it, and the user wants to keep
-    /// what was not saved yet.
+    /// Has the editor hear of changes outside the open project, to the document's files and to those that it uses.
+    void WatchFolders();
+
+    /// Whether a shared asset was edited here and not saved yet.
+    bool Edits(const std::shared_ptr<Asset>& shared) const;
+
+    /// For an edited asset whose file has changed on disk: whether to load it again, after a question.
     bool YieldsToFile(const std::shared_ptr<Asset>& changed);
 
     /// Goes on with the document, and with what it uses, at their new place.
@@ -130,6 +135,7 @@ private:
     bool ProcessAction(const Event& event);
     bool ProcessViewportEvent(const Event& event);
     void FinishTyping();
+    bool IsTyping() const;
     void PickAt(const iVec2& pixel);
     void CollapseModel();
     void ConvertModelTextures(const WString& extension);
@@ -153,6 +159,9 @@ private:
     void ClearAsset();
     void UpdateTitle();
     void AdoptPath(const WString& path);
+
+    /// Goes on with the files to which a save has put the pictures.
+    void AdoptPictures(const std::map<const Texture*, WString>& saved);
     int GetAssetKind() const;
     bool CanSaveInPlace();
 
@@ -173,11 +182,19 @@ private:
     FileTimes ListFiles(const Asset& read) const;
     void NoteSavedFiles();
 
-    /// Has FollowFiles() wait for the next change to the document's files.
-    void WatchFiles(const Asset& read);
+    void ReadAgain();
 
-    /// Has the editor hear of changes outside the project, to the document's files and to the textures that it uses.
-    void WatchFolders(const Asset& read);
+    /// Has FollowFiles() wait for the next change to the document's files.
+    void WatchFiles(const std::shared_ptr<Asset>& read);
+
+    /// The same for the files of pictures that were missing, or that lie in the files of other models.
+    void WatchUsedFiles(const std::shared_ptr<Asset>& read);
+
+    /// Loads the pictures from those files.
+    void FindPictures(Material& material);
+
+    /// Call when an asset is edited that other windows may share, and that has a file of its own.
+    void NoteEdit(const std::shared_ptr<Asset>& edited);
 
     // ModelEditorPreview.cpp
     void BuildPreview();
@@ -189,6 +206,12 @@ private:
     // ModelEditorHierarchy.cpp
     void RebuildHierarchy();
     void UpdateTextureNodes();
+
+    /// For when materials have got other textures.
+    void ShowOtherTextures();
+
+    /// Gives the model materials of its own in place of shared ones, whose files belong to another model.
+    void TakeMaterials();
     void UpdateMaterialNodes();
     void AddEntityNode(const std::shared_ptr<Widget>& parent, const std::shared_ptr<Entity>& entity);
 
@@ -263,6 +286,12 @@ private:
 
     /// The same as they were last looked at, even if they could not be read or the user turned them down.
     FileTimes watchedFiles;
+
+    /// Files that only supply pictures, and are no part of the document.
+    FileTimes usedFiles;
+
+    /// Shared assets with unsaved edits, each with its own file as it was before them.
+    std::map<std::shared_ptr<Asset>, FileTimes> editedAssets;
 
     /// By folder. The project has a watcher of its own.
     std::map<WString, std::shared_ptr<FileSystemWatcher>> outsideWatchers;

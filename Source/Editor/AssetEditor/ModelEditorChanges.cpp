@@ -16,17 +16,17 @@
 #include "Editor/Program.h"
 #include "Editor/Project.h"
 
+#include <nlohmann/json.hpp>
+
 // What other programs do to the document's files while it is open.
 
 namespace BrelkEngine::Editor {
 namespace {
 
-std::vector<const Material*> ListMaterials(const Asset& asset) {
-    if (const auto* material = dynamic_cast<const Material*>(&asset)) return {material};
-    std::vector<const Material*> materials;
-    if (const auto* model = dynamic_cast<const ModelBase*>(&asset))
-        for (const auto& material : model->materials) materials.push_back(material.get());
-    return materials;
+std::vector<std::shared_ptr<Material>> ListMaterials(const std::shared_ptr<Asset>& asset) {
+    if (const auto material = Cast<Material>(asset)) return {material};
+    const auto model = Cast<ModelBase>(asset);
+    return model ? model->materials : std::vector<std::shared_ptr<Material>>();
 }
 
 std::shared_ptr<Asset> CreateSameKind(const Asset& asset) {
@@ -45,27 +45,55 @@ WString FindSavedPart(const WString& path) {
 }
 
 bool ConfirmReload(const WString& path) {
-    return Confirm("\"" + StripDir(path) +
-                       "\" was changed by another program. Do you want to load it again and lose your changes?",
-                   "File Changed");
+    return ConfirmLoss("\"" + StripDir(path) +
+                           "\" was changed by another program. Do you want to load it again and lose your changes?",
+                       "File Changed");
+}
+
+/// The places where a file may lie that a document names, and that of the model for a picture inside one.
+std::vector<WString> ListPlaces(const WString& reference, const WString& documentPath) {
+    std::vector<WString> places = {reference};
+    if (const size_t mark = reference.rfind(u'#'); mark != WString::npos) places.push_back(reference.Left(int(mark)));
+    if (!IsAbsolutePath(reference))
+        for (const WString& place : std::vector(places)) places.push_back(JoinPath(ExtractDir(documentPath), place));
+    return places;
 }
 
 } // namespace
 
 void ModelEditor::FollowFiles() {
-    if (!asset || watchedFiles.FindChanged().empty()) return;
+    if (!asset) return;
+    const bool isOwn = !watchedFiles.FindChanged().empty();
+    if (!isOwn && usedFiles.FindChanged().empty()) return;
+
+    // Edits have nothing to do with the files of pictures. Without any, reading all again shows what the file means.
+    if (isOwn || (!modified && !IsTyping())) return ReadAgain();
+    for (const auto& material : ListMaterials(asset)) FindPictures(*material);
+    WatchUsedFiles(asset);
+    ShowOtherTextures();
+    RequestRender();
+}
+
+void ModelEditor::ReadAgain() {
     const auto shown = asset, again = CreateSameKind(*asset);
     bool complete = false;
     const auto errors = Core::CollectErrors([&] { complete = ReadOwn(*again, document.path); });
-    WatchFiles(*again);
+    WatchFiles(again);
     if (!complete) return Print("Warning: \"" + StripDir(document.path) + "\" has changed, and cannot be read so far.");
     for (const WString& error : errors) Print("Warning: " + error); // a texture may follow
 
     FinishTyping();
-    if ((modified && !ConfirmReload(document.path)) || asset != shown) return;
+    const bool yields = !modified || ConfirmReload(document.path);
+    if (asset != shown) return;
+    if (!yields) {
+        watchedFiles.Refresh(); // they may have changed once more
+        return WatchUsedFiles(asset);
+    }
     asset = again;
-    baseFiles = ListFiles(*asset);
+    baseFiles = watchedFiles;
     modified = false;
+    editedAssets.clear();
+    WatchFolders();
     const bool isTurned = orbit != initialOrbit;
     const Orbit view = orbit;
     ShowAsset();
@@ -75,21 +103,63 @@ void ModelEditor::FollowFiles() {
     UpdateFileInformation();
 }
 
+void ModelEditor::FindPictures(Material& material) {
+    for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
+        const auto& texture = material.GetTexture(slot);
+        WString reference = material.GetMissingTexture(slot);
+        if (reference.empty() && texture && texture->GetEmbeddingFile() != asset->GetPath())
+            reference = texture->embeddedPath;
+        if (reference.empty()) continue;
+
+        const auto reader = std::make_shared<Material>();
+        reader->Load(Json{{"texture" + std::to_string(slot), WStringToJson(reference)}}, LOAD_QUIET | LOAD_KEEP_PIXMAPS,
+                     document.path);
+        if (reader->GetTexture(slot) && reader->GetMissingTexture(slot).empty())
+            material.SetTexture(reader->GetTexture(slot), slot);
+    }
+}
+
+void ModelEditor::NoteEdit(const std::shared_ptr<Asset>& edited) {
+    if (edited->GetPath().empty() || FindCachedAsset(edited->GetPath()) != edited) return;
+    const auto [entry, isNew] = editedAssets.try_emplace(edited);
+    if (!isNew) return;
+    entry->second.Note(edited->GetPath(), edited->GetExactFileTime());
+    if (Cast<Texture>(edited)) entry->second.Note(edited->GetPath() + ".meta");
+    entry->second.RememberContents();
+}
+
+bool ModelEditor::Edits(const std::shared_ptr<Asset>& shared) const {
+    return editedAssets.contains(shared) || (shared == GetSelectedObject() && IsTyping());
+}
+
 bool ModelEditor::YieldsToFile(const std::shared_ptr<Asset>& changed) {
-    if (std::ranges::count(statistics.materials, changed) == 0) return true;
-    FinishTyping();
-    return !modified || ConfirmReload(changed->GetPath());
+    if (changed == GetSelectedObject()) FinishTyping();
+    const auto edit = editedAssets.find(changed);
+    if (edit == editedAssets.end()) return true;
+
+    const auto material = Cast<Material>(changed);
+    if (edit->second.FindChanged().empty()) { // but for the model that holds a picture of it
+        if (material) FindPictures(*material);
+        return false;
+    }
+    if (!ConfirmReload(changed->GetPath())) {
+        if (editedAssets.contains(changed)) editedAssets[changed].Refresh();
+        return !material; // the edited images of a texture are kept apart from it
+    }
+    editedAssets.erase(changed);
+    return true;
 }
 
 void ModelEditor::RefreshAsset(const std::shared_ptr<Asset>& changed) {
     const auto texture = Cast<Texture>(changed);
-    const auto images = textureInfos.find(texture);
-    const bool isEdited = images != textureInfos.end() && images->second.edited;
 
     // A file that is damaged, or only half written, leaves the last good images.
-    if (texture && !texture->GetPixmaps().empty() && (!isEdited || ConfirmReload(texture->GetPath())))
-        textureInfos.erase(texture);
+    if (texture && !texture->GetPixmaps().empty() && !editedAssets.contains(texture)) textureInfos.erase(texture);
     if (changed == GetSelectedObject()) ShowSelection(hierarchyTree->GetSelectedNode());
+
+    // The document's file still has the old picture inside.
+    const bool isEmbedded = ExtractExt(document.path).Lower() == "glb";
+    if (isEmbedded && texture && std::ranges::count(statistics.textures, texture) > 0) SetModified();
 }
 
 void ModelEditor::FollowMove(const WString& from, const WString& to) {
@@ -100,8 +170,9 @@ void ModelEditor::FollowMove(const WString& from, const WString& to) {
     own.push_back(asset);
     for (const auto& used : own)
         if (const auto path = BrelkEngine::FollowMove(used->GetPath(), from, to)) used->SetPath(*path);
-    baseFiles.FollowMove(from, to);
-    watchedFiles.FollowMove(from, to);
+    if (const auto model = Cast<ModelBase>(asset)) model->FollowMove(from, to);
+    for (FileTimes* files : {&baseFiles, &watchedFiles, &usedFiles}) files->FollowMove(from, to);
+    for (auto& [edited, file] : editedAssets) file.FollowMove(from, to);
 
     auto path = BrelkEngine::FollowMove(document.path, from, to);
     if (const auto& package = document.package) {
@@ -121,37 +192,49 @@ void ModelEditor::NoteSavedFiles() {
         model->sideFiles.Note(StripExt(document.path) + ".phy"); // which a reload looks for
         if (const WString part = FindSavedPart(document.path); !part.empty()) model->sideFiles.Note(part);
     }
-    baseFiles = ListFiles(*asset);
-    baseFiles.Note(document.path);
-    WatchFiles(*asset);
+    watchedFiles = ListFiles(*asset);
     watchedFiles.Note(document.path);
+    watchedFiles.RememberContents();
+    baseFiles = watchedFiles;
+    std::erase_if(editedAssets,
+                  [](const auto& edit) { return !Cast<Texture>(edit.first); }); // whose images are not saved
+    WatchUsedFiles(asset);
 }
 
 FileTimes ModelEditor::ListFiles(const Asset& read) const {
     const auto* model = dynamic_cast<const ModelBase*>(&read);
     FileTimes list = model ? model->sideFiles : FileTimes();
+    if (model) list.Add(model->lodFiles);
     list.Note(document.path, read.GetExactFileTime());
     return list;
 }
 
-void ModelEditor::WatchFiles(const Asset& read) {
-    watchedFiles = ListFiles(read);
-    if (dynamic_cast<const Texture*>(&read))
-        watchedFiles.Note(document.path + ".meta"); // which only some textures have
-    for (const Material* material : ListMaterials(read)) {
-        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
-            if (const WString missing = material->GetMissingTexture(slot); !missing.empty()) watchedFiles.Note(missing);
-            const auto& texture = material->GetTexture(slot);
-            const WString model = texture ? texture->GetEmbeddingFile() : WString();
-            if (!model.empty() && !watchedFiles.Contains(model)) watchedFiles.Note(model);
-        }
-    }
-    WatchFolders(read);
+void ModelEditor::WatchFiles(const std::shared_ptr<Asset>& read) {
+    watchedFiles = ListFiles(*read);
+    watchedFiles.RememberContents();
+    WatchUsedFiles(read);
 }
 
-void ModelEditor::WatchFolders(const Asset& read) {
+void ModelEditor::WatchUsedFiles(const std::shared_ptr<Asset>& read) {
+    usedFiles = {};
+    if (Cast<Texture>(read)) usedFiles.Note(document.path + ".meta"); // which only some textures have
+    for (const auto& material : ListMaterials(read)) {
+        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
+            if (const WString missing = material->GetMissingTexture(slot); !missing.empty())
+                for (const WString& place : ListPlaces(missing, document.path)) usedFiles.Note(place);
+            const auto& texture = material->GetTexture(slot);
+            const WString model = texture ? texture->GetEmbeddingFile() : WString();
+            if (!model.empty() && model != read->GetPath()) usedFiles.Note(model);
+        }
+    }
+    WatchFolders();
+}
+
+void ModelEditor::WatchFolders() {
+    if (!asset) return;
     std::vector<WString> paths = watchedFiles.GetPaths();
-    for (const Material* material : ListMaterials(read))
+    for (const WString& path : usedFiles.GetPaths()) paths.push_back(path);
+    for (const auto& material : ListMaterials(asset))
         for (const auto& texture : material->GetTextures())
             if (texture && !texture->GetPath().empty()) paths.push_back(texture->GetPath());
 

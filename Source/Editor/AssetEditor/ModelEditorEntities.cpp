@@ -138,7 +138,7 @@ void ModelEditor::ChooseMaterial(const std::shared_ptr<Mesh>& mesh, const Widget
 
     AddOnce(modelInstance->GetModelBase()->materials, material);
     mesh->SetMaterial(material);
-    WatchFolders(*asset);
+    WatchUsedFiles(asset);
     UpdateModelSummary();
     UpdateTextureNodes();
     UpdateMaterialNodes();

@@ -2,9 +2,11 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Asset.h"
+#include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Shell.h"
 #include "Classes/GUI/Widgets/PropertyGrid.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
+#include "Classes/GUI/Widgets/TextField.h"
 #include "Classes/GUI/Widgets/TreeView.h"
 #include "Classes/GUI/Widgets/TreeViewNode.h"
 #include "Classes/GUI/Window.h"
@@ -92,6 +94,10 @@ void ModelEditor::FinishTyping() {
     viewportPanel->Activate();
 }
 
+bool ModelEditor::IsTyping() const {
+    return Cast<TextField>(viewportPanel->GetInterface()->GetFocus()) != nullptr;
+}
+
 void ModelEditor::PickAt(const iVec2& pixel) {
     if (!modelInstance || !framebuffer) return;
     const PickInfo hit = camera->Pick(framebuffer, float(pixel.x), float(pixel.y), 0, true);
@@ -169,11 +175,8 @@ void ModelEditor::ConvertModelTextures(const WString& extension) {
     const bool converted = converter.ConvertTextures(modelInstance);
     ClearWarnings();
     if (converter.CountReplaced() > 0) {
-        modelTextures.clear();
-        UpdateModelSummary();
-        std::erase_if(textureInfos, [&](const auto& entry) { return !std::ranges::count(modelTextures, entry.first); });
-        UpdateTextureNodes();
-        ShowSelection(hierarchyTree->GetSelectedNode());
+        for (const auto& material : statistics.materials) NoteEdit(material);
+        ShowOtherTextures();
         SetModified();
     }
     if (converted)

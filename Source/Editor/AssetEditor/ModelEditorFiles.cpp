@@ -20,6 +20,7 @@
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Images/TextureMeta.h"
 #include "Classes/Loaders/SaveLosses.h"
+#include "Classes/Loaders/WriterSupport.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Model.h"
@@ -185,9 +186,9 @@ void ModelEditor::BeginDocument(std::shared_ptr<Asset> opened, const WString& pa
     ClearAsset();
     asset = std::move(opened);
     document = Document::Locate(path, package);
-    baseFiles = ListFiles(*asset);
     projectFolder = program && program->project ? program->project->path : ExtractDir(document.path);
-    WatchFiles(*asset);
+    WatchFiles(asset);
+    baseFiles = watchedFiles;
 }
 
 void ModelEditor::ShowDocument() {
@@ -248,7 +249,8 @@ void ModelEditor::ClearAsset() {
     asset = nullptr;
     document = {};
     modified = false;
-    baseFiles = watchedFiles = {};
+    baseFiles = watchedFiles = usedFiles = {};
+    editedAssets.clear();
     outsideWatchers.clear();
 }
 
@@ -280,9 +282,9 @@ bool ModelEditor::Save() {
     WString newer;
     for (const WString& file : baseFiles.FindChanged())
         newer += (newer.empty() ? "\"" : ", \"") + StripDir(file) + "\"";
-    if (!newer.empty() && !Confirm("Another program has changed " + newer +
-                                       " since this file was opened. Do you want to save without those changes?",
-                                   "Save File"))
+    if (!newer.empty() && !ConfirmLoss("Another program has changed " + newer +
+                                           " since this file was opened. Do you want to save without those changes?",
+                                       "Save File"))
         return false;
     return ConfirmLosses(document.path) && SaveFile(document.path);
 }
@@ -332,7 +334,7 @@ std::vector<WString> ModelEditor::FindForeignFiles(const WString& target) const 
 bool ModelEditor::ConfirmLosses(const WString& path) {
     if (!modelInstance) return true;
     WString question;
-    const auto losses = Core::FindSaveLosses(*modelInstance, ExtractExt(path));
+    const auto losses = Core::FindSaveLosses(*modelInstance, ExtractExt(path), Shows(path));
     for (size_t i = 0; i < losses.size(); ++i)
         question += (i == 0 ? "This model contains " : i + 1 < losses.size() ? ", " : " and ") + losses[i];
     if (!losses.empty()) question += " that will not be saved. ";
@@ -341,7 +343,7 @@ bool ModelEditor::ConfirmLosses(const WString& path) {
     if (!foreign.empty()) question += "These files from outside the project folder will be copied into it:\n\n";
     for (const WString& file : foreign) question += file + "\n";
     if (!foreign.empty()) question += "\n";
-    if (!question.empty() && !Confirm(question + "Do you want to continue?", "Save File")) return false;
+    if (!question.empty() && !ConfirmLoss(question + "Do you want to continue?", "Save File")) return false;
 
     // A model file holds plain images, and only refers to the files of other textures.
     WString names;
@@ -350,17 +352,20 @@ bool ModelEditor::ConfirmLosses(const WString& path) {
         if (entry == textureInfos.end() || !entry->second.edited) continue;
         if (!texture->GetPath().empty() || !IsPlainImage(entry->second)) names += "\n" + AssetDisplayName(*texture);
     }
-    return names.empty() || Confirm("The mipmaps and formats of these textures will not be saved, unless the textures "
-                                    "are converted to DDS first. Do you want to continue?\n" +
-                                        names,
-                                    "Save File");
+    return names.empty() ||
+           ConfirmLoss("The mipmaps and formats of these textures will not be saved, unless the textures "
+                       "are converted to DDS first. Do you want to continue?\n" +
+                           names,
+                       "Save File");
 }
 
 bool ModelEditor::SaveFile(const WString& path) {
     if (!asset) return false;
     TakeSaveError();
     bool saved = false;
-    const auto errors = Core::CollectErrors([&] { saved = WriteAsset(path); });
+    std::map<const Texture*, WString> pictures;
+    const auto errors =
+        Core::CollectErrors([&] { pictures = Core::CollectPictures([&] { saved = WriteAsset(path); }); });
     if (!saved) {
         // In one line, since the console counts several and shows none.
         WString reason = TakeSaveError();
@@ -372,6 +377,7 @@ bool ModelEditor::SaveFile(const WString& path) {
     for (const WString& error : errors) Print("Error: " + error);
 
     if (!Shows(path)) AdoptPath(AbsolutePath(path));
+    AdoptPictures(pictures);
     modified = false;
     NoteSavedFiles();
     UpdateTitle();
@@ -407,9 +413,32 @@ void ModelEditor::AdoptPath(const WString& path) {
         if (!ReadOwn(*saved, path)) return;
         asset = saved;
         ShowTexture();
-    } else {
-        asset->SetPath(path);
+        return;
     }
+    if (const auto model = Cast<ModelBase>(asset)) {
+        model->FollowMove(model->GetPath(), path);
+        model->lodFiles = {}; // which stay with the original
+        model->lodFiles.Note(GetLodFile(path, 1));
+        model->loadedLods = 0;
+        TakeMaterials();
+    }
+    asset->SetPath(path);
+}
+
+void ModelEditor::AdoptPictures(const std::map<const Texture*, WString>& saved) {
+    bool isMoved = false;
+    for (const auto& material : statistics.materials) {
+        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
+            const auto picture = saved.find(material->GetTexture(slot).get());
+            if (picture == saved.end() || !material->GetMissingTexture(slot).empty()) continue;
+            if (picture->first->GetPath() == picture->second) continue;
+            const auto texture = LoadTexture(picture->second, LOAD_KEEP_PIXMAPS);
+            if (!texture) continue;
+            material->SetTexture(texture, slot);
+            isMoved = true;
+        }
+    }
+    if (isMoved) ShowOtherTextures();
 }
 
 } // namespace BrelkEngine::Editor

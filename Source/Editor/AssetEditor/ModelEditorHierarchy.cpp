@@ -1,6 +1,7 @@
 #include "Editor/AssetEditor/ModelEditor.h"
 
 #include "Classes/Core/ThreadManager.h"
+#include "Classes/Files/Path.h"
 #include "Classes/GUI/Widgets/PropertyGrid.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Widgets/TreeView.h"
@@ -9,10 +10,13 @@
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Mesh.h"
 #include "Classes/Models/Model.h"
+#include "Classes/Models/ModelBase.h"
 #include "Classes/Rendering/RenderMesh.h"
 #include "Classes/Rendering/RenderNode.h"
 #include "Editor/AssetEditor/DisplayNames.h"
 #include "Editor/AssetEditor/RenderMasks.h"
+
+#include <nlohmann/json.hpp>
 
 namespace BrelkEngine::Editor {
 namespace {
@@ -79,6 +83,44 @@ void ModelEditor::RebuildHierarchy() {
 
 void ModelEditor::UpdateTextureNodes() {
     FillBranch(*hierarchyTree, "Textures", 0, modelTextures);
+}
+
+void ModelEditor::ShowOtherTextures() {
+    if (modelInstance) {
+        modelTextures.clear();
+        UpdateModelSummary();
+        const auto isGone = [&](const auto& entry) {
+            const auto texture = Cast<Texture>(entry.first);
+            return texture && !std::ranges::count(modelTextures, texture);
+        };
+        std::erase_if(textureInfos, isGone);
+        std::erase_if(editedAssets, isGone);
+        UpdateTextureNodes();
+        if (!Cast<Material>(GetSelectedObject())) ShowSelection(hierarchyTree->GetSelectedNode());
+    }
+    if (const auto material = GetCurrent<Material>()) UpdateTextureSlots(material); // the other rows may be in use
+}
+
+void ModelEditor::TakeMaterials() {
+    auto& materials = modelInstance->GetModelBase()->materials;
+    const auto isShared = [](const auto& material) {
+        return !material->GetPath().empty() && FindCachedAsset(material->GetPath()) == material;
+    };
+    if (std::ranges::none_of(materials, isShared)) return;
+    for (auto& material : materials) {
+        if (!isShared(material)) continue;
+        const auto shared = std::exchange(material, std::make_shared<Material>());
+        Json record = Json::object();
+        shared->Save(record, document.path);
+        material->Load(record, LOAD_KEEP_PIXMAPS, document.path);
+        if (material->name.empty()) material->name = StripAll(shared->GetPath());
+        ForEachModel(modelInstance, [&](Model& model) {
+            for (const auto& level : model.lods)
+                for (const auto& mesh : level->meshes)
+                    if (mesh->material == shared) mesh->SetMaterial(material);
+        });
+    }
+    RebuildHierarchy();
 }
 
 void ModelEditor::UpdateMaterialNodes() {

@@ -132,6 +132,7 @@ void ModelEditor::ApplyMaterialEdit(const WString& row, const std::shared_ptr<Wi
         const Vec4 color = group.GetPropertyColor("Color");
         material->SetColor(Vec4(color.xyz() * float(group.FindProperty("Intensity")->GetValue()), color.w));
     }
+    NoteEdit(material);
     ApplySetting(*material, row, *editor);
 
     if (row == "Name") RefreshMeshNodeTexts(hierarchyTree->GetRoot());
@@ -155,7 +156,8 @@ void ModelEditor::ChooseTexture(const std::shared_ptr<Material>& material, int s
     if (texture == current) return;
 
     material->SetTexture(texture, slot);
-    WatchFolders(*asset);
+    NoteEdit(material);
+    WatchUsedFiles(asset);
     UpdateModelSummary();
     if (modelInstance) UpdateTextureNodes();
     UpdateMaterialProperties(material);

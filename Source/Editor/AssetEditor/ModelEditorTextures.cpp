@@ -109,7 +109,10 @@ void ModelEditor::ApplyTextureEdit(const WString& row, const std::shared_ptr<Wid
 void ModelEditor::EditImages(const std::function<bool(TextureInfo&)>& edit) {
     const auto texture = GetCurrent<Texture>();
     if (!texture) return;
-    if (edit(GetTextureInfo(texture))) SetModified();
+    if (edit(GetTextureInfo(texture))) {
+        NoteEdit(texture);
+        SetModified();
+    }
     UpdateTextureProperties(texture);
 }
 

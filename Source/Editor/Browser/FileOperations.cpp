@@ -33,11 +33,11 @@ WString ShownFolder(const WString& folder) {
 }
 
 bool ConfirmOverwriteFile(const WString& path, const WString& title) {
-    return Confirm("Do you want to overwrite the file " + ShownPath(path) + "?", title);
+    return ConfirmLoss("Do you want to overwrite the file " + ShownPath(path) + "?", title);
 }
 
 bool ConfirmOverwriteFolder(const WString& path, const WString& title) {
-    return Confirm("Do you want to overwrite files in the folder " + ShownPath(path) + "?", title);
+    return ConfirmLoss("Do you want to overwrite files in the folder " + ShownPath(path) + "?", title);
 }
 
 /// Also true for a link that leads nowhere.
@@ -72,7 +72,7 @@ bool MoveEntry(const fs::path& from, const fs::path& to) {
         fs::copy_symlink(from, to, error);
         return !error && fs::remove(from, error);
     }
-    if (!fs::is_directory(status) || !CreateDir(to.string())) return false;
+    if (!fs::is_directory(status) || !CreateExactDir(to.string())) return false;
 
     bool moved = true;
     for (const WString& name : LoadDir(from.string(), false))
@@ -151,8 +151,8 @@ FileOutcome CopyInto(const WString& source, const WString& folder) {
     }
     if (AreNested(source, destination)) return Fail("Failed to copy folder " + route);
     if (Exists(to) && !ConfirmOverwriteFolder(destination, "Copy Folder")) return FileOutcome::Declined;
-    return CreateDir(destination) && CopyDir(source, destination) ? FileOutcome::Done
-                                                                  : Fail("Failed to copy folder " + route);
+    return CreateExactDir(destination) && CopyDir(source, destination) ? FileOutcome::Done
+                                                                       : Fail("Failed to copy folder " + route);
 }
 
 bool FolderTreeExists(const WString& source, const WString& destination, bool recursive) {

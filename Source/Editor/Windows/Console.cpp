@@ -46,6 +46,10 @@ std::optional<WString> AfterPrefix(const WString& line, const WString& prefix) {
     return line.StartsWith(prefix) ? std::optional(line.Mid(prefix.GetSize())) : std::nullopt;
 }
 
+WString ToScript(const WString& input) {
+    return input.Replace(ChrW(TextField::LINE_SEPARATOR), "\n");
+}
+
 /// Without a colour for its icon, a button is muted unless its page is shown.
 void ColorPageButton(Widget& button, std::optional<Vec4> ink = std::nullopt) {
     const bool muted = button.GetState() != STATE_ON;
@@ -79,8 +83,10 @@ bool Console::Initialize(int x, int y, int width, int height, const std::shared_
     }
 
     const int buttonsX = size.x - ROW_HEIGHT - 2 * BUTTON_STEP;
-    inputfield =
+    const auto prompt =
         CreateTextField(0, size.y - ROW_HEIGHT, buttonsX - GAP, ROW_HEIGHT, self, TEXTFIELD_ENTERKEYACTIONEVENT);
+    prompt->KeepLineBreaks(); // which end the comments of a script
+    inputfield = prompt;
     inputfield->SetLayout(1, 1, 0, 1);
     logButton = CreatePageButton(buttonsX, "icons8-multiline-text");
     warningsButton = CreatePageButton(buttonsX + BUTTON_STEP, WARNING_ICON);
@@ -177,13 +183,13 @@ void Console::AddLine(const WString& line) {
 }
 
 void Console::SubmitInput(const WString& input) {
-    const WString trimmed = input.Trim();
+    const WString script = ToScript(input), trimmed = script.Trim();
     if (trimmed.empty()) return;
     if (IsIdentifier(trimmed)) {
         PrintGlobal(trimmed);
         history.push_back(input);
     } else {
-        Print("> " + input);
+        Print("> " + script);
 
         // Without a source, which would make the console own itself.
         pendingEvents.emplace_back(EVENT_CONSOLEINPUT).text = input;
@@ -193,7 +199,7 @@ void Console::SubmitInput(const WString& input) {
 }
 
 void Console::ExecuteInput(const WString& command) {
-    Lua::ExecuteString(command.ToUtf8());
+    Lua::ExecuteString(ToScript(command).ToUtf8());
     history.push_back(command);
     Lua::CollectGarbage();
     program->InvalidateViews();

@@ -22,10 +22,12 @@ constexpr const char *INSTALLED_LIST = "/.installed", *RELEASE_NOTE = "release "
 
 /// A file is noted before it is moved, so a script that is killed leaves none that would pass for the user's.
 constexpr const char* FILE_COMMANDS = R"(NOTE='file %s %.9Y %n'
+export LC_ALL=C # other languages write the times with a comma
+if [ -d "$INSTALLPATH" ]; then echo >>"$LISTPATH"; fi # ends a line that was cut off
 
 keep() {
     found=$(cd "$INSTALLPATH" && stat -c "$NOTE" -- "$@" 2>/dev/null) || [ $? -eq 1 ] # some are not there
-    users=$(printf '%s\n' "$found" | LC_ALL=C grep -avxF -f "$LISTPATH") || [ $? -eq 1 ] # none
+    users=$(printf '%s\n' "$found" | grep -avxF -f "$LISTPATH") || [ $? -eq 1 ] # none
     if [ -z "$users" ]; then return; fi
     printf '%s\n' "$users" | while IFS= read -r line; do
         file=${line#file * * } number=1
@@ -43,15 +45,16 @@ claim() {
 }
 
 remove() {
+    if [ ! -d "$INSTALLPATH" ]; then return; fi
     keep "$@"
-    if [ -d "$INSTALLPATH" ]; then (cd "$INSTALLPATH" && rm -f -- "$@"); fi
+    (cd "$INSTALLPATH" && rm -f -- "$@")
 })";
 
 /// Of the notes on files, only those that still hold are kept.
 constexpr const char* BEGIN_RELEASE_NOTES = R"({
-    LC_ALL=C sed -n 's/^file [^ ]* [^ ]* //p' "$LISTPATH" | tr '\n' '\0' |
+    sed -n 's/^file [^ ]* [^ ]* //p' "$LISTPATH" | tr '\n' '\0' |
         (cd "$INSTALLPATH" && xargs -0 -r stat -c "$NOTE" -- 2>/dev/null) |
-        LC_ALL=C grep -axF -f "$LISTPATH" | LC_ALL=C sort -u
+        grep -axF -f "$LISTPATH" | sort -u
     cat <<'END')";
 constexpr const char* END_RELEASE_NOTES = R"(END
 } >"$STAGEPATH/.installed"
@@ -208,8 +211,6 @@ InstallScript ComposeRemovalScript(const WString& installFolder, const Json& rec
             script.AddLine("rm -f " + QuoteArgument(folder + SHORTCUT_NAME));
 
     AddFileCommands(script);
-    script.AddLine("grep -qs '^release ' \"$LISTPATH\" || keep() { :; } # installed by a launcher that kept no list");
-
     script.AddSection("Delete installed files");
     std::set<String> paths = LoadPendingFiles();
     for (const Json& path : recorded) paths.insert(JsonToWString(path));

@@ -174,7 +174,7 @@ bool UpdateJob::IsInstalled(const Entry& entry) const {
 void UpdateJob::Fetch(const Entry& entry) {
     const WString file = entry.CachePath();
     ClearCachePath(entry.path);
-    CreateDir(ExtractDir(file), true);
+    CreateExactDir(ExtractDir(file));
     if (entry.size == 0) {
         if (!CreateFile(file)) throw UpdateError{"Failed to create file \"" + file + "\""};
     } else if (!entry.IsAt(file)) {
@@ -240,7 +240,6 @@ void UpdateJob::ComposeScript(const std::vector<Entry>& entries) {
     script.AddLine("sync -f \"$STAGEPATH\"");
 
     AddFileCommands(script);
-    script.AddLine("echo >>\"$LISTPATH\" # ends a line that was cut off");
     FindObsoleteFiles();
     MakeWay();
     if (!obsoleteFiles.empty()) {

@@ -55,7 +55,7 @@ bool CopyTemplateFile(const WString& source, const WString& target, const Projec
 /// `written` holds the project's files that came from a template, and need no backup.
 bool CopyTemplateFiles(const WString& source, const WString& destination, const Project& project,
                        std::set<WString>& written) {
-    if (!CreateDir(destination, true)) {
+    if (!CreateExactDir(destination)) {
         Print("Error: Failed to create folder \"" + destination + "\".");
         return false;
     }

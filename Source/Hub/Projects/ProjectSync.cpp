@@ -49,7 +49,7 @@ private:
 };
 
 bool CopyFromTemplate(const WString& source, const WString& target, const Project& project) {
-    if (!CreateDir(ExtractDir(target), true)) {
+    if (!CreateExactDir(ExtractDir(target))) {
         Print("Error: Failed to create directory \"" + ExtractDir(target) + "\"");
         return false;
     }

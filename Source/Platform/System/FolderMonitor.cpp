@@ -6,16 +6,26 @@
 #include <set>
 #include <sys/eventfd.h>
 #include <sys/inotify.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace BrelkEngine::Platform {
 
 namespace {
 
-constexpr uint32_t WATCHED = IN_CREATE | IN_DELETE | IN_MOVE | IN_CLOSE_WRITE | IN_ATTRIB | IN_ONLYDIR;
+constexpr uint32_t WATCHED = IN_CREATE | IN_DELETE | IN_MOVE | IN_MOVE_SELF | IN_CLOSE_WRITE | IN_ATTRIB | IN_ONLYDIR;
+
+/// How often to look for a folder that is gone, since the one that held it may be gone too.
+constexpr int ROOT_SEARCH_MILLISECONDS = 500;
 
 bool IsAtOrBelow(const std::string& path, const std::string& folder) {
     return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
+}
+
+/// What tells a folder from another at the same path; 0 when there is none.
+ino_t GetNumber(const std::string& folder) {
+    struct stat status;
+    return stat(folder.c_str(), &status) == 0 ? status.st_ino : 0;
 }
 
 /// Removes and returns the entries below a folder. They sort between "folder/" and "folder0".
@@ -49,7 +59,7 @@ std::unique_ptr<FolderMonitor> FolderMonitor::Open(const std::string& folder, bo
 
 bool FolderMonitor::Wait(int settleMilliseconds) {
     pollfd requests[] = {{interruption.Get(), POLLIN, 0}, {notifications.Get(), POLLIN, 0}};
-    poll(requests, std::size(requests), -1);
+    poll(requests, std::size(requests), isRootThere ? -1 : ROOT_SEARCH_MILLISECONDS);
     return poll(requests, 1, settleMilliseconds) <= 0;
 }
 
@@ -96,6 +106,8 @@ std::vector<FolderChange> FolderMonitor::TakeChanges() {
         else if (!isFolder && entries.contains(path))
             Report({FolderChange::Modified, path, {}});
     }
+    if (isRootThere && !IsRootWatched()) DropRoot();
+    if (!isRootThere) Watch(root);
     return std::exchange(changes, {});
 }
 
@@ -104,6 +116,8 @@ bool FolderMonitor::Watch(const std::string& folder) {
     const int watch = inotify_add_watch(notifications.Get(), folder.c_str(), WATCHED);
     if (watch < 0) return false;
     folders[watch] = folder;
+    if (folder == root) rootNumber = GetNumber(root);
+    if (folder == root && !std::exchange(isRootThere, true)) Report({FolderChange::Created, root, {}});
 
     std::error_code error, ignored;
     for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
@@ -154,6 +168,20 @@ void FolderMonitor::Rescan() {
     for (const auto& [path, isFolder] : std::map(entries))
         if (!std::filesystem::exists(std::filesystem::symlink_status(path, ignored))) Remove(path);
     Watch(root);
+}
+
+// No notice tells of the deletion of a folder that is still in use, such as a program's current one.
+bool FolderMonitor::IsRootWatched() const {
+    return GetNumber(root) == rootNumber &&
+           std::ranges::any_of(folders, [&](const auto& f) { return f.second == root; });
+}
+
+void FolderMonitor::DropRoot() {
+    for (const auto& [path, isFolder] : std::map(entries)) Remove(path);
+    for (const auto& [watch, folder] : folders) inotify_rm_watch(notifications.Get(), watch);
+    folders.clear();
+    isRootThere = false;
+    Report({FolderChange::Deleted, root, {}});
 }
 
 void FolderMonitor::Report(FolderChange change) {

@@ -19,7 +19,8 @@ struct FolderChange {
     std::string oldPath; ///< For Renamed.
 };
 
-/// Follows the changes in a folder. One thread at a time, except for Interrupt().
+/// Follows the changes in a folder. When that is deleted or moved away, it waits for another to be made in its place,
+/// and reports both. One thread at a time, except for Interrupt().
 class FolderMonitor {
 public:
     /// Entries for which it gives true are treated as if they did not exist.
@@ -46,12 +47,15 @@ private:
     void Remove(const std::string& path);
     void Move(const std::string& from, const std::string& to, bool isFolder);
     void Rescan();
+    bool IsRootWatched() const;
+    void DropRoot();
     void Report(FolderChange change);
 
     Descriptor notifications;
     Descriptor interruption;
     std::string root;
-    bool subfolders = false;
+    uint64_t rootNumber = 0;
+    bool subfolders = false, isRootThere = false;
     Filter ignore = nullptr;
     std::map<int, std::string> folders;  // by watch number
     std::map<std::string, bool> entries; // every known path, and whether it is a folder

@@ -112,6 +112,19 @@ TEST_F(FileSystem, SearchesALargeProjectButNotTheWholeDisk) {
     EXPECT_EQ(FindFile("outside.png"), "");
 }
 
+TEST_F(FileSystem, SearchesTheNearestFilesOfAHomeThatIsNoProject) {
+    const String home = getenv("HOME");
+    setenv("HOME", folder.Path().c_str(), true);
+    for (const char* file : {"a/rock.png", "z/b/rock.png", ".cache/c.png"}) folder.Write(file, "");
+    ClearFileIndex();
+    EXPECT_EQ(FindFile("rock.png"), folder / "a/rock.png");
+    EXPECT_EQ(FindFile("c.png"), "");
+    folder.Write("Brelk.json", "{}");
+    ClearFileIndex();
+    EXPECT_EQ(FindFile("c.png"), folder / ".cache/c.png");
+    setenv("HOME", home.c_str(), true);
+}
+
 TEST_F(FileSystem, AFailedSaveLeavesTheOldFileWhole) {
     folder.Write("file", "old");
     const auto thenThrow = [](const std::shared_ptr<Stream>& stream) -> bool {

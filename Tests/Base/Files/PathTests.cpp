@@ -43,6 +43,15 @@ TEST_F(Paths, BecomeAbsolute) {
     EXPECT_EQ(CurrentDir(), folder.Path());
 }
 
+TEST_F(Paths, TheCurrentFolderOutlivesItsDeletion) {
+    ASSERT_TRUE(CreateDir("project") && ChangeDir("project") && DeleteDir(folder / "project"));
+    EXPECT_EQ(AbsolutePath("a"), folder / "project/a");
+    folder.Write("project/a", "new");
+    EXPECT_EQ(LoadString("a"), "new");
+    EXPECT_TRUE(SaveFile("b", "saved"));
+    EXPECT_EQ(ReadBytes(folder / "project/b"), "saved");
+}
+
 TEST_F(Paths, AreRelativeByWholeNamesOnly) {
     EXPECT_EQ(RelativePath("/game/data/a.png", "/game"), "/data/a.png");
     EXPECT_EQ(RelativePath("/game2/a", "/game"), "/game2/a");
@@ -61,6 +70,22 @@ TEST_F(Paths, ReadingFindsAnotherLetterCase) {
 
     folder.Write("Äpfel/rock.png", "lower");
     EXPECT_EQ(LoadString("Äpfel/rock.png"), "lower");
+}
+
+TEST_F(Paths, FoldersServeInAnotherLetterCase) {
+    folder.Write("saves/one.sav", "1");
+    EXPECT_EQ(FileType("Saves"), FILE_FOLDER);
+    EXPECT_EQ(FileType("Saves", false), FILE_NONE);
+    EXPECT_TRUE(CreateDir("Saves") && CreateDir("SAVES/old/older", true));
+    EXPECT_TRUE(SaveFile("Saves/two.sav", "2") && CreateFile("Saves/three.sav") &&
+                CopyFile("Saves/one.sav", "SAVES/4"));
+    EXPECT_TRUE(RenameFile("Saves/two.sav", "Saves/Two.sav") && DeleteFile("Saves/three.sav"));
+    EXPECT_THAT(LoadDir("saves", false), ElementsAre("4", "old", "one.sav", "Two.sav"));
+
+    // Where both are there, a copy keeps them apart.
+    for (const char* name : {"a", "A"}) folder.Write("from/" + String(name) + "/x", name);
+    EXPECT_TRUE(CreateDir("copy") && CopyDir("From", "Copy"));
+    for (const char* name : {"a", "A"}) EXPECT_EQ(ReadBytes("copy/" + String(name) + "/x"), name);
 }
 
 TEST_F(Paths, ProgramDataIsFoundHereFirstThenBesideTheProgram) {

@@ -24,8 +24,8 @@ protected:
 
     /// Everything up to now: the deletion of a marker shows that the watcher has caught up.
     std::vector<String> Changes() {
-        CreateDir("marker");
-        DeleteDir("marker");
+        CreateDir(folder / "marker");
+        DeleteDir(folder / "marker");
         EXPECT_TRUE(WaitUntil([&] {
             PeekEvent();
             return !seen.empty() && seen.back() == "deleted marker";
@@ -54,6 +54,25 @@ TEST_F(Watcher, FollowsNewAndRenamedSubfolders) {
     RenameFile("other", outside / "away");
     outside.Write("away/deep/file", "3");
     EXPECT_THAT(Changes(), ElementsAre("deleted other"));
+}
+
+TEST_F(Watcher, FollowsAFolderThatIsMadeAgain) {
+    const TempFolder outside;
+    const std::pair<const char*, std::function<bool()>> cases[] = {
+        {"deleted", [&] { return DeleteDir(folder.Path(), true); }},
+        {"moved away", [&] { return RenameFile(folder.Path(), outside / "away"); }},
+    };
+    folder.Write("old", "1");
+    Start(true);
+    for (const auto& [name, remove] : cases) {
+        ASSERT_TRUE(remove()) << name;
+        folder.Write("new/deep", "2");
+        EXPECT_TRUE(WaitUntil([&] { return PeekEvent(), std::ranges::count(seen, "created new/deep") > 0; })) << name;
+        folder.Write("new/deep", "3");
+        const std::vector<String> expected = {"deleted " + folder.Path(), "created " + folder.Path(), "created new",
+                                              "created new/deep", "changed new/deep"};
+        EXPECT_THAT(Changes(), IsSupersetOf(expected)) << name;
+    }
 }
 
 TEST_F(Watcher, AnAtomicSaveIsOneChange) {

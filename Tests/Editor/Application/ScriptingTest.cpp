@@ -50,6 +50,20 @@ TEST_F(EditorScripting, ThePromptRunsCommandsAndShowsValues) {
     EXPECT_TRUE(boxes.empty());
 }
 
+TEST_F(EditorScripting, PastedLinesStayApart) {
+    const auto& prompt = program->console->inputfield;
+    desktop.clipboard = "-- the first is a comment\r\nx1 = 6 -- so is this\n\nx1 = x1 * 7\n";
+    prompt->Activate();
+    prompt->Paste();
+    for (const char* way : {"pasted", "recalled"}) {
+        Enter(prompt->GetText());
+        Enter("x1");
+        EXPECT_THAT(Log(), EndsWith("\n42")) << way;
+        Enter("x1 = 0");
+        for (int i = 0; i < 3; ++i) program->window->SendEvent(EVENT_KEYDOWN, KEY_UP);
+    }
+}
+
 TEST_F(EditorScripting, ArrowKeysBrowseTheHistory) {
     for (const char* line : {"a = 1", "b", "c = 3"}) Enter(line);
     const std::pair<int, const char*> steps[] = {{KEY_UP, "c = 3"},  {KEY_UP, "b"},   {KEY_UP, "a = 1"},
@@ -244,7 +258,7 @@ TEST_F(EditorScripting, BadArgumentsLeaveTheEditorWorking) {
             for _, members in ipairs{class, WidgetClass, PanelClass} do
                 for name, member in pairs(members) do
                     local empty = class()
-                    if type(member) == "function" then Call(member, empty) end
+                    if type(member) == "function" and name ~= "Quit" then Call(member, empty) end
                     for i = 1, values.n do pcall(function() empty[name] = values[i] end) end
                     pcall(function() return empty[name], empty.debug end)
                 end

@@ -16,6 +16,7 @@
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Mesh.h"
 #include "Classes/Models/Model.h"
+#include "Classes/Models/ModelBase.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Collider.h"
 #include "Editor/Browser/AssetBrowser.h"
@@ -406,7 +407,10 @@ TEST_F(ModelEditorTest, AChangeOnDiskAsksBeforeItTakesEdits) {
     Enter(Row("Material", "Metalness"), 0.75);
     answer = MessageAnswer::Cancel;
     EXPECT_EQ(change(PLAIN_MATERIAL), 0.75);
+    EXPECT_TRUE(boxes.empty()) << "the same bytes";
+    EXPECT_EQ(change(R"({"material": {"metallic": 0.125}})"), 0.75);
     EXPECT_TRUE(editor->IsModified());
+    EXPECT_EQ(boxes.back().enterKey, MessageAnswer::Cancel) << "which may have been meant for a field";
     program->Quit(); // would end the process
     EXPECT_EQ(boxes.size(), 2u);
 
@@ -428,6 +432,28 @@ TEST_F(ModelEditorTest, AChangeOnDiskAsksBeforeItTakesEdits) {
     SetFileTime(folder.Write("wall.json", "theirs"), ++time);
     Command("Save");
     EXPECT_EQ(ReadBytes(folder / "wall.json"), "theirs");
+    EXPECT_EQ(boxes.back().enterKey, MessageAnswer::Cancel);
+}
+
+TEST_F(ModelEditorTest, ChangesDuringAQuestionAskNoOther) {
+    folder.Write("wall.json", PLAIN_MATERIAL);
+    ASSERT_TRUE(Open("wall.json"));
+    int questions = 0;
+    for (const auto& [given, shown] : {std::pair(MessageAnswer::Cancel, 0.75), {MessageAnswer::Yes, 0.0625}}) {
+        Core::SetMessageBoxHandler([&, given = given](const Core::MessageBox&) {
+            ++questions;
+            for (const char* metalness : {"0.25", "0.125", "0.0625"}) {
+                const String text = String(R"({"material": {"metallic": )") + metalness + "}}";
+                SetFileTime(folder.Write("wall.json", text), ++outsideTime);
+                EmitEvent(EVENT_FILECHANGE, nullptr, 0, 0, 0, 0, 0, nullptr, folder / "wall.json");
+            }
+            return given;
+        });
+        Enter(Row("Material", "Metalness"), 0.75);
+        ChangeOutside("wall.json", R"({"material": {"metallic": 0.5}})");
+        EXPECT_EQ(Row("Material", "Metalness")->GetValue(), shown);
+    }
+    EXPECT_EQ(questions, 2);
 }
 
 TEST_F(ModelEditorTest, AChangedFileRefreshesTheWindowEvenWhenDamaged) {
@@ -516,11 +542,30 @@ TEST_F(ModelEditorTest, WhatAnotherProgramWritesToAnyFileOfAModelIsNeverLost) {
             answer = MessageAnswer::Yes;
             Command("Save");
             const auto saved = editor->modelInstance;
-            ChangeOutside(changed, ReadBytes(folder / changed));
+            ChangeOutside(changed, ReadBytes(folder / changed) + "\n");
             EXPECT_NE(editor->modelInstance, saved);
             Command("Close Window");
         }
     }
+}
+
+TEST_F(ModelEditorTest, CoarserLevelsOfDetailAreFollowedAndStay) {
+    for (const char* name : {"part.obj", "part_LOD1.obj"}) folder.Write(name, MakeOBJ(1));
+    folder.Write("part.mtl", "newmtl Paint");
+    ASSERT_TRUE(Open("part.obj"));
+    const auto getWidth = [&](int level) {
+        return editor->modelInstance->lods.at(level)->meshes[0]->GetBounds().size.x;
+    };
+    ChangeOutside("part_LOD1.obj", MakeOBJ(3));
+    EXPECT_EQ(getWidth(1), 3);
+    Command("Save");
+    EXPECT_TRUE(boxes.empty()) << boxes.back().text;
+    ChangeOutside("part_LOD2.obj", MakeOBJ(4));
+    EXPECT_EQ(getWidth(2), 4);
+
+    chosenPath = folder / "copy.obj";
+    Command("Save As");
+    EXPECT_TRUE(boxes.back().text.Contains("coarser levels of detail"));
 }
 
 TEST_F(ModelEditorTest, AnExportIsReadOnceItIsComplete) {
@@ -544,17 +589,42 @@ TEST_F(ModelEditorTest, AnExportIsReadOnceItIsComplete) {
     EXPECT_EQ(editor->modelInstance->GetBounds(BOUNDS_RECURSIVE).size.x, 2);
 }
 
-TEST_F(ModelEditorTest, AFileOutsideTheProjectIsFollowedToo) {
+TEST_F(ModelEditorTest, ADocumentIsFollowedWhateverFolderIsOpen) {
     folder.Write("project/Brelk.json", "{}");
-    program->OpenFolder(folder / "project");
-    folder.Write("part.obj", MakeOBJ(1));
-    folder.Write("part.mtl", "newmtl Paint");
-    ASSERT_TRUE(Open("part.obj"));
-    folder.Write("part.mtl", "newmtl Paint\nKd 0.25 1 1");
-    EXPECT_TRUE(WaitUntil([&] {
-        Settle();
-        return SelectFirst<Material>()->GetColor().x == 0.25f;
-    }));
+    folder.Write("other/Brelk.json", "{}");
+    folder.Write("project/part.obj", MakeOBJ(1));
+    folder.Write("project/part.mtl", "newmtl Paint");
+    program->OpenFolder(folder / "other");
+    ASSERT_TRUE(Open("project/part.obj"));
+    const std::pair<const char*, std::function<bool()>> cases[] = {
+        {"0.5", [] { return true; }},
+        {"0.25", [&] { return program->OpenFolder(folder / "project"); }},
+        {"0.125", [] { return program->CloseFolder(); }},
+        {"0.75", [&] { return program->OpenFolder(folder / "other"); }},
+    };
+    for (const auto& [red, prepare] : cases) {
+        ASSERT_TRUE(prepare());
+        folder.Write("project/part.mtl", String("newmtl Paint\nKd ") + red + " 1 1");
+        EXPECT_TRUE(WaitUntil([&] { return Settle(), SelectFirst<Material>()->GetColor().x == std::stof(red); }))
+            << red;
+    }
+}
+
+TEST_F(ModelEditorTest, AProjectThatIsMadeAgainGoesOn) {
+    const String project = folder / "project";
+    folder.Write("project/Brelk.json", "{}");
+    program->OpenFolder(project);
+    ASSERT_TRUE(DeleteDir(project, true));
+    EXPECT_TRUE(WaitUntil([&] { return Settle(), CurrentDir() == project; }));
+    folder.Write("project/Models/wall.json", PLAIN_MATERIAL);
+    EXPECT_TRUE(WaitUntil([&] { return Settle(), program->assetbrowser->FindNode("Models") != nullptr; }));
+
+    ASSERT_TRUE(Open("project/Models/wall.json"));
+    Enter(Row("Material", "Metalness"), 0.75);
+    Command("Save");
+    const Json saved = LoadJson(project + "/Models/wall.json")["material"];
+    EXPECT_EQ(saved["metallic"], 0.75);
+    EXPECT_EQ(saved["shaderFamily"], "Shaders/PBR.json");
 }
 
 TEST_F(ModelEditorTest, ARepaintedTextureShowsInAllThatUseIt) {
@@ -594,6 +664,80 @@ TEST_F(ModelEditorTest, AMaterialFollowsTheModelThatHoldsItsTexture) {
     ChangeOutside("box.glb", ReadBytes(folder / "new.glb"));
     for (const auto& material : {Cast<Material>(editor->asset), shared})
         EXPECT_EQ(material->GetTexture()->GetWidth(), 16);
+}
+
+TEST_F(ModelEditorTest, PicturesArriveInAnEditedMaterialWithoutAQuestion) {
+    ASSERT_TRUE(CopyFile(FOREIGN_BOX, folder / "box.glb"));
+    folder.Write("Materials/wall.json", R"({"material": {"texture0": "box.glb#0", "texture1": "bumps.png",
+                                                         "texture4": "./glow.png", "texture6": "late.glb#0"}})");
+    program->OpenFolder(folder.Path());
+    ASSERT_TRUE(Open("Materials/wall.json"));
+    const auto material = Cast<Material>(editor->asset);
+    boxes.clear(); // of the missing files
+    Enter(Row("Material", "Roughness"), 0.5);
+
+    WriteImage("bumps.png", Rgba(128, 128, 255));
+    WriteImage("Materials/glow.png", Rgba(255, 0, 0));
+    ASSERT_TRUE(CopyFile(FOREIGN_BOX, folder / "late.glb"));
+    for (const char* name : {"bumps.png", "Materials/glow.png", "late.glb"}) TellOfChange(name);
+    for (const int slot : {TEXTURE_NORMAL, TEXTURE_EMISSION, TEXTURE_OCCLUSION})
+        EXPECT_TRUE(material->GetTexture(slot)) << slot;
+
+    const auto box = LoadModel(nullptr, FOREIGN_BOX);
+    const auto paint = CreateMaterial();
+    paint->SetTexture(LoadTexture(folder / "bumps.png"));
+    box->SetMaterial(paint, true);
+    ASSERT_TRUE(box->Save(folder / "new.glb"));
+    ChangeOutside("box.glb", ReadBytes(folder / "new.glb"));
+    EXPECT_EQ(material->GetTexture()->GetWidth(), 16);
+    EXPECT_EQ(editor->asset, material);
+    EXPECT_EQ(material->GetRoughness(), 0.5f);
+    EXPECT_TRUE(boxes.empty()) << boxes.back().text;
+}
+
+TEST_F(ModelEditorTest, ACopiedModelGoesOnWithTheCopiesOfItsPictures) {
+    WriteImage("wall.png", Rgba(255, 0, 0));
+    folder.Write("part.obj", MakeOBJ(1));
+    folder.Write("part.mtl", "newmtl Paint\nmap_Kd wall.png\n");
+    CreateDir(folder / "copies");
+    for (const char* copy : {"copies/part.obj", "copies/part.gltf"}) {
+        ASSERT_TRUE(Open("part.obj"));
+        chosenPath = folder / copy;
+        Command("Save As");
+        WriteImage("copies/wall.png", Rgba(0, 255, 0));
+        SetFileTime(folder / "copies/wall.png", ++outsideTime);
+        TellOfChange("copies/wall.png");
+        EXPECT_EQ(Green(Editor::TextureInfo(*SelectFirst<Texture>()).GetTexturePixmap()->ReadPixel(0, 0)), 255) << copy;
+        Command("Save");
+        EXPECT_FALSE(LoadDir(folder / "copies").empty());
+        EXPECT_EQ(std::ranges::count_if(LoadDir(folder / "copies"),
+                                        [](const WString& name) { return ExtractExt(name) == "png"; }),
+                  1)
+            << copy;
+        Command("Close Window");
+        DeleteFile(folder / "copies/wall.png");
+    }
+
+    // A GLB file holds its pictures, and differs from what is shown once one was painted again.
+    ASSERT_TRUE(Open("part.obj"));
+    chosenPath = folder / "copies/part.glb";
+    Command("Save As");
+    ChangeOutside("wall.png", ReadBytes(WriteImage("new.png", Rgba(0, 0, 255))));
+    EXPECT_TRUE(editor->IsModified());
+}
+
+TEST_F(ModelEditorTest, ACopiedModelHasMaterialsOfItsOwn) {
+    ASSERT_TRUE(OpenBox());
+    const auto& mesh = SelectFirst<Mesh>();
+    const auto shared = LoadMaterial(folder.Write("wall.json", PLAIN_MATERIAL)); // as models of older formats have
+    editor->modelInstance->GetModelBase()->materials = {shared};
+    mesh->SetMaterial(shared);
+    chosenPath = folder / "copy.gltf";
+    Command("Save As");
+    ChangeOutside("wall.json", R"({"material": {"metallic": 0.5}})");
+    EXPECT_EQ(shared->GetMetalness(), 0.5f);
+    EXPECT_EQ(mesh->material->GetMetalness(), 0.25f);
+    EXPECT_EQ(mesh->material->name, "wall");
 }
 
 TEST_F(ModelEditorTest, AnImageThatWasNotEditedKeepsItsBytes) {

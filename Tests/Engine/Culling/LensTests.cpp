@@ -28,23 +28,23 @@ TEST(Lens, SpanShowsWhatACameraSeesAnywhereOnItsWay) {
         const auto poseAt = [&](float time) {
             return Mat4(Vec3(7, 8, 9) + move * time, Quat(Vec3(10, 30, 0) + turn * time));
         };
-        const Mat4 span = lens.Span({poseAt(0), poseAt(1), poseAt(2)});
-        if (isLeap) {
-            EXPECT_EQ(span, poseAt(1));
-            EXPECT_FALSE(lens.Covers(lens, poseAt(2), span.Inverse()));
-            continue;
-        }
-        const ConvexVolume volume = lens.GetVolume().Transform(span);
+        const auto span = lens.Span({poseAt(0), poseAt(1), poseAt(2)});
+        ASSERT_NE(span.has_value(), isLeap);
+        EXPECT_EQ(lens.IsCut(poseAt(0), poseAt(1)), isLeap);
+        if (isLeap) continue;
+        const Mat4 inverseView = span->Inverse();
+        const ConvexVolume volume = lens.GetVolume().Transform(*span);
         for (const float time : {0.0f, 0.4f, 1.0f, 1.7f, 2.0f}) {
-            EXPECT_TRUE(lens.Covers(lens, poseAt(time), span.Inverse())) << time;
+            EXPECT_TRUE(lens.Covers(lens, poseAt(time), inverseView)) << time;
             for (const Vec3& p : {Vec3(-1, -1, 1), Vec3(1, -1, 1), Vec3(0, 1, 500), Vec3(1, 1, 900), Vec3(-1, 0, 30)}) {
                 const float depth = lens.perspective ? p.z : Min(p.z, 49.0f);
                 const Vec2 place = p.xy() * lens.halfSize * (lens.perspective ? depth : 1);
                 EXPECT_TRUE(volume.IntersectsSphere(poseAt(time) * Vec3(place, depth), 0.01f)) << time << ": " << p;
             }
         }
-        EXPECT_FALSE(lens.Covers(lens, poseAt(1) * Mat4(Vec3(), Quat(Vec3(0, 120, 0))), span.Inverse()));
+        EXPECT_FALSE(lens.Covers(lens, poseAt(1) * Mat4(Vec3(), Quat(Vec3(0, 120, 0))), inverseView));
     }
+    EXPECT_TRUE(wide.IsCut(Mat4(), Mat4(Vec3(0, 0, 12), Quat()))) << "a camera does not glide through walls";
 }
 
 } // namespace

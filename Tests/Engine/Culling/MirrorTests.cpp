@@ -94,47 +94,67 @@ TEST_F(Mirrors, NodesGlideForwardsAndChildrenSwingWithTheirParent) {
     Place(*child, {0, 0, 2});
     world->RefreshNodes();
 
+    const double period = 1000.0 / 60;
+    const auto update = [&](int number) { world->BeginGlide(1000 + number * period, period); };
+    const auto draw = [&](double time) { world->UpdateInterpolation(1000 + time); };
     const Quat turn(Vec3(0, 90, 0));
+    update(0);
     Place(*child, {0, 0, 2}, {}, Mat4(Vec3(), turn));
     Place(*parent, {}, turn);
-    const double period = 1000.0 / 60;
-    const struct {
-        double time;
-        bool updated;
-        float degrees;
-    } frames[] = {{0, true, 0}, {period / 2, false, 45}, {period, false, 90}};
-    for (const auto& [time, updated, degrees] : frames) {
-        world->UpdateInterpolation(1000 + time, updated);
-        EXPECT_LT(Read<NodeRecord>(*child).position.Distance({2 * Sin(degrees), 0, 2 * Cos(degrees)}), 1e-3) << time;
+    for (const float share : {0.0f, 0.5f, 1.0f}) {
+        draw(share * period);
+        const Vec3 expected(2 * Sin(90 * share), 0, 2 * Cos(90 * share));
+        EXPECT_LT(Read<NodeRecord>(*child).position.Distance(expected), 1e-3) << share;
     }
 
-    world->ClearMovingNodes();
+    update(1);
     Place(*parent, {6, 0, 0}, turn);
-    world->UpdateInterpolation(1000 + period, true);
+    draw(period);
     EXPECT_NEAR(parent->GetMatrix().t.x, 0, 1e-3) << "a frame must not run ahead of the one after it";
-    world->UpdateInterpolation(1010 + period, false);
+    draw(period + 10);
     EXPECT_NEAR(parent->GetMatrix().t.x, 3.6, 1e-3);
     parent->SnapTransform();
-    world->UpdateInterpolation(1011 + period, false);
+    draw(period + 11);
     EXPECT_NEAR(parent->GetMatrix().t.x, 6, 1e-3);
 
+    update(2);
     Place(*parent, {8, 0, 0}, turn);
-    world->UpdateInterpolation(1000 + 2 * period, false);
+    draw(2 * period);
+    update(3);
     Place(*parent, {9, 0, 0}, turn);
     child->SetParent(nullptr);
     Place(*child, {5, 0, 0});
-    world->UpdateInterpolation(1010 + period, false);
+    draw(3 * period + 10);
     EXPECT_NEAR(parent->GetMatrix().t.x, 8.6, 1e-3) << "each way starts where the last one ended";
     EXPECT_NEAR(child->GetMatrix().t.x, 5, 1e-3) << "a new parent is no reason to glide";
+}
 
-    world->SetUpdateFrequency(25);
-    for (int update = 0; update < 10; ++update) {
-        world->ClearMovingNodes();
-        Place(*parent, {update * 4.0f, 0, 0}, turn);
-        world->UpdateInterpolation(2000 + update * 40, true);
+TEST_F(Mirrors, NodesGlideEvenlyAtAnyPace) {
+    const struct {
+        const char* what;
+        double gameTime, interval; // milliseconds from one update to the next, as the game counts them and in truth
+        int updatesPerFrame;
+    } cases[] = {
+        {"slow updates", 100, 100, 1},   {"fast updates", 7, 7, 1}, {"a game that cannot keep its pace", 10, 25, 1},
+        {"no updates at all", 0, 30, 1}, {"slow frames", 7, 7, 3},
+    };
+    constexpr int UPDATES = 30;
+    const auto node = Make<RenderNode>();
+    Place(*node, {});
+    world->RefreshNodes();
+    double start = 1000;
+    for (const auto& [what, gameTime, interval, updatesPerFrame] : cases) {
+        for (int i = 1; i <= UPDATES; ++i) {
+            world->BeginGlide(start + i * interval, gameTime);
+            Place(*node, {float(i), 0, 0});
+            if (i % updatesPerFrame == 0) world->UpdateInterpolation(start + i * interval);
+        }
+        for (const float share : {0.1f, 0.5f, 0.9f}) {
+            world->UpdateInterpolation(start + (UPDATES + share) * interval);
+            EXPECT_NEAR(node->GetMatrix().t.x, UPDATES - 1 + share, 0.05f) << what;
+        }
+        start += 1e6; // a rest
     }
-    world->UpdateInterpolation(2000 + 9 * 40 + 20, false);
-    EXPECT_NEAR(parent->GetMatrix().t.x, 34, 0.1f) << "halfway between two slow updates";
 }
 
 TEST_F(Mirrors, RunningOutOfNodeIdsIsReportedAndRecovers) {

@@ -1,4 +1,8 @@
+#include "Classes/Core/Time.h"
+#include "Classes/Rendering/RenderNode.h"
 #include "Tests/Engine/Support/RenderTest.h"
+
+#include <atomic>
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -37,8 +41,10 @@ TEST(MovingView, LacksNoSceneryHoweverTheCameraMoves) {
         const struct {
             const char* what;
             std::function<void(int)> step;
+            int frequency = 60;
         } moves[] = {
             {"turning", [&](int i) { scene.camera->SetRotation(0, 8 * float(i), 0); }},
+            {"turning at a low rate", [&](int i) { scene.camera->SetRotation(0, 32 * float(i), 0); }, 15},
             {"looking to and fro", [&](int i) { scene.camera->SetRotation(0, 90 * Sin(20 * float(i)), 0); }},
             {"zooming", [&](int i) { scene.camera->SetFOV(i / 8 % 2 ? 20 : 90); }},
             {"cutting to another room",
@@ -52,14 +58,54 @@ TEST(MovingView, LacksNoSceneryHoweverTheCameraMoves) {
                  other->SetHidden(!scene.camera->GetHidden());
              }},
         };
-        for (const auto& [what, step] : moves) {
+        for (const auto& [what, step, frequency] : moves) {
             int gaps = 0;
             for (int i = 0; i < 50; ++i) {
                 step(i);
-                scene.Step();
+                scene.Step(frequency);
                 gaps += !isWhole(TakeScreenshot(scene.window));
             }
             EXPECT_EQ(gaps, 0) << what;
+        }
+    });
+}
+
+TEST(MovingView, ThingsGlideForAsLongAsTheNextUpdateTakes) {
+    RunInOwnProcess([] {
+        RenderScene scene(true);
+        AddRoom(scene, {});
+        const auto car = scene.AddBox({0, 5, 0}, {0, 1, 0, 1});
+
+        // Frames that show the car between two places although half of the time to the next update has passed.
+        static std::atomic<uint64_t> updateTime;
+        static std::atomic<int> lateFrames;
+        const auto look = [node = car->GetRenderNode()](const Render::VkRenderer&, const std::shared_ptr<Object>&) {
+            const float place = node->GetMatrix().t.x;
+            lateFrames += Abs(place - Round(place)) > 0.01f && Microsecs() - updateTime > 50'000;
+        };
+        scene.world->AddHook(HOOKID_RENDER, look);
+
+        const struct {
+            const char* what;
+            int updates, frequency; // they take a tenth of a second
+            std::function<void(int)> step;
+        } cases[] = {
+            {"still", 1, 10, [](int) {}},
+            {"turning", 1, 10, [&](int i) { scene.camera->SetRotation(0, 12 * float(i), 0); }},
+            {"widening the view", 1, 10, [&](int i) { scene.camera->SetFOV(40 + float(i)); }},
+            {"several updates a frame", 6, 60, [](int) {}},
+        };
+        for (const auto& [what, updates, frequency, step] : cases) {
+            lateFrames = 0;
+            int i = 0;
+            EXPECT_TRUE(WaitUntil([&] {
+                step(++i);
+                car->SetPosition(float(i), 5, 0);
+                for (int update = 0; update < updates; ++update) scene.world->Update(frequency);
+                updateTime = Microsecs();
+                scene.world->Render(scene.framebuffer, false, 0);
+                return lateFrames > 10;
+            })) << what;
         }
     });
 }

@@ -372,6 +372,12 @@ TEST_F(Lights, ManySmallLightsEachLightTheirOwnSpotEvenBeyondTheShadowMapLimit) 
         EXPECT_LT(WallAt(picture, spot.x + 0.75f, spot.y), DARK) << spot;
     }
     EXPECT_EQ(output.Count("Too many shadow maps"), 1);
+
+    caster->SetHidden(false);
+    const auto late = AddLight(LIGHT_SPOT);
+    EXPECT_GT(WallAt(Draw(), 1, 0), BRIGHT);
+    entities = {late};
+    EXPECT_TRUE(ShowsShadowAt(Draw(), 0)) << "there is room again";
 }
 
 TEST_F(Lights, AProbeCapturesItsSurroundingsAgainWhenTheyChange) {

@@ -103,6 +103,26 @@ TEST_F(MaterialSettingsTest, WhatTheEngineDoesNotKnowIsKept) {
     EXPECT_EQ(LoadJson(folder / "again.json")["material"]["wetness"]["x"], 1);
 }
 
+TEST_F(MaterialSettingsTest, AShaderFamilyThatCannotBeReadIsKept) {
+    const WString previous = CurrentDir();
+    for (const char* family : {"PBR", "Unlit"}) folder.Write(String("Shaders/") + family + ".json", "damaged");
+    ChangeDir(folder.Path());
+    for (const auto& unread : {CreateMaterial(), LoadMaterial(folder.Write("plain.json", R"({"material": {}})")),
+                               LoadMaterial(folder.Write("unlit.json", R"({"material": {"shaderFamily":
+                                                         "Shaders/Unlit.json"}})"))}) {
+        const bool isUnlit = unread->GetPath().Contains("unlit");
+        ASSERT_FALSE(unread->GetShaderFamily());
+        ASSERT_TRUE(unread->Save(folder / "saved.json"));
+        EXPECT_EQ(LoadJson(folder / "saved.json")["material"]["shaderFamily"],
+                  isUnlit ? "Shaders/Unlit.json" : "Shaders/PBR.json");
+        model->SetMaterial(unread);
+        ASSERT_TRUE(model->Save(folder / "box.gltf"));
+        EXPECT_EQ(LoadJson(folder / "box.gltf")["materials"][0]["extras"]["brelk"]["shaderFamily"],
+                  isUnlit ? "Unlit" : "PBR");
+    }
+    ChangeDir(previous);
+}
+
 TEST_F(MaterialSettingsTest, AFactorThatAnotherProgramHasChangedHolds) {
     material->SetColor(3, 1, 1, 1);
     model->SetMaterial(material);

@@ -442,6 +442,23 @@ TEST_F(SceneFile, FilesOfTheGameAreNamedFromItsFolder) {
     EXPECT_EQ(text.find(folder.Path()), std::string::npos) << text;
 }
 
+TEST_F(SceneFile, AMaterialThatTheGameSavedItselfIsNamedByItsPath) {
+    const auto paint = CreateMaterial();
+    const auto box = CreateBox(world);
+    box->SetMaterial(paint);
+    original.entities = {box};
+    const WString outer = CurrentDir();
+    ChangeDir(folder.Path());
+    paint->SetPath("paint.json");
+    EXPECT_TRUE(original.Save(path));
+    EXPECT_EQ(LoadJson(path)["scene"]["materials"].size(), 1u) << "there is no such file yet";
+    EXPECT_TRUE(paint->Save("paint.json") && original.Save(path));
+    EXPECT_FALSE(LoadJson(path)["scene"].contains("materials"));
+    EXPECT_EQ(LoadScene(world, path)->entities.at(0)->As<Model>()->lods[0]->meshes.at(0)->GetMaterial()->GetPath(),
+              folder / "paint.json");
+    ChangeDir(outer);
+}
+
 TEST_F(SceneFile, AnObjModelKeepsItsMaterialAndItsColliderFile) {
     folder.Write("Clay", "a program"); // which the material's name does not mean
     const WString outer = CurrentDir();
@@ -602,7 +619,7 @@ TEST_F(SceneFile, ScriptsStartThenGetTheirFieldsThenLoad) {
     button->SetParent(door);
     ASSERT_TRUE(door->AttachScript(folder.Write("Door.lua", R"(
         entity.key, entity.bag = "gold", {lamp = true}
-        function entity:Start() self.health, self.torch, self._calls = 100, true, "start" end
+        function entity:Start() self.health, self.torch, self.step, self._calls = 100, true, 1, "start" self.step = nil end
         function entity:Load() self._calls = self._calls .. " load " .. self.health end)")));
     door->SetField("health", 7.0);
     door->SetField("button", button);
@@ -614,7 +631,8 @@ TEST_F(SceneFile, ScriptsStartThenGetTheirFieldsThenLoad) {
     EXPECT_TRUE(RunLua(R"(
         local scene = Scene()
         scene.entities = {door}
-        door.key, door.torch, door.bag.lamp, door.Close = nil, nil, nil, nil
+        door.spark = 1
+        door.key, door.torch, door.bag.lamp, door.Close, door.spark = nil, nil, nil, nil, nil
         for i = 1, 2 do
             assert(scene:Save(path))
             scene = LoadScene(world, path)
@@ -632,6 +650,8 @@ TEST_F(SceneFile, ScriptsStartThenGetTheirFieldsThenLoad) {
         assert(scene.entities[1] == loaded and loaded._calls == "start load 7 load 7")
         near(loaded.button:GetPosition(), Vec3(0, 0, 0))
         assert(LoadScene(world, path .. ".missing") == nil))"));
+    const Json fields = LoadJson(path)["scene"]["entities"][0]["luaState"];
+    EXPECT_TRUE(fields.contains("torch") && !fields.contains("spark") && !fields.contains("step"));
 }
 
 TEST_F(SceneFile, InstancesAreToldApart) {
@@ -756,13 +776,16 @@ TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
         CreatePivot(world)->SetParent(frame);
         box->SetMaterial(LoadMaterial(folder.Write("Files/paint.json", R"({"material": {"color": [1, 0, 0, 1]}})")));
         ASSERT_TRUE(box->AttachScript(folder.Write("Files/Spin.lua", "entity.speed = 1")));
+        ASSERT_TRUE(box->AttachScript(folder.Write(
+            "Aim.lua", "entity.target = 0 function entity:Start() self.target, self.foe = nil, false end")));
         ASSERT_TRUE(CreateBoxCollider(1, 1, 1)->Save(folder / "Files/box.json"));
         box->SetCollider(LoadCollider(folder / "Files/box.json"));
         Lua::Global("box", box);
         Lua::Global("man", man);
         Lua::Global("frame", frame);
-        EXPECT_TRUE(RunLua("box.target = man box.squad = {man, frame, man} box.threats = {[man] = {at = Vec3(1, 2, 3)}}"
-                           " box, man, frame = nil"));
+        EXPECT_TRUE(RunLua(
+            "box.target, box.foe = man, man box.squad = {man, frame, man} box.threats = {[man] = {at = Vec3(1, 2, 3)}}"
+            " box, man, frame = nil"));
         original.entities = {frame, man->Instantiate(), box};
         ASSERT_TRUE(original.Save(path));
         original.entities.clear();

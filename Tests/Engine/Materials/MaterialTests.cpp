@@ -31,16 +31,20 @@ struct MaterialFiles : testing::Test {
 
 TEST_F(MaterialFiles, SavedPathsLeadBackToTheSameFiles) {
     project.Write("Größe/family.json", R"({"shaderFamily": {}})");
-    const auto decoy = MakeTexture("A/wall.dds");
+    for (const char* decoy : {"A/wall.dds", "Materials/B/wall.dds"}) MakeTexture(decoy);
     const auto material = CreateMaterial();
     material->SetTexture(MakeTexture("Materials/beside.dds"), TEXTURE_BASE);
     material->SetTexture(MakeTexture("B/wall.dds"), TEXTURE_NORMAL);
+    material->SetTexture(MakeTexture("beside.dds"), TEXTURE_EMISSION);
+    material->SetTexture(MakeTexture("C/wall.dds"), TEXTURE_OCCLUSION);
     material->SetShaderFamily(LoadShaderFamily("Größe/family.json"));
     material->SetColor(0.5f, 0.25f, 1, 0.75f);
     material->SetMappingScale(2, 3);
     material->SetDisplacement(0.5f, -0.25f);
     ASSERT_TRUE(material->Save("Materials/m.json"));
-    EXPECT_EQ(LoadJson("Materials/m.json")["material"]["texture0"], "./beside.dds");
+    const Json saved = LoadJson("Materials/m.json")["material"];
+    EXPECT_EQ(saved["texture0"], "./beside.dds");
+    EXPECT_EQ(saved["texture6"], "C/wall.dds");
 
     const auto loaded = LoadMaterial("Materials/m.json");
     ASSERT_TRUE(loaded);

@@ -117,10 +117,13 @@ class AnimationTest : public testing::Test {
 protected:
     AnimationTest() { scheduler.SetVisibleSkeletons({arm->GetId(), 9999}); }
 
+    /// Brings the world to `time` milliseconds in one step.
+    void StepTo(int time) { scheduler.AddStep(60, time - scheduler.GetWorldTime()->clock); }
+
     /// Runs a pass and gives the shoulder's position.
     Vec3 PoseAt(int time) {
-        scheduler.AddStep(60);
-        scheduler.Dispatch(time, 60);
+        StepTo(time);
+        scheduler.Dispatch(60);
         scheduler.Collect();
         return arm->root->GetPosition();
     }
@@ -200,10 +203,10 @@ TEST_F(AnimationTest, RequestsDuringAPassWaitForItAndAttachmentsFollow) {
     sword->Attach(model, "Hand");
     model->Animate("slide", 200, 0, ANIMATION_STOP);
 
-    scheduler.Dispatch(0, 60);
+    scheduler.Dispatch(60);
     arm->root->AddAnimation(MakeTrack("Jump", 1, {{Vec3(0, 9, 0), 2, Quat()}}));
     model->Animate("Jump", 1, 0);
-    scheduler.Dispatch(0, 60);
+    scheduler.Dispatch(60);
     EXPECT_THAT(sword->GetPosition(true), IsNear(Vec3(2, 1, 101)));
 
     scheduler.Collect();
@@ -230,6 +233,48 @@ TEST_F(AnimationTest, ScrubbingKeepsOneHeldPose) {
     EXPECT_EQ(manager.CountLayers(), 1u);
 }
 
+TEST_F(AnimationTest, LoopsGoOnInEveryWindow) {
+    const std::shared_ptr<Skeleton> shown[] = {arm, CreateArm()};
+    for (const auto& skeleton : shown) skeleton->animSkeleton->manager.Animate(0, ARM_SLIDE, 6, 0, ANIMATION_LOOP);
+    for (int update = 0; update < 4; ++update) {
+        StepTo(update);
+        for (const auto& skeleton : shown) {
+            const float before = skeleton->root->GetPosition().x;
+            scheduler.SetVisibleSkeletons({skeleton->GetId()});
+            scheduler.Dispatch(60);
+            scheduler.Collect();
+            if (update > 0) EXPECT_NEAR(Mod(skeleton->root->GetPosition().x - before + 10, 10), 1, 1e-3);
+        }
+    }
+}
+
+TEST_F(AnimationTest, AOneShotGoesByTheClockOfItsOwnWorld) {
+    StepTo(5000);
+    const auto younger = CreateWorld();
+    const auto model = CreateModel(younger);
+    model->SetSkeleton(arm);
+    model->Animate("Slide", 1, 0, ANIMATION_ONCE);
+    EXPECT_EQ(PoseAt(5100).x, 0);
+    younger->Update(20);
+    EXPECT_NEAR(PoseAt(5200).x, younger->GetTime() / 100.0f, 1e-3);
+}
+
+TEST_F(AnimationTest, ACharacterThatNobodySeesKeepsFewLayers) {
+    for (int time = 0; time < 720000; time += 1000)
+        for (const int clip : {ARM_SWING, ARM_SLIDE})
+            arm->animSkeleton->Animate(time + clip, clip, 0, 250, ANIMATION_LOOP);
+    EXPECT_LT(manager.CountLayers(), 40u);
+}
+
+TEST_F(AnimationTest, AClipFadesInFromThePoseThatAScriptHasSet) {
+    manager.Animate(0, ARM_SLIDE, 1, 0, ANIMATION_ONCE);
+    PoseAt(2000);
+    arm->root->SetPosition(0, 0, 8);
+    manager.Animate(2000, ARM_SLIDE, 800, 1000, ANIMATION_STOP);
+    EXPECT_THAT(PoseAt(2000), IsNear(Vec3(0, 0, 8)));
+    EXPECT_THAT(PoseAt(2500), IsNear(Vec3(4, 0, 4)));
+}
+
 TEST_F(AnimationTest, WorldsTakeTurnsAndMayEndMidPass) {
     int changes = 0;
     const auto change = [&] { ++changes; };
@@ -239,8 +284,9 @@ TEST_F(AnimationTest, WorldsTakeTurnsAndMayEndMidPass) {
     {
         AnimationScheduler other;
         other.SetVisibleSkeletons({doomed->GetId()});
-        scheduler.Dispatch(100, 60);
-        other.Dispatch(100, 60);
+        StepTo(100);
+        scheduler.Dispatch(60);
+        other.Dispatch(60);
         doomed.reset();
         scheduler.Collect();
         EXPECT_NEAR(arm->root->GetPosition().x, 1, 1e-5);
@@ -261,8 +307,9 @@ TEST(AnimationThreads, PoseCopiesThatShareTracksSideBySide) {
         for (int i = 0; i < 25; ++i) {
             share.push_back(arms.emplace_back(source->Copy())->animSkeleton);
             share.back()->manager.Animate(0, ARM_SLIDE, arms.size() / 100.0f, 0, ANIMATION_ONCE);
+            share.back()->now.clock = 500;
         }
-        workers[worker].StartPass(share, 500, 0);
+        workers[worker].StartPass(share);
     }
     for (auto& worker : workers) {
         const auto result = Cast<AnimationThreadResult>(worker.WaitResult());
@@ -284,7 +331,8 @@ TEST(AnimationThreads, PoseEverySkeletonThatTheyShare) {
     scheduler.SetVisibleSkeletons(ids);
     for (const int time : {100, 200, 300}) {
         constexpr int FREQUENCY = 480; // leaves so little time that the later passes get all threads
-        scheduler.Dispatch(time, FREQUENCY);
+        scheduler.AddStep(FREQUENCY, 100);
+        scheduler.Dispatch(FREQUENCY);
         scheduler.Collect();
         for (const auto& arm : arms) ASSERT_NEAR(arm->root->GetPosition().x, time / 100.0f, 1e-4);
     }

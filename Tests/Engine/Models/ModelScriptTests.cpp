@@ -81,7 +81,7 @@ TEST(ModelScripts, BonesCountFromOneAndAnimationsFromZero) {
         model:Animate()
         model = nil
     )"));
-    ASSERT_TRUE(arm->animSkeleton->Update(world->GetTime(), 0));
+    ASSERT_TRUE(arm->animSkeleton->Update());
     EXPECT_NEAR(arm->animSkeleton->root->pose.position.x, 8, 1e-5);
 }
 

@@ -78,6 +78,17 @@ TEST_F(Navigating, ObstaclesThatChangeRebuildTheirTiles) {
     EXPECT_TRUE(becomes(STRAIGHT));
     wall->SetNavigationMode(true);
     EXPECT_TRUE(becomes(AROUND));
+    const auto house = CreatePivot(world);
+    house->SetNavigationMode(true);
+    wall->SetParent(house);
+    EXPECT_TRUE(becomes(AROUND));
+    house->SetHidden(true);
+    mesh->Build();
+    EXPECT_NEAR(Crossing(), STRAIGHT, 1.5f);
+    house->SetHidden(false);
+    EXPECT_TRUE(becomes(AROUND));
+    house->SetHidden(true);
+    EXPECT_TRUE(becomes(STRAIGHT));
     wall = nullptr;
     EXPECT_TRUE(becomes(STRAIGHT));
 

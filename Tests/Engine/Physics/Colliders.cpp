@@ -84,6 +84,11 @@ TEST(Collider, FindsContactsWhereThePlacementsPutIt) {
     ASSERT_TRUE(far->ClosestPoint(box, At(0), At(1), near, other));
     EXPECT_THAT(near, IsWithin(0.01f, Vec3(49, 0, 0)));
     EXPECT_THAT(other, IsWithin(0.01f, Vec3(2, 0, 0)));
+
+    const auto tiles = MakeMeshFloor(1, 9); // 3 m beside itself and 4 m below
+    ASSERT_TRUE(tiles->ClosestPoint(tiles, At(0), At(5, 4), near, other));
+    EXPECT_THAT(other - near, IsWithin(0.001f, Vec3(3, 4, other.z - near.z)));
+    EXPECT_NEAR(near.DistanceToPoint(other), 5, 1e-3f);
 }
 
 TEST(Collider, IsHitOnItsSurfaceByEveryRayThroughItsMiddle) {

@@ -182,21 +182,50 @@ TEST_F(PhysicsEntities, KeepTheirSizeUnderWhateverParent) {
     for (const auto& link : chain) EXPECT_EQ(link->GetScale(), Vec3(1));
 }
 
-TEST_F(PhysicsEntities, StayWhereTheGamePutsThemAndFallWhileItTurnsThem) {
+TEST_F(PhysicsEntities, StayWhereTheGamePutsThem) {
     Update(3);
     box->SetPosition(7, 7, 7);
     Update(1);
     EXPECT_EQ(box->GetPosition(), Vec3(7, 7, 7));
-    for (int i = 1; i <= 30; ++i) {
-        box->SetRotation(0, i * 3, 0);
-        Update(1);
-    }
-    EXPECT_LT(box->GetPosition().y, 7 - G / 8);
-    EXPECT_NEAR(box->GetRotation().y, 90, 0.1f);
 
     box->SetOmega(0, 0, 1, false);
-    EXPECT_THAT(box->GetOmega(), IsWithin(0.01f, Vec3(1, 0, 0)));
+    EXPECT_THAT(box->GetOmega(), IsWithin(0.01f, box->GetQuaternion(true) * Vec3(0, 0, 1)));
     EXPECT_THAT(box->GetOmega(false), IsWithin(0.01f, Vec3(0, 0, 1)));
+}
+
+TEST_F(PhysicsEntities, FallAsFastWhileTheGameTurnsThem) {
+    using Turn = std::function<void(Entity&, int step)>;
+    const std::pair<const char*, Turn> turns[] = {
+        {"SetRotation", [](Entity& entity, int step) { entity.SetRotation(0, step * 3, 0); }},
+        {"SetRotation, global", [](Entity& entity, int step) { entity.SetRotation(step, step * 3, 0, true); }},
+        {"Turn", [](Entity& entity, int) { entity.Turn(1, 2, 3); }},
+        {"AlignToVector", [](Entity& entity, int step) { entity.AlignToVector(1, -step / 30.0f, 0.3f); }},
+        {"Point", [](Entity& entity, int step) { entity.Point(90, step, 40); }},
+        {"SetMatrix",
+         [](Entity& entity, int step) {
+             entity.SetMatrix(Mat4(entity.GetPosition(true), Quat(Vec3(0, step * 3, 0))), true);
+         }},
+    };
+    const auto parent = CreatePivot(world), inner = CreatePivot(world);
+    parent->SetPosition(1.1f, 2.3f, -3.7f);
+    parent->SetRotation(10, 33, 71);
+    parent->SetScale(1.3f);
+    inner->SetParent(parent, false);
+    inner->SetRotation(5, 20, 30);
+    for (const auto& above : {std::shared_ptr<Entity>(), std::shared_ptr<Entity>(inner)}) {
+        for (const auto& [name, turn] : turns) {
+            const auto arrow = CreateBox(world);
+            arrow->SetPosition(7, 7, 7);
+            arrow->SetParent(above);
+            arrow->SetDamping(0, 0);
+            arrow->SetMass(1);
+            for (int step = 1; step <= 61; ++step) {
+                turn(*arrow, step);
+                Update(1);
+            }
+            EXPECT_NEAR(arrow->GetPosition(true).y, 7 - G / 2, 0.1f) << name << (above ? " below a parent" : "");
+        }
+    }
 }
 
 /// A game's own kind of model.
@@ -422,6 +451,29 @@ TEST(PhysicsPlayers, ReportThatTheyAreCrouchedUntilTheyHaveRoomToStand) {
     EXPECT_TRUE(crouchedAfterAsking(false));
     ceiling.reset();
     EXPECT_FALSE(crouchedAfterAsking(false));
+}
+
+TEST(PhysicsPlayers, StayCrouchedWhereTheyAreLoadedWithoutHeadroom) {
+    const auto world = CreateWorld();
+    const auto floor = CreateBox(world, 20, 1, 20), vent = CreateBox(world, 20, 1, 20);
+    floor->SetPosition(0, -0.5f, 0);
+    vent->SetPosition(0, 1.8f, 0);
+    const auto player = CreatePivot(world);
+    player->SetPhysicsMode(PHYSICS_PLAYER);
+    player->SetCollisionType(COLLISION_PLAYER);
+    player->SetMass(70);
+    const auto walk = [&] {
+        const float start = player->GetPosition().z;
+        player->SetInput(0, 3, 0, 0, false, 60, 60);
+        for (int i = 0; i < 60; ++i) world->Update(1000);
+        EXPECT_TRUE(player->GetRenderFlag());
+        return player->GetPosition().z - start;
+    };
+    EXPECT_GT(walk(), 0.1f);
+    player->SetPosition(4, 9, 0);
+    world->Update(1000);
+    player->SetPosition(4, 0, 0);
+    EXPECT_GT(walk(), 0.1f);
 }
 
 TEST(PhysicsScripts, GetTheirCollisionsAndSteerAPlayer) {

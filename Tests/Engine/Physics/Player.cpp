@@ -225,6 +225,38 @@ TEST(Player, JumpsOnceAsHighAsItsLaunchSpeedAllows) {
     }
 }
 
+TEST(Player, SteersAsWellInTheAirAtAnyRate) {
+    for (const int frequency : {30, 60, 144}) {
+        Walker walker;
+        const auto run = [&](float speed, float jump, float seconds) {
+            walker.player->SetInput({.move = speed, .jump = jump, .maxaccel = 10, .maxdecel = 10});
+            for (int i = 0; i < Round(seconds * frequency); ++i) walker.world->Step({.frequency = frequency});
+        };
+        run(5, 0, 1);
+        const float start = walker.Position().z;
+        run(5, 5, 0.1f);
+        run(-5, 0, 0.8f);
+        EXPECT_NEAR(walker.Position().z - start, 1, 0.1f) << frequency;
+    }
+}
+
+TEST(Player, SlipsPastTheFreeEdgeOfADoor) {
+    for (const float open : {40.0f, 90.0f, 130.0f}) {
+        for (const float offset : {-0.02f, -0.01f, 0.01f, 0.02f}) {
+            Walker walker;
+            walker.Add(CreateBoxCollider(1, 2, 0.05f, 0.5f, 1, 0), 0, {-Cos(open), 0.02f, 4 - Sin(open)},
+                       {0, -open, 0});
+            const Vec3 goal(offset, 0, 8);
+            walker.player->SetMatrix(Mat4({offset, 0, 0}, Quat()));
+            for (int step = 0; step < 300 && walker.Position().z < 7; ++step) {
+                const Vec3 way = goal - walker.Position();
+                walker.Walk(ATan(way.x, way.z), 3, 1 / 60.0f);
+            }
+            EXPECT_GE(walker.Position().z, 7) << open << " degrees, " << offset;
+        }
+    }
+}
+
 TEST(Player, CrouchesUnderACeilingAndStandsOnlyBeyondIt) {
     Walker walker;
     walker.Add(CreateBoxCollider(10, 1, 4), 0, {0, 1.9f, 4});
@@ -434,6 +466,22 @@ TEST(Player, StaysInItsPlaceOnWhatTheGameMovesAndSoDoesACrate) {
             }
             EXPECT_THAT(places[0], IsWithin(0.5f, Vec3(0.8f, 0.5f, 0.8f)));
             EXPECT_THAT(places[1], IsWithin(0.1f, Vec3(-0.5f, 0, 0)));
+        }
+    }
+}
+
+TEST(Player, IsRaisedByLiftsHoweverThinAndFast) {
+    for (const float thickness : {0.02f, 0.05f, 1.0f}) {
+        for (const float rise : {0.05f, 0.3f, 0.5f, 0.9f}) { // in one step
+            Walker walker;
+            const auto lift = walker.Add(CreateBoxCollider(4, thickness, 4, 0, -thickness / 2, 0), 0, {0, 10, 0});
+            walker.player->SetMatrix(Mat4({0, 10, 0}, Quat()));
+            walker.Run(0.5f);
+            for (int step = 1; step <= 40; ++step) {
+                lift->SetMatrix(Mat4({0, 10 + rise * Min(step, 20), 0}, Quat()));
+                walker.Step();
+            }
+            EXPECT_NEAR(walker.Position().y, 10 + rise * 20, 0.01f) << thickness << " m, " << rise;
         }
     }
 }

@@ -105,8 +105,17 @@ TEST_F(Transform, StaticAndHeavyEntitiesStayPut) {
     light->AlignToVector(1, 0, 0);
     EXPECT_EQ(light->GetMatrix(), Mat4(Vec3(5, 0, 0), Quat()));
 
+    const auto cart = At({0, 7, 0});
+    light->SetParent(cart, false);
+    cart->SetScale(3);
+    cart->ApplyScale();
+    cart->BeginUpdate();
+    cart->SetPosition(0, 8, 0);
+    cart->EndUpdate(UPDATE_MATRICES);
+    EXPECT_THAT(light->GetMatrix(), IsNear(Mat4(Vec3(5, 0, 0), Quat()), 1e-5));
+
     light->SetParent(nullptr);
-    EXPECT_EQ(light->GetPosition(), Vec3(5, 0, 0)) << "what a file would save";
+    EXPECT_THAT(light->GetPosition(), IsNear(Vec3(5, 0, 0), 1e-5)) << "what a file would save";
 }
 
 TEST_F(Transform, ReparentingKeepsTheGlobalTransformMirroredOrNot) {

@@ -82,6 +82,43 @@ TEST(LuaJson, TablesComeBackInPlace) {
     Lua::ClearFields(*holder);
 }
 
+TEST(LuaJson, SharedTablesStaySharedAndOthersApart) {
+    const auto holder = CreatePivot(nullptr);
+    Lua::Global("holder", holder);
+    ASSERT_TRUE(RunLua(R"(
+        methods = {__index = {Fire = function(self) self.shots = self.shots - 1 end}}
+        function Start()
+            holder.bag = {setmetatable({shots = 1}, methods), setmetatable({shots = 2}, methods)}
+            holder.active, holder.weapon, holder.deep, holder.spare = nil, holder.bag[1], nil, holder.bag[2]
+            holder.empty, holder.same = {1}, {2}
+        end
+        Start()
+        local bag = holder.bag
+        holder.active, holder.weapon, holder.spare = bag[2], bag[2], {shots = 9, parts = {}}
+        bag[2].owner, holder.empty = {weapon = bag[2]}, {}
+        holder.same = holder.empty
+        holder.deep = {{{{{bag[2], {{7}}}}}}}
+        holder.deep[1][1][1][1][2] = holder.deep[1][1][1][1][1])"));
+    Json saved, types;
+    LuaFieldsToJson(saved, Lua::GetFields(*holder), {}, &types);
+    for (const char* program : {"Start()", "",
+                                "for _, name in ipairs{'bag', 'active', 'weapon', 'deep', 'spare', 'empty', 'same'} do "
+                                "holder[name] = nil end"}) {
+        ASSERT_TRUE(RunLua(program));
+        ASSERT_TRUE(JsonToLuaTable(Json::parse(saved.dump()), holder, {}, types));
+        EXPECT_TRUE(RunLua(R"(
+            local bag, weapon = holder.bag, holder.weapon
+            assert(#bag == 2 and bag[1].shots == 1 and weapon.shots == 2 and holder.spare.shots == 9)
+            assert(weapon == bag[2] and weapon == holder.active and weapon.owner.weapon == weapon)
+            assert(holder.deep[1][1][1][1][1] == weapon and holder.deep[1][1][1][1][2] == weapon)
+            assert(holder.spare ~= weapon and holder.spare ~= bag[1] and bag[1] ~= weapon)
+            assert(holder.empty == holder.same and #holder.empty == 0)
+            assert(getmetatable(weapon) == getmetatable(bag[1])))"))
+            << program;
+    }
+    Lua::ClearFields(*holder);
+}
+
 TEST(LuaJson, EveryValueAndKeyComesBackAsItWas) {
     const auto holder = CreatePivot(nullptr);
     Lua::Global("holder", holder);

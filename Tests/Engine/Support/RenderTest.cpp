@@ -165,9 +165,9 @@ RenderScene::~RenderScene() {
     EXPECT_EQ(TakeValidationMessages(), "");
 }
 
-void RenderScene::Step() {
+void RenderScene::Step(int frequency) {
     Desktop::PumpMessages();
-    world->Update();
+    world->Update(frequency);
     world->Render(framebuffer, false, 0);
 }
 

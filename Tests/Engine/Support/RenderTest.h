@@ -55,7 +55,7 @@ public:
     ~RenderScene();
 
     /// One update and one frame.
-    void Step();
+    void Step(int frequency = 60);
 
     /// Steps a few times and reads the window back. Single-threaded, the picture shows all changes made so far.
     Screenshot Draw();

@@ -123,7 +123,7 @@ TEST_P(RenderFailure, AMissingPipelineLeavesOutOnlyWhatItDraws) {
     });
 }
 
-TEST_P(RenderFailure, TooManyTexturesLeaveRoomForTheRenderersOwn) {
+TEST_P(RenderFailure, TooManyTexturesLeaveRoomForTheRenderersOwnAndShowOnceOthersAreGone) {
     const TempFolder project;
     project.Write("Brelk.json", R"({"project": {"maxTextures": 10}})");
     RunInOwnProcess([&] {
@@ -136,6 +136,13 @@ TEST_P(RenderFailure, TooManyTexturesLeaveRoomForTheRenderersOwn) {
         scene.camera->SetRefraction(true);
         EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return picture.At(128, 96) == RED; }));
         EXPECT_EQ(output.Count("\"maxTextures\""), 1);
+
+        const auto material = CreateUnlitMaterial(Vec4(1));
+        material->SetTexture(std::exchange(textures.back(), nullptr));
+        box->SetMaterial(material);
+        EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return picture.At(128, 96) == WHITE; }));
+        textures.clear();
+        EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return picture.At(128, 96) == GREEN; }));
     });
 }
 

@@ -160,6 +160,27 @@ TEST_F(PostEffects, StayInsideTheirCamerasViewport) {
     EXPECT_EQ(picture.At(128, 96), RED);
 }
 
+TEST_F(PostEffects, SeeNothingBesideTheirCamerasViewport) {
+    const auto other = CreateCamera(world);
+    const auto glass = AddPane(2);
+    glass->SetRoughness(0.75f);
+    entities.back()->SetScale(4);
+    box->SetHidden(true);
+    const struct {
+        std::shared_ptr<Camera> camera;
+        iVec4 viewport;
+    } halves[] = {{camera, {0, 0, 128, 192}}, {other, {128, 40, 160, 192}}};
+    for (const auto& [half, viewport] : halves) {
+        half->SetViewport(viewport);
+        half->SetClearColor(1, 1, 1);
+        half->SetRefraction(true);
+    }
+    const Screenshot picture = Draw();
+    for (int x = 0; x < picture.size.x; ++x) EXPECT_THAT(picture.At(x, 96), IsColor(0xBFBFBF)) << x;
+    EXPECT_EQ(picture.At(200, 39), BLACK);
+    EXPECT_THAT(picture.At(200, 40), IsColor(0xBFBFBF));
+}
+
 TEST_F(PostEffects, GlassShiftsWhatIsBehindItOnlyWithRefraction) {
     const auto material = AddPane(2);
 

@@ -5,6 +5,7 @@
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Rendering/TextureUser.h"
 #include "Classes/Rendering/Vulkan/GPUBuffer.h"
+#include "Classes/Rendering/Vulkan/GPUDevice.h"
 #include "Classes/Rendering/Vulkan/RenderQuery.h"
 #include "Classes/Rendering/Vulkan/TextureAtlas.h"
 #include "Tests/Engine/Support/RenderTest.h"
@@ -170,6 +171,8 @@ TEST(TextureSlots, RunOutAndComeBack) {
     EXPECT_EQ(output.Count("Too many unsigned integer textures."), 1);
     const int freed = std::exchange(textures[7], nullptr)->GetSlot();
     EXPECT_EQ(MakeTexture(TEXTURE_2D, TEXTURE_R32_UINT)->GetSlot(), freed);
+    GPUDevice::Get().GetTextureSlots().ServeWaiting();
+    EXPECT_EQ(textures.back()->GetSlot(), freed);
 
     EXPECT_THAT([] { MakeTexture(TEXTURE_CUBE, TEXTURE_R32_UINT); },
                 testing::ThrowsMessage<ReportedError>("Cubemaps with integer image formats are not allowed."));

@@ -2,11 +2,13 @@
 #include "Classes/GUI/Display.h"
 #include "Classes/GUI/Interface.h"
 #include "Classes/GUI/Widgets/Button.h"
+#include "Classes/Models/Mesh.h"
 #include "Classes/Rendering/RenderingThreadManager.h"
 #include "Classes/Rendering/Vulkan/DriverEnvironment.h"
 #include "Classes/Rendering/Vulkan/GPUDevice.h"
 #include "Classes/Rendering/Vulkan/VulkanBuffer.h"
 #include "Tests/Engine/Support/RenderTest.h"
+#include "Tests/Engine/Support/Skeletons.h"
 #include "Tests/GUI/Support/EventLog.h"
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/PrintCapture.h"
@@ -166,6 +168,46 @@ TEST(ThreadedRendering, ACameraThatIsAskedForOnePictureShowsTheLatestChange) {
             ASSERT_TRUE(scene.DrawUntil(
                 [&](const Screenshot& picture) { return picture.At(128, 96) == (isThere ? WHITE : BLACK); }));
         }
+    });
+}
+
+TEST(ThreadedRendering, WhatABoneHoldsIsShownWhereTheBoneIs) {
+    RunInOwnProcess([] {
+        RenderScene scene(true);
+        std::vector<Vertex> corners;
+        for (const Vec3 place : {Vec3(-1, 0, 0), Vec3(-1, 2, 0), Vec3(1, 2, 0), Vec3(1, 0, 0)})
+            corners.emplace_back(place, Vec3(0, 0, -1), Vec2()).boneweights.x = 1;
+        const auto mesh = CreateMesh(MESH_TRIANGLES, corners, {0, 1, 2, 0, 2, 3});
+        mesh->SetMaterial(CreateUnlitMaterial({1, 0, 0, 1}));
+        mesh->SetSkinned(true);
+        const auto arm = CreateModel(scene.world);
+        arm->AddMesh(mesh);
+        arm->SetSkeleton(CreateArm());
+        arm->SetPosition(0, 0, 12); // where a unit is 8 pixels
+        arm->UpdateBounds();
+        const auto held = scene.AddBox({0, -1, 0}, {0, 0, 1, 1}, {2, 2, 0.01f});
+        held->Attach(arm, "Shoulder");
+
+        const auto leftEdge = [](const Screenshot& picture, int y, uint32_t color) {
+            int x = 0;
+            while (x < picture.size.x && picture.At(x, y) != color) ++x;
+            return x;
+        };
+        const auto isThere = [&](const Screenshot& picture) { return leftEdge(picture, 104, BLUE) == 120; };
+        ASSERT_TRUE(scene.DrawUntil(isThere));
+        int update = 0, onTheWay = 0;
+        EXPECT_TRUE(WaitUntil([&] {
+            arm->skeleton->root->SetPosition(++update % 2 ? -8 : 8, 0, 0);
+            scene.world->Update(20);
+            scene.world->Render(scene.framebuffer, false, 0);
+            for (int i = 0; i < 5; ++i) {
+                const Screenshot picture = TakeScreenshot(scene.window);
+                const int edge = leftEdge(picture, 88, RED);
+                EXPECT_NEAR(leftEdge(picture, 104, BLUE), edge, 1) << update;
+                onTheWay += edge != 56 && edge != 184;
+            }
+            return onTheWay > 20;
+        }));
     });
 }
 

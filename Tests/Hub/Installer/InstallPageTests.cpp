@@ -106,10 +106,15 @@ TEST_F(InstallPageTest, InstallsUpdatesAndRemovesOnlyWhatItInstalled) {
     EXPECT_EQ(ClientSettings["lastUpdateTime"], 101);
     EXPECT_FALSE(InstallPage->updateAvailable);
 
+    Release("common/Old.txt", "old", 1);
+    ASSERT_TRUE(RunUntil(FindsUpdate)) << "a file from an archive keeps its time";
+    Run(InstallPage->updateButton);
+    EXPECT_EQ(Recorded(), Json({"Editor", "New.txt", "Old.txt", "Shaders/Sky/a.spv"}));
+
     DeleteFile(served / "Channels/Stable/common/New.txt");
     ASSERT_TRUE(RunUntil(FindsUpdate)) << "a release without one of the files is another one";
     Run(InstallPage->updateButton);
-    EXPECT_EQ(Recorded(), Json({"Editor", "Shaders/Sky/a.spv"}));
+    EXPECT_EQ(Recorded(), Json({"Editor", "Old.txt", "Shaders/Sky/a.spv"}));
 
     const TempFolder elsewhere;
     elsewhere.Write("Editor", "somebody else's");

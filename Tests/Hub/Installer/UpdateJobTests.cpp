@@ -209,6 +209,21 @@ TEST_F(UpdateJobTest, AnUpdateKeepsWhatTheUserHasChanged) {
     EXPECT_EQ(ReadBytes(install + "/backup/Examples/same.lua.bak1"), "my own same.lua");
 }
 
+TEST_F(UpdateJobTest, KnowsItsFilesInEveryLanguage) {
+    Offer("common/a", "old");
+    ASSERT_EQ(Update(), "");
+
+    // German has a comma in numbers.
+    SetFileMode(data.Write("bin/stat", "#!/bin/sh\n/usr/bin/stat \"$@\" | if [ \"$LC_ALL\" = C ]; then cat; else "
+                                       "tr . ,; fi\n"),
+                0755);
+    const ScopedVariable path("PATH", data / "bin:" + getenv("PATH"));
+    list.clear();
+    Offer("common/a", "newer");
+    ASSERT_EQ(Update(), "");
+    EXPECT_EQ(ReadTree(install), (Tree{{"a", "newer"}}));
+}
+
 TEST_F(UpdateJobTest, AScriptThatIsKilledLosesNothingAndTheNextUpdateCompletesIt) {
     const auto offer = [this](const String& version, const std::vector<String>& names) {
         list.clear();
@@ -318,6 +333,15 @@ TEST_F(UpdateJobTest, RemovalTakesALinkToAFolderButNotWhatTheUserPutThere) {
     ASSERT_TRUE(SaveFile(install + "/v1/notes", "mine"));
     Uninstall();
     EXPECT_EQ(ReadTree(install), (Tree{{"v1/", ""}, {"v1/notes", "mine"}}));
+}
+
+TEST_F(UpdateJobTest, RemovalKeepsTheUsersFileWhenTheInstallationWasLeftUndone) {
+    Offer("common/a", "a");
+    ASSERT_EQ(Download(), "");
+    ASSERT_TRUE(CommitInstalledFiles()) << "as for a script that is run manually";
+    ASSERT_TRUE(SaveFile(install + "/a", "mine"));
+    Uninstall();
+    EXPECT_EQ(ReadTree(install), (Tree{{"backup/", ""}, {"backup/a.bak1", "mine"}}));
 }
 
 TEST_F(UpdateJobTest, RemovalTakesWhatAnArchiveBroughtUnderAnyName) {

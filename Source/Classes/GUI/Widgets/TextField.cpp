@@ -21,7 +21,7 @@ constexpr int ICON_MARGINS = 6;
 
 /// Texts are measured and drawn in pieces of this length, so that a long one costs little more than what is seen of it.
 constexpr int PIECE_LENGTH = 1024;
-constexpr char16_t PASSWORD_BULLET = u'\u2022';
+constexpr char16_t PASSWORD_BULLET = u'\u2022', LINE_BREAK_SIGN = u'\u21B5';
 
 enum class CharacterClass { Blank, Punctuation, Word };
 
@@ -46,7 +46,10 @@ void TextField::SetCharFilter(CharFilter filter, std::shared_ptr<Object> extra) 
 }
 
 WString TextField::DisplayedText(int start, int end) const {
-    return style & TEXTFIELD_PASSWORD ? WString(size_t(end - start), PASSWORD_BULLET) : text.Mid(start, end - start);
+    if (style & TEXTFIELD_PASSWORD) return WString(size_t(end - start), PASSWORD_BULLET);
+    WString shown = text.Mid(start, end - start);
+    std::ranges::replace(shown, LINE_SEPARATOR, LINE_BREAK_SIGN);
+    return shown;
 }
 
 int TextField::GetIndent() const {
@@ -233,7 +236,8 @@ void TextField::KeyChar(int character) {
 }
 
 void TextField::Copy() {
-    if (!(style & TEXTFIELD_PASSWORD) && caret != anchor) SetClipboardText(GetText(true));
+    if (!(style & TEXTFIELD_PASSWORD) && caret != anchor)
+        SetClipboardText(GetText(true).Replace(ChrW(LINE_SEPARATOR), "\n"));
 }
 
 void TextField::Cut() {
@@ -245,7 +249,9 @@ void TextField::Cut() {
 void TextField::Paste() {
     if (!IsEditable()) return;
     if (caret != anchor) Edit("");
-    const WString pasted = GetClipboardText().Replace("\n", " ").Replace("\r", " ");
+    WString pasted = GetClipboardText();
+    if (keepsLineBreaks) pasted = pasted.Replace("\r\n", "\n").Replace("\n", ChrW(LINE_SEPARATOR));
+    pasted = pasted.Replace("\n", " ").Replace("\r", " ");
     if (!pasted.empty() && ReplaceSelection(pasted)) ReportEdit(pasted);
 }
 

@@ -28,6 +28,10 @@ public:
     /// `extra` is held weakly; once it is gone, the filter is no longer asked.
     void SetCharFilter(CharFilter filter, std::shared_ptr<Object> extra = nullptr);
 
+    /// Has the line breaks of pasted text stay in it as this character, and not become spaces.
+    void KeepLineBreaks() { keepsLineBreaks = true; }
+    static constexpr char16_t LINE_SEPARATOR = 0x2028;
+
     /// Drops line breaks. Can be undone.
     void SetText(const WString& newText) override;
     WString GetText(bool selected = false) const override;
@@ -87,6 +91,7 @@ private:
     int scrollOffset = 0;
     iVec2 pressPoint;
     bool dragging = false, shiftDown = false, controlDown = false, caretVisible = true;
+    bool keepsLineBreaks = false;
     char16_t pendingSurrogate = 0;
     std::vector<WString> undoList;
     std::shared_ptr<Timer> blinkTimer;

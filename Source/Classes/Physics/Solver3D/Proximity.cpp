@@ -119,6 +119,23 @@ void ForEachPiece(const PlacedShape& placed, const Aabb& area, const PieceVisito
     }
 }
 
+/// Visits the pieces that may lie within `reach` of a shape. `visit` may shorten that meanwhile.
+void ForEachPieceNear(const PlacedShape& placed, const btConvexShape& shape, const btTransform& pose,
+                      const float& reach, const PieceVisitor& visit) {
+    for (const auto& part : placed.shape.GetParts()) {
+        const Aabb box = BoundsOf(shape, (placed.pose * part.placement).inverseTimes(pose));
+        if (part.shape->getShapeType() == TriangleTree::TYPE) {
+            TriangleVisitor triangles(part, visit);
+            static_cast<const TriangleTree&>(*part.shape)
+                .FindNear(triangles, ToBullet(box.min), ToBullet(box.max), reach);
+        } else if (part.shape->isConvex()) {
+            const Aabb own = BoundsOf(*part.shape, btTransform::getIdentity());
+            if (Max(Max(own.min - box.max, box.min - own.max), Vec3()).Length() <= reach)
+                VisitConvex(placed, part, visit);
+        }
+    }
+}
+
 /// Visits the pairs of pieces that may come within `range` of each other.
 template <class Visit>
 void ForEachPair(const PlacedShape& a, const PlacedShape& b, float range, Visit visit) {
@@ -427,9 +444,14 @@ Hold CastCores(PlacedShape body, const PlacedShape& obstacle) {
 std::optional<Touch> FindNearest(const MovingShape& movingA, const MovingShape& movingB) {
     const PlacedShape a = Place(movingA), b = Place(movingB);
     std::optional<Touch> nearest;
-    ForEachPair(a, b, ANY_DISTANCE, [&](const Piece& first, const Piece& second) {
-        const Touch touch = Measure(first, a.pose, second, b.pose).value_or(Touch{});
-        if (!nearest || touch.distance < nearest->distance) nearest = touch;
+    float reach = ANY_DISTANCE;
+    ForEachPiece(a, Aabb(Vec3(-ANY_DISTANCE), Vec3(ANY_DISTANCE)), [&](const Piece& first) {
+        ForEachPieceNear(b, first.shape, a.pose * first.placement, reach, [&](const Piece& second) {
+            const Touch touch = Measure(first, a.pose, second, b.pose).value_or(Touch{});
+            if (nearest && touch.distance >= nearest->distance) return;
+            nearest = touch;
+            reach = Max(touch.distance, 0.0f);
+        });
     });
     return nearest;
 }

@@ -21,6 +21,10 @@ btVector3 ToVector(const std::array<float, 3>& corner) {
     return {corner[0], corner[1], corner[2]};
 }
 
+std::array<__m128, 3> ForAllFour(const btVector3& v) {
+    return {_mm_set1_ps(v.x()), _mm_set1_ps(v.y()), _mm_set1_ps(v.z())};
+}
+
 /// Puts two empty bits before each of the lowest ten.
 uint32_t Spread(uint32_t value) {
     value = (value | value << 16) & 0x030000ff;
@@ -126,16 +130,27 @@ void TriangleTree::Visit(btTriangleCallback& callback, int level, size_t index, 
 
 void TriangleTree::processAllTriangles(btTriangleCallback* callback, const btVector3& low,
                                        const btVector3& high) const {
-    const auto spread = [](const btVector3& v) {
-        return std::array{_mm_set1_ps(v.x()), _mm_set1_ps(v.y()), _mm_set1_ps(v.z())};
-    };
-    Visit(*callback, levels.size() - 1, 0, [least = spread(low), most = spread(high)](const Quad& quad) {
+    Visit(*callback, levels.size() - 1, 0, [least = ForAllFour(low), most = ForAllFour(high)](const Quad& quad) {
         __m128 apart = _mm_setzero_ps();
         for (int axis = 0; axis < 3; ++axis) {
             apart = _mm_or_ps(apart, _mm_cmpgt_ps(quad.low[axis], most[axis]));
             apart = _mm_or_ps(apart, _mm_cmplt_ps(quad.high[axis], least[axis]));
         }
         return ~_mm_movemask_ps(apart) & ALL;
+    });
+}
+
+void TriangleTree::FindNear(btTriangleCallback& callback, const btVector3& low, const btVector3& high,
+                            const float& reach) const {
+    Visit(callback, levels.size() - 1, 0, [&, least = ForAllFour(low), most = ForAllFour(high)](const Quad& quad) {
+        __m128 squares = _mm_setzero_ps();
+        for (int axis = 0; axis < 3; ++axis) {
+            const __m128 gap =
+                _mm_max_ps(_mm_sub_ps(quad.low[axis], most[axis]), _mm_sub_ps(least[axis], quad.high[axis]));
+            const __m128 way = _mm_max_ps(gap, _mm_setzero_ps());
+            squares = _mm_add_ps(squares, _mm_mul_ps(way, way));
+        }
+        return _mm_movemask_ps(_mm_cmple_ps(squares, _mm_set1_ps(reach * reach))) & ALL;
     });
 }
 

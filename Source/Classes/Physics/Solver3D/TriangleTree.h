@@ -27,6 +27,9 @@ public:
 
     void processAllTriangles(btTriangleCallback* callback, const btVector3& low, const btVector3& high) const override;
 
+    /// Visits what may lie within `reach` of the box. The callback may shorten that meanwhile.
+    void FindNear(btTriangleCallback& callback, const btVector3& low, const btVector3& high, const float& reach) const;
+
     /// Visits what may lie on the segment.
     void CastRay(btTriangleCallback& callback, const btVector3& from, const btVector3& to) const;
 

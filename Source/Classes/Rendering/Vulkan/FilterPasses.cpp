@@ -50,11 +50,9 @@ bool HoldsLinearLight(const RenderTexture& texture) {
 }
 
 bool DrawFullScreen(GPUCommandBuffer& commands, RenderShader& shader, const Attachments& target,
-                    std::span<const std::byte> constants, const std::optional<Vec4>& region) {
+                    std::span<const std::byte> constants, const std::optional<VkRect2D>& region) {
     if (!target.IsDrawable()) return false;
-    const VkExtent2D size = target.GetSize();
-    const Vec4 whole(0, 0, float(size.width), float(size.height));
-    const VkRect2D area = Clip(region.value_or(whole), size);
+    const VkRect2D area = region.value_or(VkRect2D{{}, target.GetSize()});
 
     RenderPipelineSettings settings;
     settings.cullBackFaces = false;
@@ -62,9 +60,10 @@ bool DrawFullScreen(GPUCommandBuffer& commands, RenderShader& shader, const Atta
     const auto pipeline = shader.GetPipeline(settings);
     if (!pipeline || area.extent.width == 0 || area.extent.height == 0) return false;
 
-    // One triangle, whose corners the vertex shader derives from their index, covers the target.
+    // One triangle, whose corners the vertex shader derives from their index, covers the region.
     commands.SettleBarrier();
-    target.Begin(commands, area, whole);
+    target.Begin(commands, area,
+                 Vec4(float(area.offset.x), float(area.offset.y), float(area.extent.width), float(area.extent.height)));
     commands.Bind(pipeline, constants);
     vkCmdDraw(commands.GetHandle(), 3, 1, 0, 0);
     Attachments::End(commands);

@@ -33,10 +33,9 @@ enum class EnvironmentFilter : int32_t { Diffuse, Specular };
 /// True for floating-point formats. All other colour textures hold sRGB values.
 bool HoldsLinearLight(const RenderTexture& texture);
 
-/// Runs a fragment shader over the part of the target that lies in `region`, or over all of it. False when nothing
-/// could be drawn.
+/// Runs a fragment shader over `region` of the target, or over all of it. False when nothing could be drawn.
 bool DrawFullScreen(GPUCommandBuffer& commands, RenderShader& shader, const Attachments& target,
-                    std::span<const std::byte> constants, const std::optional<Vec4>& region = {});
+                    std::span<const std::byte> constants, const std::optional<VkRect2D>& region = {});
 
 /// Convolves a cube into every level of another, which then holds linear light. Its levels run from smooth to rough.
 void FilterEnvironmentMap(GPUCommandBuffer& commands, const RenderTexture& source, bool sourceIsLinear,

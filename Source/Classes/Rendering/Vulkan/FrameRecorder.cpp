@@ -26,14 +26,14 @@ Attachments GetLayeredAttachments(RenderBuffer& buffer, const RenderLight& light
     return attachments;
 }
 
-/// False when the images are not alike.
-bool CopyDepth(GPUCommandBuffer& commands, const Attachments& source, const Attachments& destination) {
+/// Copies `area` of one depth image to `corner` of another. False when the images are not alike.
+bool CopyDepth(GPUCommandBuffer& commands, const Attachments& source, const VkRect2D& area,
+               const Attachments& destination, VkOffset2D corner) {
     if (!source.depth || !destination.depth) return false;
     const VkImageCreateInfo &from = source.depth->core->GetInfo(), &to = destination.depth->core->GetInfo();
-    if (from.format != to.format || from.samples != to.samples || from.extent.width != to.extent.width ||
-        from.extent.height != to.extent.height)
-        return false;
-    commands.CopyImage(source.depth->core, destination.depth->core);
+    if (from.format != to.format || from.samples != to.samples) return false;
+    if (area.extent.width && area.extent.height)
+        commands.CopyArea(source.depth->core, area, destination.depth->core, corner);
     return true;
 }
 
@@ -176,14 +176,18 @@ void FrameRecorder::DrawCamera(const View& view) {
     Attachments scene(*targets.mainBuffer, targets.samples);
     if (!scene.IsDrawable()) return;
     PostEffectPass effects(commands, camera, cameraList.lightGridOffset);
-    ScenePass pass(commands, list, cameraList, camera, scene.GetSize());
-    if (!camera.NeedsRender()) return effects.DrawPostEffects(output, pass.GetViewport());
+    if (!camera.NeedsRender()) return effects.DrawPostEffects(output);
+
+    const VkRect2D area = GetPictureArea(targets, output);
+    ScenePass pass(commands, list, cameraList, camera, scene.GetSize(), targets.corner);
 
     pass.SetRenderFlags(targets.renderFlags | (effects.IsEmpty() ? RENDER_FINAL : 0));
-    if (!(settings.clearMode & CLEAR_COLOR)) effects.DrawUnderlay(output, scene, pass.GetViewport());
-    if (!(settings.clearMode & CLEAR_DEPTH) && !CopyDepth(commands, output, scene)) scene.depth->clear = FAR_PLANE;
+    if (!(settings.clearMode & CLEAR_COLOR)) effects.DrawUnderlay(output, scene);
+    if (!(settings.clearMode & CLEAR_DEPTH) && !CopyDepth(commands, output, area, scene, {}))
+        scene.depth->clear = FAR_PLANE;
     pass.DrawScene(scene, targets.refraction);
-    if (IsDepthReused(view)) CopyDepth(commands, Attachments(*targets.mainBuffer), output);
+    if (IsDepthReused(view))
+        CopyDepth(commands, Attachments(*targets.mainBuffer), {{}, area.extent}, output, area.offset);
 
     if (targets.refraction) {
         const Attachments transparent(*targets.refractionBuffer);
@@ -194,7 +198,7 @@ void FrameRecorder::DrawCamera(const View& view) {
         }
         BlurMipmaps(commands, targets.mainBuffer->GetColorAttachment(0), targets.mipTexture);
     }
-    effects.DrawPostEffects(output, pass.GetViewport());
+    effects.DrawPostEffects(output);
 }
 
 } // namespace BrelkEngine::Render

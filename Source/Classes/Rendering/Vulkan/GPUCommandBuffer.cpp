@@ -108,27 +108,45 @@ void GPUCommandBuffer::ClearImage(const Image& image) {
 }
 
 void GPUCommandBuffer::CopyImage(const Image& source, const Image& destination, int firstLayer, int layerCount) {
+    VkImageCopy region{};
+    region.srcSubresource = region.dstSubresource = source->GetLayers(0, firstLayer, layerCount);
+    region.extent = source->GetExtent(0);
+    CopyRegion(source, destination, region);
+}
+
+void GPUCommandBuffer::CopyArea(const Image& source, const VkRect2D& area, const Image& destination,
+                                VkOffset2D corner) {
+    VkImageCopy region{};
+    region.srcSubresource = region.dstSubresource = source->GetLayers(0, 0, 1);
+    region.srcOffset = {area.offset.x, area.offset.y, 0};
+    region.dstOffset = {corner.x, corner.y, 0};
+    region.extent = {area.extent.width, area.extent.height, 1};
+    CopyRegion(source, destination, region);
+}
+
+void GPUCommandBuffer::CopyRegion(const Image& source, const Image& destination, const VkImageCopy& region) {
     Assert(source != destination && source->GetInfo().format == destination->GetInfo().format);
     SettleBarrier();
     Retain(source);
     Retain(destination);
-    VkImageCopy region{};
-    region.srcSubresource = region.dstSubresource = source->GetLayers(0, firstLayer, layerCount);
-    region.extent = source->GetExtent(0);
     vkCmdCopyImage(handle, source->GetImage(), VK_IMAGE_LAYOUT_GENERAL, destination->GetImage(),
                    VK_IMAGE_LAYOUT_GENERAL, 1, &region);
     MemoryBarrier();
 }
 
-void GPUCommandBuffer::BlitImage(const Image& source, const Image& destination, VkRect2D area, int level, int layer) {
+void GPUCommandBuffer::BlitImage(const Image& source, const VkRect2D& area, const Image& destination, VkOffset2D corner,
+                                 int level, int layer) {
+    SettleBarrier();
     Retain(source);
     Retain(destination);
     VkImageBlit region{};
     region.srcSubresource = source->GetLayers(0, 0, 1);
     region.dstSubresource = destination->GetLayers(level, layer, 1);
-    region.srcOffsets[0] = region.dstOffsets[0] = {area.offset.x, area.offset.y, 0};
-    region.srcOffsets[1] =
-        region.dstOffsets[1] = {area.offset.x + int(area.extent.width), area.offset.y + int(area.extent.height), 1};
+    const int width = int(area.extent.width), height = int(area.extent.height);
+    region.srcOffsets[0] = {area.offset.x, area.offset.y, 0};
+    region.srcOffsets[1] = {area.offset.x + width, area.offset.y + height, 1};
+    region.dstOffsets[0] = {corner.x, corner.y, 0};
+    region.dstOffsets[1] = {corner.x + width, corner.y + height, 1};
     vkCmdBlitImage(handle, source->GetImage(), VK_IMAGE_LAYOUT_GENERAL, destination->GetImage(),
                    VK_IMAGE_LAYOUT_GENERAL, 1, &region, VK_FILTER_NEAREST);
     MemoryBarrier();

@@ -62,8 +62,12 @@ public:
     /// Copies level 0 of some layers between images of one size, format and sample count.
     void CopyImage(const Image& source, const Image& destination, int firstLayer = 0, int layerCount = 1);
 
-    /// Copies a rectangle of a colour image to the same place in another, converting the format.
-    void BlitImage(const Image& source, const Image& destination, VkRect2D area, int level = 0, int layer = 0);
+    /// Copies a rectangle of a depth image to `corner` of another with the same format and sample count.
+    void CopyArea(const Image& source, const VkRect2D& area, const Image& destination, VkOffset2D corner);
+
+    /// Copies a rectangle of a colour image to `corner` of another, converting the format.
+    void BlitImage(const Image& source, const VkRect2D& area, const Image& destination, VkOffset2D corner,
+                   int level = 0, int layer = 0);
 
     /// Derives each level from the one above. Does nothing for formats that the GPU cannot scale.
     void GenerateMipmaps(const Image& image, int firstLayer, int layerCount);
@@ -75,6 +79,8 @@ public:
     bool UploadBuffer(GPUBuffer& buffer);
 
 private:
+    void CopyRegion(const Image& source, const Image& destination, const VkImageCopy& region);
+
     std::shared_ptr<VulkanDevice> device;
     VkCommandBuffer handle = VK_NULL_HANDLE;
     std::vector<std::shared_ptr<const void>> retained;

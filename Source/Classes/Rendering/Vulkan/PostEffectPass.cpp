@@ -7,8 +7,6 @@
 #include "Classes/Rendering/Vulkan/RenderTexture.h"
 #include "Classes/Rendering/Vulkan/RenderTextureCore.h"
 
-#include <algorithm>
-
 namespace BrelkEngine::Render {
 
 namespace {
@@ -17,19 +15,18 @@ int GetSlot(const std::shared_ptr<RenderTexture>& texture) {
     return texture ? texture->GetSlot() : -1;
 }
 
-void CopyToOutput(GPUCommandBuffer& commands, RenderTexture& source, const Attachments& output, const Vec4& viewport) {
+void CopyToOutput(GPUCommandBuffer& commands, RenderTexture& source, const Attachments& output, const VkRect2D& area) {
     const Attachments::Image& destination = output.colors.front();
-    const VkImageCreateInfo& info = destination.core->GetInfo();
-    if (info.samples != VK_SAMPLE_COUNT_1_BIT) return;
-
-    const VkExtent2D size = output.GetSize();
-    const VkRect2D area = Clip(viewport, {std::min<uint32_t>(size.width, source.GetSize().x),
-                                          std::min<uint32_t>(size.height, source.GetSize().y)});
-    if (area.extent.width && area.extent.height)
-        commands.BlitImage(source.GetCore(), destination.core, area, destination.level, destination.layer);
+    if (destination.core->GetInfo().samples == VK_SAMPLE_COUNT_1_BIT && area.extent.width && area.extent.height)
+        commands.BlitImage(source.GetCore(), {{}, area.extent}, destination.core, area.offset, destination.level,
+                           destination.layer);
 }
 
 } // namespace
+
+VkRect2D GetPictureArea(const CameraTargets& targets, const Attachments& output) {
+    return Clip(Vec4(iVec4(targets.corner.x, targets.corner.y, targets.size.x, targets.size.y)), output.GetSize());
+}
 
 PostEffectPass::PostEffectPass(GPUCommandBuffer& commands, RenderCamera& camera, int lightGridOffset)
     : commands(commands), targets(camera.GetTargets()), previous(targets.mainBuffer->GetColorAttachment(0)) {
@@ -49,7 +46,7 @@ RenderShader* PostEffectPass::ChooseShader(const PostEffectSubpass& subpass) con
     return (targets.samples > 1 && subpass.multisampleShader ? subpass.multisampleShader : subpass.shader).get();
 }
 
-void PostEffectPass::DrawUnderlay(const Attachments& output, Attachments scene, const Vec4& viewport) {
+void PostEffectPass::DrawUnderlay(const Attachments& output, Attachments scene) {
     const auto& shader = GetRenderingThreadManager()->GetUnderlayShader();
     if (output.colors.empty() || !shader) return;
     const Attachments::Image& shown = output.colors.front();
@@ -57,9 +54,9 @@ void PostEffectPass::DrawUnderlay(const Attachments& output, Attachments scene, 
 
     // A window's images have no slot that a shader could read them by.
     const auto& copy = targets.pingPongBuffers[0]->GetColorAttachment(0);
-    const VkRect2D area = Clip(viewport, output.GetSize());
+    const VkRect2D area = GetPictureArea(targets, output);
     if (!copy->GetCore() || area.extent.width == 0 || area.extent.height == 0) return;
-    commands.BlitImage(shown.core, copy->GetCore(), area, 0, 0);
+    commands.BlitImage(shown.core, area, copy->GetCore(), {});
 
     scene.colors.resize(1);
     scene.colors.front().resolveInto = nullptr;
@@ -68,13 +65,14 @@ void PostEffectPass::DrawUnderlay(const Attachments& output, Attachments scene, 
     constants.outputSize = targets.size;
     constants.inputs.fill(-1);
     constants.inputs[0] = copy->GetSlot();
-    DrawFullScreen(commands, *shader, scene, AsBytes(constants), viewport);
+    DrawFullScreen(commands, *shader, scene, AsBytes(constants));
 }
 
-void PostEffectPass::DrawPostEffects(Attachments output, const Vec4& viewport) {
+void PostEffectPass::DrawPostEffects(Attachments output) {
     if (output.colors.empty()) return;
     output.colors.resize(1);
     output.depth.reset();
+    const VkRect2D area = GetPictureArea(targets, output);
 
     size_t nextBuffer = 1;
     for (const Effect& entry : chain) {
@@ -83,14 +81,14 @@ void PostEffectPass::DrawPostEffects(Attachments output, const Vec4& viewport) {
 
         const PostEffectSubpass& last = *entry.subpasses.back();
         if (&entry == &chain.back()) {
-            if (DrawSubpass(entry, last, output, viewport)) return;
+            if (DrawSubpass(entry, last, output, area)) return;
         } else if (RenderBuffer& buffer = *targets.pingPongBuffers[nextBuffer];
                    DrawSubpass(entry, last, Attachments(buffer), std::nullopt)) {
             previous = buffer.GetColorAttachment(0);
             nextBuffer = 1 - nextBuffer;
         }
     }
-    CopyToOutput(commands, *previous, output, viewport);
+    CopyToOutput(commands, *previous, output, area);
 }
 
 Attachments PostEffectPass::GetOwnOutputs(const Effect& effect, const PostEffectSubpass& subpass) const {
@@ -118,7 +116,7 @@ std::shared_ptr<RenderTexture> PostEffectPass::FindInput(const Effect& effect, i
 }
 
 bool PostEffectPass::DrawSubpass(const Effect& effect, const PostEffectSubpass& subpass, const Attachments& output,
-                                 const std::optional<Vec4>& finalViewport) {
+                                 const std::optional<VkRect2D>& finalArea) {
     if (!output.IsDrawable()) return false;
 
     // Only a shader written for them is shown the multisampled images; any other gets the resolved ones.
@@ -127,14 +125,15 @@ bool PostEffectPass::DrawSubpass(const Effect& effect, const PostEffectSubpass& 
     const RenderBuffer& scene =
         multisampled ? *targets.mainBuffer->GetMultisampled(targets.samples) : *targets.mainBuffer;
 
-    constants.renderFlags = finalViewport ? RENDER_FINAL : 0;
-    constants.outputSize = iVec2(int(output.GetSize().width), int(output.GetSize().height));
+    const VkExtent2D size = finalArea ? finalArea->extent : output.GetSize();
+    constants.renderFlags = finalArea ? RENDER_FINAL : 0;
+    constants.outputSize = iVec2(int(size.width), int(size.height));
     constants.mipLevel = subpass.mipLevel;
     for (size_t i = 0; i < constants.sceneTextures.size(); ++i)
         constants.sceneTextures[i] = GetSlot(scene.GetColorAttachment(int(i)));
     for (size_t i = 0; i < constants.inputs.size(); ++i)
         constants.inputs[i] = GetSlot(FindInput(effect, subpass.samplers[i], scene));
-    return DrawFullScreen(commands, shader, output, AsBytes(constants), finalViewport);
+    return DrawFullScreen(commands, shader, output, AsBytes(constants), finalArea);
 }
 
 } // namespace BrelkEngine::Render

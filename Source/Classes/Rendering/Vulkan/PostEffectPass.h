@@ -9,6 +9,9 @@ struct CameraTargets;
 struct PostEffectImages;
 struct PostEffectSubpass;
 
+/// The part of a camera's target that its picture takes.
+VkRect2D GetPictureArea(const CameraTargets& targets, const Attachments& output);
+
 /// Takes what a camera has drawn into its own buffers through its post effects to its real target.
 class PostEffectPass {
 public:
@@ -19,10 +22,10 @@ public:
     bool IsEmpty() const { return chain.empty(); }
 
     /// Has the scene start as the picture that `output` shows already.
-    void DrawUnderlay(const Attachments& output, Attachments scene, const Vec4& viewport);
+    void DrawUnderlay(const Attachments& output, Attachments scene);
 
-    /// Only the part of `output` that lies in `viewport` is written.
-    void DrawPostEffects(Attachments output, const Vec4& viewport);
+    /// Writes the part of `output` that the camera's picture takes.
+    void DrawPostEffects(Attachments output);
 
 private:
     struct Effect {
@@ -34,7 +37,7 @@ private:
     std::shared_ptr<RenderTexture> FindInput(const Effect& effect, int sampler, const RenderBuffer& scene) const;
     Attachments GetOwnOutputs(const Effect& effect, const PostEffectSubpass& subpass) const;
     bool DrawSubpass(const Effect& effect, const PostEffectSubpass& subpass, const Attachments& output,
-                     const std::optional<Vec4>& finalViewport);
+                     const std::optional<VkRect2D>& finalArea);
 
     GPUCommandBuffer& commands;
     CameraTargets& targets;

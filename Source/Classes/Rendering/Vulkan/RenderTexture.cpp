@@ -127,15 +127,25 @@ bool RenderTexture::Initialize(TextureType newType, int newFormat, int width, in
     loaded.assign(size_t(layers) * mipCount, false);
 
     kind = ChooseKind();
-    const bool storage = flags & TEXTURE_STORAGE;
-    const bool slotPerLevel = storage && (kind == TEXTURE_KIND_2D || kind == TEXTURE_KIND_VOLUME);
-    const bool internal = owner == Owner::Renderer;
-    slot =
-        GPUDevice::Get().GetTextureSlots().Allocate(kind, internal, slotPerLevel ? mipCount : 1, Self<RenderTexture>());
     // Shaders cannot read an image without a slot, but they can draw into it.
-    initialized = slot >= 0 || internal;
-    if (!initialized) return false;
+    initialized = true;
     QueueUpload();
+    if (TakeSlot()) return true;
+    GPUDevice::Get().GetTextureSlots().Await(Self<RenderTexture>());
+    return owner == Owner::Renderer;
+}
+
+bool RenderTexture::TakeSlot() {
+    const bool slotPerLevel = (flags & TEXTURE_STORAGE) && (kind == TEXTURE_KIND_2D || kind == TEXTURE_KIND_VOLUME);
+    slot = GPUDevice::Get().GetTextureSlots().Allocate(kind, owner == Owner::Renderer, slotPerLevel ? mipCount : 1,
+                                                       Self<RenderTexture>());
+    return slot >= 0;
+}
+
+bool RenderTexture::OnFreeSlot() {
+    if (!TakeSlot()) return false;
+    FlagDescriptorsDirty();
+    ReportNewPixels();
     return true;
 }
 

@@ -26,7 +26,7 @@ class TextureUser;
 /// The rendering thread's side of a texture. It takes its bindless slot at once; the image is made and filled at the
 /// start of the next frame. A new image is cleared (colour to zero, depth to the far plane), so render targets need
 /// no pixels. May be constructed and destroyed on any thread.
-class RenderTexture : public Mirror {
+class RenderTexture : public Mirror, public SlotWaiter {
 public:
     /// The renderer's own images always have room; those of the program are limited by the project settings.
     enum class Owner { Renderer, Program };
@@ -36,7 +36,7 @@ public:
 
     /// Once per texture. `format` is a TextureFormat, `flags` holds TextureFlags and `filter` is a TextureFilter.
     /// Only `samples` above 1 make it multisampled. `mipCount` 0 means the full chain when `mipmaps` is set.
-    /// False, after an error, when the program has used up the slots of its kind.
+    /// False, after an error, when the program has used up the slots of its kind. Then it shows once others are gone.
     bool Initialize(TextureType type, int format, int width, int height, int depth, int samples, bool mipmaps,
                     int layers, int flags, int filter, int mipCount);
 
@@ -67,9 +67,10 @@ public:
     /// True once every level of every layer was given to SetPixels.
     bool IsComplete() const;
 
-    /// The index by which shaders find the texture in the array of its kind; -1 until initialised, and when there was
+    /// The index by which shaders find the texture in the array of its kind; -1 until initialised, and while there is
     /// none left.
     int GetSlot() const { return slot; }
+    bool OnFreeSlot() override;
 
     TextureKind GetKind() const { return kind; }
     TextureType GetType() const { return type; }
@@ -118,6 +119,7 @@ private:
     };
 
     TextureKind ChooseKind() const;
+    bool TakeSlot();
     void QueueUpload();
     void CreateImage();
     void UploadImageData(GPUCommandBuffer& commands, const PendingPixels& pixels);

@@ -36,7 +36,8 @@ Vec4 TakeOffGamma(const Vec4& color, float gamma) {
 } // namespace
 
 ScenePass::ScenePass(GPUCommandBuffer& commands, const Culling::VisibilityList& list,
-                     const Culling::CameraVisibilityList& cameraList, const RenderCamera& camera, VkExtent2D targetSize)
+                     const Culling::CameraVisibilityList& cameraList, const RenderCamera& camera, VkExtent2D targetSize,
+                     const iVec2& targetCorner)
     : commands(commands), list(list), cameraList(cameraList), camera(camera) {
     const CameraSettings& settings = camera.GetSettings();
     const RenderingThreadManager& manager = *GetRenderingThreadManager();
@@ -49,7 +50,7 @@ ScenePass::ScenePass(GPUCommandBuffer& commands, const Culling::VisibilityList& 
     constants.renderFlags = RENDER_FINAL;
     constants.targetSize = iVec2(int(targetSize.width), int(targetSize.height));
     constants.projectionMode = settings.projectionMode;
-    constants.viewport = Vec4(float(viewport.x), float(viewport.y), float(viewport.z), float(viewport.w));
+    constants.viewport = Vec4(viewport) - Vec4(float(targetCorner.x), float(targetCorner.y), 0, 0);
     constants.gamma = settings.gamma;
     constants.tessellation = cameraList.tessellation;
     const DetailView detail = camera.GetDetailView(constants.viewport.w);

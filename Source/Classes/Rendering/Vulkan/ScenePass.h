@@ -9,14 +9,13 @@ namespace BrelkEngine::Render {
 /// Records the draws of what one camera or light sees.
 class ScenePass {
 public:
+    /// The images that are drawn into may be a part of the camera's target, which starts at `targetCorner`.
     ScenePass(GPUCommandBuffer& commands, const Culling::VisibilityList& list,
-              const Culling::CameraVisibilityList& cameraList, const RenderCamera& camera, VkExtent2D targetSize);
+              const Culling::CameraVisibilityList& cameraList, const RenderCamera& camera, VkExtent2D targetSize,
+              const iVec2& targetCorner = {});
 
     /// RenderFlags; RENDER_FINAL at first.
     void SetRenderFlags(int flags) { constants.renderFlags = flags; }
-
-    /// In pixels of the target, not clipped to it.
-    const Vec4& GetViewport() const { return constants.viewport; }
 
     /// The depth pre-pass, when the camera has one, and the main pass. With `opaqueOnly`, transparent surfaces are
     /// left to DrawRefraction.

@@ -53,8 +53,8 @@ int TextureSlots::Allocate(TextureKind kind, bool internal, int count, const std
     if (int64_t(slot) + count > limit) {
         pool.ids->Free(slot);
         const KindInfo& info = KINDS[kind];
-        String message =
-            "Error: Too many " + String(info.name) + " textures. Those beyond " + String(limit) + " are not shown.";
+        String message = "Error: Too many " + String(info.name) + " textures. Those beyond " + String(limit) +
+                         " are not shown until others are gone.";
         if (info.setting) message += " The project setting \"" + String(info.setting) + "\" is the limit.";
         Warn(message);
         return -1;
@@ -66,6 +66,11 @@ int TextureSlots::Allocate(TextureKind kind, bool internal, int count, const std
 
 void TextureSlots::Free(TextureKind kind, int slot) {
     pools[kind].ids->Free(slot);
+    freed = true;
+}
+
+void TextureSlots::ServeWaiting() {
+    if (freed.exchange(false)) waiting.RemoveIf([](SlotWaiter& waiter) { return waiter.OnFreeSlot(); });
 }
 
 std::shared_ptr<RenderTexture> TextureSlots::Find(TextureKind kind, int slot) const {

@@ -1,6 +1,9 @@
 #pragma once
 
+#include "Classes/Core/WeakList.h"
+
 #include <array>
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -25,6 +28,15 @@ enum TextureKind {
     TEXTURE_KIND_COUNT,
 };
 
+/// What goes without a slot until others are gone. Rendering thread only.
+class SlotWaiter {
+public:
+    virtual ~SlotWaiter() = default;
+
+    /// Some slot has come free. False to go on waiting.
+    virtual bool OnFreeSlot() = 0;
+};
+
 /// Hands out the slots of the bindless texture arrays and remembers who holds each.
 class TextureSlots {
 public:
@@ -42,6 +54,12 @@ public:
     /// Any thread.
     void Free(TextureKind kind, int slot);
 
+    /// Until it is content.
+    void Await(std::weak_ptr<SlotWaiter> waiter) { waiting.Add(std::move(waiter)); }
+
+    /// Once for each pass of the rendering thread: tells those who wait when a slot has come free since.
+    void ServeWaiting();
+
     /// The texture whose run of slots starts at `slot`, or null.
     std::shared_ptr<RenderTexture> Find(TextureKind kind, int slot) const;
 
@@ -52,6 +70,8 @@ private:
     };
 
     std::array<Pool, TEXTURE_KIND_COUNT> pools;
+    WeakSet<SlotWaiter> waiting;
+    std::atomic<bool> freed = false;
 };
 
 } // namespace BrelkEngine::Render

@@ -5,6 +5,7 @@
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/EntityScripts.h"
 #include "Classes/Scene/World.h"
+#include "Classes/Scripting/ScriptFields.h"
 
 namespace BrelkEngine {
 
@@ -28,6 +29,7 @@ void ActorBase::Start() {
         const auto component = components[i];
         if (component->started) continue;
         component->started = true;
+        const Lua::ComponentStart starting;
         component->Start();
     }
 }

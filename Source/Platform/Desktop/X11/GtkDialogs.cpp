@@ -76,6 +76,15 @@ void RefuseMissingFile(GtkWidget* dialog, int response) {
     gtk_widget_error_bell(dialog);
 }
 
+/// In place of GTK's own question, to which the Enter key would answer "replace".
+GtkFileChooserConfirmation ConfirmReplacing(GtkFileChooser* chooser) {
+    const Handle<char, g_free> path(gtk_file_chooser_get_filename(chooser));
+    const Handle<char, g_free> name(g_path_get_basename(path ? path.get() : ""));
+    const bool isConfirmed = ConfirmLoss("\"" + WString(name.get()) + "\" already exists. Replace it?",
+                                         gtk_window_get_title(GTK_WINDOW(chooser)), true);
+    return isConfirmed ? GTK_FILE_CHOOSER_CONFIRMATION_ACCEPT_FILENAME : GTK_FILE_CHOOSER_CONFIRMATION_SELECT_AGAIN;
+}
+
 class GtkDialogs : public SystemDialogs {
 public:
     std::optional<FileChoice> ChooseFile(const FileRequest& request) override {
@@ -97,6 +106,7 @@ public:
         GtkFileChooser* chooser = GTK_FILE_CHOOSER(dialog.get());
         gtk_dialog_set_default_response(GTK_DIALOG(dialog.get()), GTK_RESPONSE_ACCEPT);
         gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
+        g_signal_connect(dialog.get(), "confirm-overwrite", G_CALLBACK(ConfirmReplacing), nullptr);
         const auto filters = AddFilters(chooser, request);
         ProposePath(chooser, request);
         if (request.kind == FileRequest::Open)
@@ -195,7 +205,8 @@ Core::MessageAnswer ShowOnThisThread(const Core::MessageBox& box) {
     if (box.buttons != Core::MessageButtons::Ok) gtk_dialog_add_button(buttons, "_Cancel", GTK_RESPONSE_CANCEL);
     if (threeWay) gtk_dialog_add_button(buttons, "_No", GTK_RESPONSE_NO);
     gtk_dialog_add_button(buttons, threeWay ? "_Yes" : "_OK", GTK_RESPONSE_YES);
-    gtk_dialog_set_default_response(buttons, GTK_RESPONSE_YES);
+    gtk_dialog_set_default_response(buttons,
+                                    box.enterKey == Core::MessageAnswer::Yes ? GTK_RESPONSE_YES : GTK_RESPONSE_CANCEL);
     gtk_window_set_title(GTK_WINDOW(dialog.get()), Valid(box.title.ToUtf8()).c_str());
     gtk_window_set_keep_above(GTK_WINDOW(dialog.get()), true);
 
