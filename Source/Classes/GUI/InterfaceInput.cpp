@@ -118,11 +118,14 @@ void Interface::RouteKey(int key) {
     if (key == KEY_TAB) return FocusNextField();
     if (key == KEY_ENTER && RouteDialogKey(&Widget::HandleEnter, &Widget::PressOkButton)) return;
     if (key == KEY_ESCAPE && RouteDialogKey(&Widget::HandleEscape, &Widget::PressCancelButton)) return;
-    if (const auto focus = GetFocus()) focus->KeyDown(key);
+    const auto focus = GetFocus();
+    if (!focus) return;
+    // A disabled widget reports the key, but does not act on it.
+    focus->GetDisabled() ? focus->Widget::KeyDown(key) : focus->KeyDown(key);
 }
 
 bool Interface::RouteDialogKey(bool (Widget::*handle)(), bool (Widget::*press)()) {
-    if (const auto focus = GetFocus(); focus && (*focus.*handle)()) return true;
+    if (const auto focus = GetFocus(); focus && !focus->GetDisabled() && (*focus.*handle)()) return true;
     if ((*root.*handle)()) return true; // for what is open without the focus
     return std::ranges::any_of(GetTopLevelWidgets(),
                                [&](const auto& widget) { return !widget->GetHidden() && (*widget.*press)(); });

@@ -28,7 +28,7 @@ constexpr float LINE_HEIGHT_FACTOR = 2.0f / 3;
 constexpr uint32_t LAST_LATIN_LETTER = 0x17F;
 
 /// How many pixels of atlases stay on the GPU for texts that may come back.
-constexpr int64_t MOST_SPARE_PIXELS = 1 << 24;
+constexpr int64_t MOST_SPARE_PIXELS = 1 << 26;
 
 /// Places the glyphs on shelves in the order of their codes; false when they do not fit.
 bool PlaceGlyphs(Font::GlyphMap& glyphs, int side) {
@@ -232,15 +232,15 @@ std::shared_ptr<Texture> Font::GetTexture(int size) {
     return prepared.texture;
 }
 
-/// A text that grows and shrinks needs a texture for each of its sizes.
+/// A text that grows and shrinks needs a texture for each of its sizes, again and again. The small ones stay, as many
+/// of them fit.
 void Font::ReleaseSpareTextures() {
-    const auto isSpare = [](const PreparedSize& prepared) { return prepared.texture.use_count() == 1; };
     int64_t pixels = 0;
-    for (const auto& [size, prepared] : sizes)
-        if (isSpare(prepared)) pixels += int64_t{prepared.atlasSide} * prepared.atlasSide;
-    if (pixels <= MOST_SPARE_PIXELS) return;
-    for (auto& [size, prepared] : sizes)
-        if (isSpare(prepared)) prepared.texture.reset();
+    for (auto& [size, prepared] : sizes) {
+        if (prepared.texture.use_count() != 1) continue;
+        pixels += int64_t{prepared.atlasSide} * prepared.atlasSide;
+        if (pixels > MOST_SPARE_PIXELS) prepared.texture.reset();
+    }
 }
 
 float Font::GetHeight(int size) {

@@ -416,6 +416,20 @@ TEST(Mechanics, WhatHangsOnAHookFollowsItAlsoFromSleep) {
     }
 }
 
+TEST(Mechanics, WhatHangsOnAHookGoesAsEvenlyInSubsteps) {
+    for (const int substeps : {1, 2, 10}) {
+        Laboratory lab;
+        const auto hook = lab.AddCube(0, {}), lamp = lab.AddCube(10, {2, 0, 0});
+        const auto hinge = lab.Join(JointKind::Hinge, {2, 0, 0}, {0, 1, 0}, lamp, hook);
+        for (int step = 1; step <= 60; ++step) {
+            hook->SetMatrix(Mat4({0, step / 30.0f, 0}, Quat(Vec3(0, step * 1.5f, 0))));
+            lab.world->Step({.substeps = substeps});
+        }
+        EXPECT_NEAR(lamp->GetVelocity().y, 2, 0.05f) << substeps;
+        EXPECT_NEAR(lamp->GetVelocity().Length(), Vec2(2, 2 * Radians(90.0f)).Length(), 0.1f) << substeps;
+    }
+}
+
 TEST(Joints, HingesAndSlidersHoldTheirLimitsAndReachTheirTargets) {
     for (const bool hinge : {true, false}) {
         SCOPED_TRACE(hinge ? "hinge" : "slider");

@@ -217,19 +217,21 @@ TEST_F(Sprites, LabelsInTheWorldShowWholeLettersAtEveryEdge) {
         for (const int style : {LABEL_TOP, LABEL_MIDDLE, LABEL_BOTTOM}) {
             EXPECT_EQ(measure("Ågj", lineHeight, style), measure("Ågj", 150, LABEL_MIDDLE)) << scale << " " << style;
             // Letters that reach farther than the font itself says.
-            for (const char* text : {"ÉŮçģ", "Ếự"})
+            for (const char* text : {"ÉŮçģ", "│"})
                 EXPECT_EQ(measure(text, 2 * lineHeight, style), measure(text, 150, LABEL_MIDDLE))
                     << text << " " << scale << " " << style;
         }
     }
 }
 
-TEST_F(Sprites, AFontKeepsTheTexturesThatAreShown) {
-    const auto shown = CreateSprite(world, font, "Score", 50);
-    const std::weak_ptr<Texture> atlas = font->GetTexture(50), spare = font->GetTexture(51);
-    for (int size = 52; size < 60; ++size) font->GetTexture(size);
-    EXPECT_TRUE(spare.expired());
-    EXPECT_EQ(font->GetTexture(50), atlas.lock());
+TEST_F(Sprites, AFontKeepsTheTexturesThatAreShownAndSmallOnes) {
+    constexpr int SMALL = 40, LARGE = 150, SHOWN = 154; // of 4 and 64 MB
+    const auto shown = CreateSprite(world, font, "Score", SHOWN);
+    std::map<int, std::weak_ptr<Texture>> textures;
+    for (const int size : {SHOWN, SMALL, LARGE, LARGE + 1, LARGE + 2, LARGE + 3, SMALL + 1})
+        textures[size] = font->GetTexture(size);
+    EXPECT_TRUE(textures[LARGE + 3].expired());
+    for (const int size : {SMALL, SHOWN}) EXPECT_FALSE(textures[size].expired()) << size;
 }
 
 TEST_F(Sprites, PicturesWithoutAlphaShowInTheWorld) {

@@ -188,6 +188,7 @@ TEST_F(RealWindow, KnowsTheKeysOfOtherLayouts) {
     } cases[] = {
         {"ru", W_A_S_D, {KEY_W, KEY_A, KEY_S, KEY_D}, {u'ц', u'ф', u'ы', u'в'}},
         {"il", "key 24 25 38", {KEY_Q, KEY_W, KEY_A}, {'/', '\'', u'ש'}},
+        {"kz", "key 14 15 16", {KEY_D5, KEY_D6, KEY_D7}, {u'ғ', ',', '.'}},
         {"us,il -option grp:shifts_toggle", W_A_S_D, {KEY_W, KEY_A, KEY_S, KEY_D}, {'w', 'a', 's', 'd'}},
         {"fr", "key 25 38", {KEY_Z, KEY_Q}, {'z', 'q'}},
         {"de", "key 47 48", {KEY_SEMICOLON, KEY_QUOTES}, {u'ö', u'ä'}},

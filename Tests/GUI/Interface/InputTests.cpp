@@ -2,6 +2,7 @@
 #include "Classes/GUI/Display.h"
 #include "Classes/GUI/Timer.h"
 #include "Classes/GUI/Widgets/Button.h"
+#include "Classes/GUI/Widgets/ListBox.h"
 #include "Classes/GUI/Widgets/Panel.h"
 #include "Tests/GUI/Support/TestDesktop.h"
 #include "Tests/GUI/Support/WidgetTest.h"
@@ -113,6 +114,19 @@ TEST_F(InputRouting, TabVisitsOnlyUsableFieldsAndWraps) {
 
     CreateWindow("Dialog", 0, 0, 9, 9, window);
     EXPECT_EQ(ui->GetFocus(), nullptr);
+}
+
+TEST_F(InputRouting, ADisabledWidgetReportsKeysWithoutActing) {
+    const auto list = CreateListBox(0, 0, 90, 90, root);
+    for (const char* item : {"a", "b", "c"}) list->AddItem(item);
+    EventLog log(list);
+    list->Activate();
+    Key(KEY_DOWN);
+    list->Disable();
+    for (const int key : {KEY_DOWN, KEY_ENTER}) Key(key);
+    EXPECT_EQ(list->GetSelectedItem(), 0);
+    EXPECT_EQ(log.Count(EVENT_WIDGETACTION), 0);
+    EXPECT_THAT(log.Data(EVENT_KEYDOWN), ElementsAre(KEY_DOWN, KEY_DOWN, KEY_ENTER));
 }
 
 TEST_F(InputRouting, EnterAndEscapePressTheFirstUsableButton) {

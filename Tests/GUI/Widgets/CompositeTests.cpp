@@ -67,16 +67,21 @@ TEST_F(Composites, SpinnersCountWhatWasTypedButNotEntered) {
 }
 
 TEST_F(Composites, SpinnersKeepDigitsThatTheyDoNotShow) {
-    const auto spinner = CreateSpinner(0, 0, 100, 24, root, SPINNER_FLOAT);
-    const std::pair<double, const char*> cases[] = {
-        {1, "1.0"}, {1234.567, "1234.57"}, {0.00001, "0.0"}, {1e6, "1e+06"}};
-    for (const auto& [value, shown] : cases) {
+    const struct {
+        int style;
+        double value;
+        const char* shown;
+    } cases[] = {{SPINNER_FLOAT, 1, "1.0"},     {SPINNER_FLOAT, 1234.567, "1234.57"}, {SPINNER_FLOAT, 0.00001, "0.0"},
+                 {SPINNER_FLOAT, 1e6, "1e+06"}, {SPINNER_DEFAULT, 2.5, "3"},          {SPINNER_DEFAULT, 0, "0"}};
+    for (const auto& [style, value, shown] : cases) {
+        const auto spinner = CreateSpinner(0, 0, 100, 24, root, style);
         EventLog log(spinner);
         spinner->SetValue(value);
         Enter(spinner, "");
         EXPECT_EQ(spinner->GetText(), shown);
-        EXPECT_EQ(spinner->GetValue(), value);
+        EXPECT_NEAR(spinner->GetValue(), value, 1e-300);
         EXPECT_EQ(log.Count(EVENT_WIDGETACTION), 0) << "nothing was changed";
+        spinner->SetParent(nullptr);
     }
 }
 

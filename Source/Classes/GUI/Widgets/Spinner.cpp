@@ -87,8 +87,8 @@ void Spinner::Step(int steps) {
 /// Makes the value that of the text. Returns whether the user has changed the text.
 bool Spinner::TakeText() {
     const WString typed = GetText();
-    // The text shows six digits at most, so reading it back unedited would lose the others.
-    const bool edited = IsDecimal() ? typed != FormatValue() : typed.ToInt() != value;
+    // The text does not show all digits, so reading it back unedited would lose the others.
+    const bool edited = IsDecimal() ? typed != FormatValue() : typed.ToInt() != Round(value);
     if (edited) SetValue(IsDecimal() ? typed.Replace(",", ".").ToFloat() : typed.ToInt());
     return edited;
 }

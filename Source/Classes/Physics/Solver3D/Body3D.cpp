@@ -250,6 +250,15 @@ void Body3D::Wake() {
     if (IsDynamic()) rigid.activate(true);
 }
 
+btTransform Body3D::GetNextPose() const {
+    if (IsDynamic() || movedIn != simulation.GetStepCount() || simulation.GetTimeLeft() <= 0) return GetPose();
+    const float rest = simulation.GetTimeLeft() / simulation.GetStepDuration();
+    const btTransform& place = rigid.getCenterOfMassTransform();
+    return btTransform(place.getRotation().slerp(formerPlace.getRotation(), rest),
+                       place.getOrigin().lerp(formerPlace.getOrigin(), rest)) *
+           collision->GetMassFrame().inverse();
+}
+
 btVector3 Body3D::GetFarthestPoint(const btVector3& direction) const {
     const btTransform pose = GetPose();
     btVector3 farthest = rigid.getCenterOfMassPosition();

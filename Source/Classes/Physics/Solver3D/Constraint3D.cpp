@@ -84,7 +84,7 @@ void Constraint3D::ReportLoads() {
 }
 
 btTransform Constraint3D::GetParentFrame() const {
-    return parent ? parent->GetPose() * frameInParent : frameInParent;
+    return parent ? parent->GetNextPose() * frameInParent : frameInParent;
 }
 
 btTransform Constraint3D::GetChildFrame() const {

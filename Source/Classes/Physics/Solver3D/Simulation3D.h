@@ -63,6 +63,9 @@ public:
     /// it at once.
     float GetSubstep() const { return substep; }
 
+    /// How much of the step remains after the substep that is under way, in seconds.
+    float GetTimeLeft() const { return stepDuration - stepElapsed - substep; }
+
     /// How often the game wants each substep to be refined.
     int GetIterations() const { return iterations; }
 

@@ -72,6 +72,10 @@ bool IsLetter(int key) {
     return key >= KEY_A && key <= KEY_Z;
 }
 
+bool IsDigit(int key) {
+    return key >= KEY_D0 && key <= KEY_D9;
+}
+
 /// 0 for a key without a code. Letters follow the layout, and Shift changes nothing.
 int TranslateKey(GdkDisplay* display, const GdkEventKey& event) {
     if (event.keyval >= GDK_KEY_KP_Space && event.keyval <= GDK_KEY_KP_Equal) return KeyOfSymbol(event.keyval);
@@ -86,13 +90,14 @@ int TranslateKey(GdkDisplay* display, const GdkEventKey& event) {
 
     // Some layouts have their digits on the shifted level; others have their Latin letters in another group.
     const int shifted = keyAt(event.group, GDK_SHIFT_MASK);
-    if (shifted >= KEY_D0 && shifted <= KEY_D9) return shifted;
+    if (IsDigit(shifted)) return shifted;
 
-    // Layouts without Latin letters, such as the Hebrew one, have punctuation in some of their places.
+    // Layouts without Latin letters, such as the Hebrew and the Kazakh one, have punctuation in some places of letters
+    // and digits.
     const int place = KeyOfPosition(event.hardware_keycode);
-    if (IsLetter(place) && !HasKeyFor(keymap, KEY_A, event.group)) {
+    if ((IsLetter(place) || IsDigit(place)) && !HasKeyFor(keymap, KEY_A, event.group)) {
         for (const int group : {0, 1, 2, 3})
-            if (const int key = keyAt(group, 0); IsLetter(key)) return key;
+            if (const int key = keyAt(group, 0); IsLetter(key) || IsDigit(key)) return key;
         return place;
     }
     for (const int group : {int(event.group), 0, 1, 2, 3})
