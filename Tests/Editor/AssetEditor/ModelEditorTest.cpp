@@ -360,6 +360,20 @@ TEST_F(ModelEditorTest, SavingAModelNamesWhatItLosesAndWhatItBringsIn) {
     }
 }
 
+TEST_F(ModelEditorTest, WhatIsWrittenDuringAQuestionOfASaveIsNotLost) {
+    ASSERT_TRUE(OpenBox());
+    Cast<ModelBase>(editor->asset)->missing = {"cameras"};
+    int questions = 0;
+    Core::SetMessageBoxHandler([&](const Core::MessageBox&) {
+        if (++questions > 1) return MessageAnswer::Cancel;
+        SetFileTime(folder.Write("box.glb", "theirs"), ++outsideTime);
+        return MessageAnswer::Yes;
+    });
+    Command("Save");
+    EXPECT_EQ(questions, 2);
+    EXPECT_EQ(ReadBytes(folder / "box.glb"), "theirs");
+}
+
 TEST_F(ModelEditorTest, TheHierarchyFollowsEdits) {
     ASSERT_TRUE(OpenBox());
     const auto root = SelectFirst<Entity>();
