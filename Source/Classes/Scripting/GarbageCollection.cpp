@@ -25,6 +25,9 @@ constexpr size_t HEAP_PER_OBJECT = 32;
 /// makes for its own objects matter less: such an object counts only once the engine has let go of it.
 constexpr size_t MIN_MADE_PER_COUNT = 32, OBJECTS_PER_MADE = 4;
 
+/// Entities whose Update() is called get new userdata all the time, and few of them are let go of meanwhile.
+constexpr size_t RENEWED_PER_MADE = 16;
+
 /// While this many bytes of objects are made, or a share of what there is, Lua's own collector goes round once. What
 /// is still there after two rounds more is probably something that it cannot end.
 constexpr size_t MIN_WEIGHT_PER_ROUND = 64 << 20;
@@ -165,12 +168,13 @@ bool DoScriptsOwnEnough(Core::VirtualMachine& machine, Occasion occasion) {
     const size_t missing =
         std::max(MIN_MADE_PER_COUNT, schedule.collectAt - std::min(schedule.collectAt, schedule.scriptOwned));
     if (schedule.madeAlone < patience * missing &&
-        schedule.made < patience * std::max(missing, schedule.reachable / OBJECTS_PER_MADE))
+        schedule.made + schedule.renewed / RENEWED_PER_MADE <
+            patience * std::max(missing, schedule.reachable / OBJECTS_PER_MADE))
         return false;
     const ObjectGraph graph;
     schedule.scriptOwned = graph.CountScriptOwned();
     schedule.reachable = graph.CountObjects();
-    schedule.made = schedule.madeAlone = 0;
+    schedule.made = schedule.madeAlone = schedule.renewed = 0;
     return schedule.scriptOwned >= schedule.collectAt;
 }
 
@@ -195,7 +199,7 @@ void CollectIfDue(lua_State* L, Occasion occasion) {
     collection.Run();
     const size_t heap = lua_gc(L, LUA_GCCOUNT, 0);
     schedule.scriptOwned = collection.CountSurvivors();
-    schedule.made = schedule.madeAlone = 0;
+    schedule.made = schedule.madeAlone = schedule.renewed = 0;
     schedule.collectAt =
         schedule.scriptOwned + std::max({MIN_GROWTH, machine.owners.size() / 2, heap / HEAP_PER_OBJECT});
     schedule.collectAtWeight = machine.weight + ROUNDS_PER_COLLECTION * WeightPerRound(machine.weight);
@@ -203,9 +207,9 @@ void CollectIfDue(lua_State* L, Occasion occasion) {
 
 } // namespace
 
-void Detail::CountNewUserdata(lua_State* L, bool isOnlyOwner) {
+void Detail::CountNewUserdata(lua_State* L, bool isOnlyOwner, bool isRenewed) {
     auto& schedule = Core::GetVirtualMachine().schedule;
-    ++schedule.made;
+    ++(isRenewed ? schedule.renewed : schedule.made);
     schedule.madeAlone += isOnlyOwner;
     CollectIfDue(L, Occasion::NewObject);
 }

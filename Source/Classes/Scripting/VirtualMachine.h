@@ -153,6 +153,9 @@ struct CollectionSchedule {
     /// The userdata that were made since, and those whose objects nothing else owned then.
     size_t made = 0, madeAlone = 0;
 
+    /// The userdata that were made again for objects with script fields, after Lua had ended earlier ones.
+    size_t renewed = 0;
+
     /// A collection is due at this many such objects, or at this many bytes of them.
     size_t collectAt = 256, collectAtWeight = 192 << 20;
 
@@ -168,7 +171,7 @@ struct CollectionSchedule {
 size_t WeighObject(const BoundClass& boundClass, const Object& object);
 
 /// Collects garbage before a new userdata of an object if very much of it is due.
-void CountNewUserdata(lua_State* L, bool isOnlyOwner);
+void CountNewUserdata(lua_State* L, bool isOnlyOwner, bool isRenewed);
 
 /// Drives Lua's collector on as if the object's memory were Lua's own.
 void PayForWeight(lua_State* L, size_t weight);
