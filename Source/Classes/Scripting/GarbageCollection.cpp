@@ -164,6 +164,7 @@ void NoteHolders(Schedule& schedule, Occasion occasion) {
 bool DoScriptsOwnEnough(Core::VirtualMachine& machine, Occasion occasion) {
     auto& schedule = machine.schedule;
     const size_t patience = occasion == Occasion::Frame ? 1 : 2;
+    if (occasion == Occasion::Frame) ++schedule.made; // what the engine lets go of need not bring any new userdata
     if (machine.weight >= patience * schedule.collectAtWeight) return true;
     const size_t missing =
         std::max(MIN_MADE_PER_COUNT, schedule.collectAt - std::min(schedule.collectAt, schedule.scriptOwned));
