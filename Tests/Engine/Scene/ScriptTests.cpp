@@ -133,6 +133,9 @@ TEST_F(SceneScripts, DroppedEntitiesEndHoweverTheyWereHeld) {
                                    "return coin"},
         {"a pick that it keeps", "local coin, pick = Coin(), PickInfo() pick.entity = coin coin.pick = pick "
                                  "return coin"},
+        {"a level that knows its interface",
+         "local coin, level = Coin(), CreateWorld() level.coin = coin "
+         "level.hud = CreateInterface(level, LoadFont('Fonts/arial.ttf'), iVec2(99, 99)) return level"},
         {"a query of every frame", "local coin = CreateBox(world) world:GetEntitiesInArea(coin.bounds) return coin"},
     };
     for (const auto& [holder, make] : cases) {
