@@ -15,15 +15,16 @@ namespace {
 constexpr int MAX_UNCONFIRMED_PEERS = 128;
 
 /// enet sorts the messages that wait for an earlier one into a list, and looks for the place of each from its end. So
-/// far it may go for one peer, at once and in the long run.
-constexpr uint64_t MAX_STEPS = 10'000'000, STEPS_PER_MILLISECOND = 50'000;
+/// far it may go for one peer, in the long run and at once. A line that mixes up a burst of small messages takes tens
+/// of millions of steps.
+constexpr uint64_t STEPS_PER_MILLISECOND = 20'000, MAX_STEPS = 50'000'000;
 
 /// Of those that need not arrive at all.
 constexpr size_t MAX_WAITING_UNRELIABLE = 1000;
 
-/// What the waiting messages of all peers may take up: some four of the largest ones. The first few of each peer always
-/// fit.
-constexpr size_t MAX_WAITING_BYTES = 128 << 20;
+/// What the waiting messages of all peers may take up: some sixteen of the largest ones. The first few of each peer
+/// always fit.
+constexpr size_t MAX_WAITING_BYTES = 512 << 20;
 constexpr size_t MIN_WAITING_BYTES = 64 << 10;
 constexpr size_t BYTES_PER_MESSAGE = 200; // besides its contents
 
@@ -137,12 +138,13 @@ private:
         return unreliable < MAX_WAITING_UNRELIABLE && MaySearch(unreliable++) && MakeRoom(size);
     }
 
-    /// Keeps in the peer's own field until when its steps are used up, counted in steps.
+    /// Keeps in the peer's own field until when its steps are used up, counted in steps. Whoever has some left may go
+    /// as far as it takes, or what waits behind many others would never get in.
     bool MaySearch(uint64_t steps) {
         const uint64_t now = host.serviceTime * STEPS_PER_MILLISECOND;
         uint64_t used = reinterpret_cast<uintptr_t>(peer.data) - now;
-        if (used > MAX_STEPS) used = 0; // that time has passed
-        if (used + steps > MAX_STEPS) return false;
+        if (used >= 2 * MAX_STEPS) used = 0; // that time has passed
+        if (used >= MAX_STEPS) return false;
         peer.data = reinterpret_cast<void*>(now + used + steps);
         return true;
     }

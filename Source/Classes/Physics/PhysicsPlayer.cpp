@@ -179,6 +179,7 @@ void PhysicsPlayer::SetMatrix(const Mat4& value) {
     if (matrix.GetPosition() != before) {
         center = matrix.GetPosition();
         position = {};
+        footing = {};
         wasPlaced = true;
     }
     if (body) NoteSolidState();
@@ -259,11 +260,12 @@ std::vector<Touch> PhysicsPlayer::Overlaps(const CollisionShape& part, const Nei
 }
 
 void PhysicsPlayer::UpdateCrouch() {
+    const bool isNew = std::exchange(wasPlaced, false);
     const auto blocksHead = [&](const Neighbour& other) {
+        if (!crouched && other.node.MovesItself()) return false; // players who are put into each other soon part
         return other.response == RESPONSE_COLLIDE && !Overlaps(*GetShapes().headroom, other).empty();
     };
-    const bool mayNotStand = std::exchange(wasPlaced, false) || crouched;
-    crouched = input.crouch || (mayNotStand && std::ranges::any_of(nearby, blocksHead));
+    crouched = input.crouch || ((isNew || crouched) && std::ranges::any_of(nearby, blocksHead));
 }
 
 void PhysicsPlayer::Accelerate() {
@@ -319,11 +321,12 @@ void PhysicsPlayer::Move() {
 /// A lift raises whoever stands on it, however far it goes in one step. Where it is thin, it would otherwise be above
 /// the feet before anybody looks for the ground.
 void PhysicsPlayer::RideScenery() {
-    const auto body = footing.body.lock();
+    const auto [former, point] = std::exchange(footing, {}); // until it stands on something again
+    const auto body = former.lock();
     if (!stepsDown || !body) return;
     for (const Neighbour& other : nearby) {
         if (&other.node != body.get() || other.node.GetSettings().mass > 0) continue;
-        const float rise = (other.shape.pose * footing.point).y - position.y;
+        const float rise = (other.shape.pose * point).y - position.y;
         if (rise < MAX_RIDE) position.y += Max(rise, 0.0f);
     }
 }

@@ -8,6 +8,7 @@
 #include <enet/enet.h>
 #include <fstream>
 #include <gmock/gmock.h>
+#include <random>
 #include <sys/wait.h>
 
 using namespace BrelkEngine;
@@ -253,8 +254,7 @@ TEST_F(Network, APeerCannotPileUpMessages) {
         return intruder.connection->packetThrottleDeceleration == 0;
     }));
 
-    // Backwards, each has to be sorted in before all others.
-    constexpr int NUMBERS = 8000, AT_ONCE = 25;
+    constexpr int AT_ONCE = 25, BURST = 8000, NUMBERS = 22000;
     int received = 0;
     const auto send = [&](int first) {
         std::string commands;
@@ -265,22 +265,26 @@ TEST_F(Network, APeerCannotPileUpMessages) {
         intruder.Send(commands);
         while (server->Update().id == 7) ++received;
     };
-    const auto start = std::chrono::steady_clock::now();
-    for (int first = NUMBERS - AT_ONCE + 1; first > 0; first -= AT_ONCE) send(first);
-    constexpr std::chrono::milliseconds BURST{200}; // what comes more slowly may all be sorted in
-    if (std::chrono::steady_clock::now() - start < BURST) EXPECT_LT(received, NUMBERS / 2);
+
+    // A line that mixes up an honest burst costs nothing of it.
+    std::vector<int> mixed;
+    for (int first = 1; first < BURST; first += AT_ONCE) mixed.push_back(first);
+    std::ranges::shuffle(mixed, std::minstd_rand());
+    std::ranges::for_each(mixed, send);
+    EXPECT_EQ(received, BURST);
+
+    // Backwards, each has to be sorted in before all others.
+    for (int first = NUMBERS - AT_ONCE + 1; first > BURST; first -= AT_ONCE) send(first);
+    EXPECT_LT(received, NUMBERS / 2);
 
     // What was refused gets in when it is sent again, as peers do.
-    EXPECT_TRUE(WaitUntil([&] {
-        for (int first = 1; first < NUMBERS; first += AT_ONCE) send(first);
-        return received == NUMBERS;
-    }));
+    EXPECT_TRUE(WaitUntil([&] { return send(received / AT_ONCE * AT_ONCE + 1), received == NUMBERS; }));
 }
 
 TEST_F(Network, UnfinishedMessagesMakeRoomForOthers) {
-    constexpr int SIZE = 31 << 20, PARTS = 1 << 15;
+    constexpr int SIZE = 30 << 20, PARTS = 1 << 15;
     std::vector<std::unique_ptr<Intruder>> intruders;
-    for (int i = 0; i < 5; ++i) {
+    for (int i = 0; i < 17; ++i) {
         auto& intruder = *intruders.emplace_back(std::make_unique<Intruder>(port));
         ASSERT_TRUE(WaitUntil([&] { return intruder.Update(), server->Update().id == MESSAGE_CONNECT; }));
         ENetProtocolSendFragment part{Intruder::GetHeader(ENET_PROTOCOL_COMMAND_SEND_FRAGMENT, 1),

@@ -269,6 +269,16 @@ TEST(Player, CrouchesUnderACeilingAndStandsOnlyBeyondIt) {
     EXPECT_FALSE(walker.player->Describe().crouched);
 }
 
+TEST(Player, StandsAlsoWhenItIsPutIntoACrowd) {
+    Walker walker;
+    const Vec3 place(0, 0, 5);
+    PhysicsPlayer other(walker.world, std::weak_ptr<Entity>(), walker.player->GetSettings(), Mat4(place, Quat()));
+    other.Build();
+    walker.player->SetMatrix(Mat4(place + Vec3(0.3f, 0, 0), Quat()));
+    walker.Step();
+    EXPECT_FALSE(other.Describe().crouched || walker.player->Describe().crouched);
+}
+
 TEST(Player, PushesWhatItHasTheStrengthFor) {
     for (const float mass : {10.0f, 1000.0f}) {
         Walker walker;
@@ -483,6 +493,31 @@ TEST(Player, IsRaisedByLiftsHoweverThinAndFast) {
             }
             EXPECT_NEAR(walker.Position().y, 10 + rise * 20, 0.01f) << thickness << " m, " << rise;
         }
+    }
+}
+
+TEST(Player, IsRaisedOnlyByWhatItStandsOn) {
+    Walker walker;
+    const Vec3 ledge(0, 10, 0), crevice(0, 9.5f, 1.7f);
+    const auto steps =
+        CreateCompoundCollider({CreateBoxCollider(6, 0.4f, 2), CreateBoxCollider(6, 0.4f, 2, 0, -0.9f, -2)});
+    walker.Add(steps, 0, ledge - Vec3(0, 0.2f, 0));
+    for (const float slope : {75.0f, -75.0f})
+        walker.Add(CreateBoxCollider(6, 0.1f, 2), 0, crevice + Vec3(0, -0.53f, Cos(slope) * (slope > 0 ? -1 : 1)),
+                   {slope, 0, 0});
+
+    walker.player->SetMatrix(Mat4(ledge, Quat()));
+    walker.Walk(0, 2, 2);
+    walker.Walk(0, 0, 1);
+    EXPECT_THAT(walker.Position(), IsWithin(0.1f, crevice));
+
+    walker.player->SetMatrix(Mat4(ledge, Quat()));
+    walker.Run(0.5f);
+    const Vec3 below = ledge - Vec3(0, 0.9f, 2);
+    walker.player->SetMatrix(Mat4(below, Quat()));
+    for (int step = 0; step < 10; ++step) {
+        walker.Step();
+        EXPECT_THAT(walker.Position(), IsWithin(0.01f, below)) << step;
     }
 }
 
