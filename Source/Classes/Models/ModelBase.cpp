@@ -184,7 +184,9 @@ bool ModelBase::IsNeeded(const std::shared_ptr<Texture>& texture) const {
     if (spareTextures.contains(texture)) return true;
     std::set<std::shared_ptr<Mesh>> own;
     for (const auto& part : parts)
-        for (const auto& lod : part->lods) own.insert(lod->meshes.begin(), lod->meshes.end());
+        for (const auto& lod : part->lods)
+            for (const auto& mesh : lod->meshes)
+                if (!mesh->IsShownBeside(*part)) own.insert(mesh);
     return std::ranges::any_of(texture->ListUsers(), [&](const auto& material) {
         return std::ranges::count(material->GetTextures(), texture) > 0 &&
                material->CountWearers() >

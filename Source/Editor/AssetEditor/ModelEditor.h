@@ -184,10 +184,14 @@ private:
 
     void ReadAgain();
 
+    /// The same for the pictures alone, which leaves edits as they are.
+    void ReadUsedFiles();
+
     /// Has FollowFiles() wait for the next change to the document's files.
     void WatchFiles(const std::shared_ptr<Asset>& read);
 
-    /// The same for the files of pictures that were missing, or that lie in the files of other models.
+    /// The same for the files of pictures that were missing, or that lie in the files of other models. Those that are
+    /// watched already stay as they were when they were read.
     void WatchUsedFiles(const std::shared_ptr<Asset>& read);
 
     /// Loads the pictures from those files.

@@ -73,7 +73,12 @@ void ModelEditor::FollowFiles() {
     if (!isOwn && usedFiles.FindChanged().empty()) return;
 
     // Edits have nothing to do with the files of pictures. Without any, reading all again shows what the file means.
-    if (isOwn || (!modified && !IsTyping())) return ReadAgain();
+    isOwn || (!modified && !IsTyping()) ? ReadAgain() : ReadUsedFiles();
+}
+
+void ModelEditor::ReadUsedFiles() {
+    usedFiles = {};
+    WatchUsedFiles(asset);
     for (const auto& material : ListMaterials(asset)) FindPictures(*material);
     WatchUsedFiles(asset);
     ShowOtherTextures();
@@ -82,13 +87,20 @@ void ModelEditor::FollowFiles() {
 
 void ModelEditor::ReadAgain() {
     const auto shown = asset, again = CreateSameKind(*asset);
+    const auto keepShown = [this, used = usedFiles] {
+        usedFiles = used;
+        usedFiles.FindChanged().empty() ? WatchFolders() : ReadUsedFiles();
+    };
     bool complete = false;
     const auto errors = Core::CollectErrors([&] {
         const CurrentDirGuard guard(GetNamingFolder());
         complete = ReadOwn(*again, document.path);
     });
     WatchFiles(again);
-    if (!complete) return Print("Warning: \"" + StripDir(document.path) + "\" has changed, and cannot be read so far.");
+    if (!complete) {
+        Print("Warning: \"" + StripDir(document.path) + "\" has changed, and cannot be read so far.");
+        return keepShown();
+    }
     for (const WString& error : errors) Print("Warning: " + error); // a texture may follow
 
     FinishTyping();
@@ -96,7 +108,7 @@ void ModelEditor::ReadAgain() {
     if (asset != shown) return;
     if (!yields) {
         watchedFiles.Refresh(); // they may have changed once more
-        return WatchUsedFiles(asset);
+        return keepShown();
     }
     asset = again;
     baseFiles = watchedFiles;
@@ -223,20 +235,25 @@ FileTimes ModelEditor::ListFiles(const Asset& read) const {
 void ModelEditor::WatchFiles(const std::shared_ptr<Asset>& read) {
     watchedFiles = ListFiles(*read);
     watchedFiles.RememberContents();
+    usedFiles = {};
     WatchUsedFiles(read);
 }
 
 void ModelEditor::WatchUsedFiles(const std::shared_ptr<Asset>& read) {
     const CurrentDirGuard guard(GetNamingFolder());
-    usedFiles = {};
-    if (Cast<Texture>(read)) usedFiles.Note(document.path + ".meta"); // which only some textures have
+    const auto watch = [this](const WString& path) {
+        if (usedFiles.Contains(path)) return; // and may have changed since it was read
+        const auto lender = Cast<ModelBase>(FindCachedAsset(path));
+        lender ? usedFiles.Note(path, lender->GetExactFileTime()) : usedFiles.Note(path);
+    };
+    if (Cast<Texture>(read)) watch(document.path + ".meta"); // which only some textures have
     for (const auto& material : ListMaterials(read)) {
         for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
             if (const WString missing = material->GetMissingTexture(slot); !missing.empty())
-                for (const WString& place : ListPlaces(missing, document.path)) usedFiles.Note(place);
+                for (const WString& place : ListPlaces(missing, document.path)) watch(place);
             const auto& texture = material->GetTexture(slot);
             const WString model = texture ? texture->GetEmbeddingFile() : WString();
-            if (!model.empty() && model != read->GetPath()) usedFiles.Note(model);
+            if (!model.empty() && model != read->GetPath()) watch(model);
         }
     }
     WatchFolders();

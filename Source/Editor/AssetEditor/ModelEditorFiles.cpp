@@ -280,14 +280,15 @@ WString ModelEditor::BrowseFor(int kind, const std::shared_ptr<Asset>& current) 
 bool ModelEditor::Save() {
     if (!asset) return false;
     if (!CanSaveInPlace()) return SaveAs();
-    WString newer;
+    if (!ConfirmLosses(document.path)) return false;
+    WString newer; // also what was written during that question
     for (const WString& file : baseFiles.FindChanged())
         newer += (newer.empty() ? "\"" : ", \"") + StripDir(file) + "\"";
     if (!newer.empty() && !ConfirmLoss("Another program has changed " + newer +
                                            " since this file was opened. Do you want to save without those changes?",
                                        "Save File"))
         return false;
-    return ConfirmLosses(document.path) && SaveFile(document.path);
+    return SaveFile(document.path);
 }
 
 bool ModelEditor::CanSaveInPlace() {

@@ -360,6 +360,20 @@ TEST_F(ModelEditorTest, SavingAModelNamesWhatItLosesAndWhatItBringsIn) {
     }
 }
 
+TEST_F(ModelEditorTest, WhatIsWrittenDuringAQuestionOfASaveIsNotLost) {
+    ASSERT_TRUE(OpenBox());
+    Cast<ModelBase>(editor->asset)->missing = {"cameras"};
+    int questions = 0;
+    Core::SetMessageBoxHandler([&](const Core::MessageBox&) {
+        if (++questions > 1) return MessageAnswer::Cancel;
+        SetFileTime(folder.Write("box.glb", "theirs"), ++outsideTime);
+        return MessageAnswer::Yes;
+    });
+    Command("Save");
+    EXPECT_EQ(questions, 2);
+    EXPECT_EQ(ReadBytes(folder / "box.glb"), "theirs");
+}
+
 TEST_F(ModelEditorTest, TheHierarchyFollowsEdits) {
     ASSERT_TRUE(OpenBox());
     const auto root = SelectFirst<Entity>();
@@ -716,6 +730,42 @@ TEST_F(ModelEditorTest, PicturesArriveInAnEditedMaterialWithoutAQuestion) {
     EXPECT_EQ(editor->asset, material);
     EXPECT_EQ(material->GetRoughness(), 0.5f);
     EXPECT_TRUE(boxes.empty()) << boxes.back().text;
+}
+
+TEST_F(ModelEditorTest, PicturesThatChangeDuringACommandAreFollowed) {
+    const auto box = LoadModel(nullptr, FOREIGN_BOX);
+    const auto paint = CreateMaterial();
+    paint->SetTexture(LoadTexture(WriteImage("paint.png", Rgba(255, 0, 0))));
+    box->SetMaterial(paint, true);
+    ASSERT_TRUE(box->Save(folder / "new.glb"));
+    chosenPath = folder / "paint.png";
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"Save", [&] { Command("Save"); }},
+        {"Browse", [&] { Pick(Row("Textures", "Emission"), "Browse..."); }},
+        {"a declined question",
+         [&] {
+             answer = MessageAnswer::Cancel;
+             ChangeOutside("wall.json", PLAIN_MATERIAL);
+         }},
+    };
+    for (const auto& [name, command] : cases) {
+        SCOPED_TRACE(name);
+        ASSERT_TRUE(CopyFile(FOREIGN_BOX, folder / "box.glb"));
+        folder.Write("wall.json", R"({"material": {"texture0": "box.glb#0", "texture1": "late.png"}})");
+        ASSERT_TRUE(Open("wall.json"));
+        Enter(Row("Material", "Metalness"), 0.75);
+        SetFileTime(folder.Write("box.glb", ReadBytes(folder / "new.glb")), ++outsideTime);
+        WriteImage("late.png", Rgba(128, 128, 255));
+        command();
+        for (const char* changed : {"box.glb", "late.png"}) TellOfChange(changed);
+        const auto material = Cast<Material>(editor->asset);
+        EXPECT_EQ(material->GetTexture()->GetWidth(), 16);
+        EXPECT_TRUE(material->GetTexture(TEXTURE_NORMAL));
+        EXPECT_EQ(material->GetMetalness(), 0.75f);
+        answer = MessageAnswer::No;
+        Command("Close Window");
+        DeleteFile(folder / "late.png");
+    }
 }
 
 TEST_F(ModelEditorTest, ACopiedModelGoesOnWithTheCopiesOfItsPictures) {

@@ -373,6 +373,8 @@ TEST_F(SceneFile, InstancesLookAsTheyWereSavedWhateverOthersWear) {
         ASSERT_TRUE(painted->entities.at(0)->As<Model>()->Save(file));
         EXPECT_EQ(widthOf(load()), 3);
         EXPECT_EQ(widthOf(original.entities[0]), 2);
+        ASSERT_TRUE(original.Save(path));
+        EXPECT_EQ(widthOf(LoadScene(world, path)->entities.at(0)), 2) << "the file keeps what a level still shows";
         original.entities.clear();
     }
     EXPECT_EQ(FindCachedAsset(file), nullptr) << "the paint must not keep the model loaded";
