@@ -88,7 +88,7 @@ bool Brush::Slice(const Plane& plane, const std::shared_ptr<Brush>& back, const 
     for (const auto& [part, side] : {std::pair(back, -local), std::pair(front, local)}) {
         if (!part) continue;
         part->SetMatrix(matrix);
-        AddPolygon(local, ClipFaces(*hull, side, tolerance, *part), part, capFace);
+        AddPolygon(-side, ClipFaces(*hull, side, tolerance, *part), part, capFace);
         part->Build();
     }
     return true;

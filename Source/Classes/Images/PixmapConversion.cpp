@@ -162,8 +162,9 @@ const PackedFormat* FindPackedFormat(TextureFormat format) {
 
 PixmapPtr Unpack(const Job& job, const PackedFormat& packed) {
     const auto getByte = [](uint32_t word, uint32_t mask) {
+        if (mask == 0) return 255;
         const uint32_t most = mask >> std::countr_zero(mask);
-        return mask ? int(((word & mask) / (mask / most) * 255 + most / 2) / most) : 255;
+        return int(((word & mask) / (mask / most) * 255 + most / 2) / most);
     };
     const Pixmap& source = job.source;
     return FillWithWords(job, [&](int x, int y) {

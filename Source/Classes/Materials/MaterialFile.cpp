@@ -288,9 +288,12 @@ void Material::Save(Json& material, const WString& filePath) const {
     else if (!shaderFamily)
         material["shaderFamily"] = NO_SHADER_FAMILY;
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
+        // A missing file without a folder of its own is looked for beside the material, too, and may have arrived
+        // there.
         const WString missing = GetMissingTexture(slot);
         const WString path = missing.empty() && textures[slot] ? ReferTo(*textures[slot], filePath)
-                                                               : ShortenTexturePath(missing, filePath);
+                             : IsAbsolutePath(missing)         ? ShortenTexturePath(missing, filePath)
+                                                               : ShortenPath(missing, filePath);
         if (!path.empty()) material[SlotKey(slot).c_str()] = WStringToJson(path);
     }
 }

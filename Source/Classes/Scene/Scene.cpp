@@ -25,6 +25,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include <functional>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -355,13 +356,12 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
     return true;
 }
 
-void Scene::RestoreLuaState(const std::shared_ptr<Entity>& entity) {
+void Scene::RestoreLuaState(const std::shared_ptr<Entity>& entity, const CommonTables& common) {
     const auto record = luaStates.find(entity);
     if (record == luaStates.end()) return;
     Json missing;
-    JsonToLuaTable(
-        Member(*record->second, "luaState"), entity, [this](const std::string& uuid) { return uuids.Find(uuid); },
-        Member(*record->second, "luaTypes"), &missing);
+    JsonToLuaTable(Member(*record->second, "luaState"), entity, std::bind_front(&EntityIndex::Find, &uuids),
+                   Member(*record->second, "luaTypes"), &missing, &common);
     missingReferences.erase(entity);
     if (!missing.empty()) missingReferences.emplace(entity, std::make_shared<Json>(std::move(missing)));
 }
@@ -379,7 +379,11 @@ void Scene::CallLoad(const std::shared_ptr<Entity>& entity) {
 
 void Scene::RestoreScripts() {
     const EntityList trees = TopLevel(entities);
-    VisitTrees(trees, [this](const auto& entity) { RestoreLuaState(entity); });
+    CommonTables common;
+    for (const auto& [entity, record] : luaStates)
+        common.Note(Member(*record, "luaState"), *entity, std::bind_front(&EntityIndex::Find, &uuids),
+                    Member(*record, "luaTypes"));
+    VisitTrees(trees, [&](const auto& entity) { RestoreLuaState(entity, common); });
     VisitTrees(trees, [this](const auto& entity) { CallLoad(entity); });
 }
 

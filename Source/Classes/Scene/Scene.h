@@ -17,6 +17,7 @@ namespace BrelkEngine {
 
 class ActorBase;
 class Collider;
+class CommonTables;
 class Entity;
 class Material;
 class Mesh;
@@ -136,7 +137,7 @@ private:
     void LoadMeshes(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void LoadColliders(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void FinishReading();
-    void RestoreLuaState(const std::shared_ptr<Entity>& entity);
+    void RestoreLuaState(const std::shared_ptr<Entity>& entity, const CommonTables& common);
     void CallLoad(const std::shared_ptr<Entity>& entity);
     void RestoreScripts();
 

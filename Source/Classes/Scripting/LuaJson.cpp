@@ -344,23 +344,33 @@ const EntityNamer BY_UUID = UuidOf;
 /// functions and whoever refers to it.
 class ValueReader {
 public:
-    ValueReader(lua_State* L, const EntityFinder& findEntity, const Json& types, Json* missing)
-        : L(L), findEntity(findEntity), types(types), missing(missing) {}
+    ValueReader(lua_State* L, const EntityFinder& findEntity, const Json& types, Json* missing = nullptr,
+                const CommonTables* common = nullptr)
+        : L(L), findEntity(findEntity), types(types), missing(missing), common(common) {}
+
+    /// Calls `visit` with each saved table for which scripts have made one, and with that and its place. The value at
+    /// `place` is on top of the stack.
+    template <class Visit>
+    void VisitTables(const Json& saved, const JsonPlace& place, const Visit& visit) {
+        if (!saved.is_structured() || !lua_istable(L, -1)) return;
+        visit(saved, lua_topointer(L, -1), place);
+        RequireRoom(L);
+        VisitEntries(saved, place, [&](const Json& value, const Json& key, const JsonPlace& entryPlace) {
+            if (!value.is_structured() || !PushKey(key, entryPlace)) return;
+            lua_rawget(L, -2);
+            VisitTables(value, entryPlace, visit);
+            lua_pop(L, 1);
+        });
+    }
 
     /// Has the places that share a table share the first that scripts have made for one of them. Goes first, with the
     /// value at `place` on top of the stack.
     void FindShared(const Json& saved, const JsonPlace& place) {
-        if (!saved.is_structured() || !lua_istable(L, -1)) return;
-        if (const Json& type = TypeAt(place); IsTableType(type) && !shared.contains(type)) {
-            const bool isFree = filled.try_emplace(lua_topointer(L, -1), nullptr).second;
+        VisitTables(saved, place, [this](const Json&, const void* table, const JsonPlace& tablePlace) {
+            const Json& type = TypeAt(tablePlace);
+            if (!IsTableType(type) || shared.contains(type) || IsCommon(table)) return;
+            const bool isFree = filled.try_emplace(table, nullptr).second;
             if (isFree) shared.emplace(type, SharedTable{Lua::Reference(L, -1)});
-        }
-        RequireRoom(L);
-        VisitEntries(saved, place, [this](const Json& value, const Json& key, const JsonPlace& entryPlace) {
-            if (!value.is_structured() || !PushKey(key, entryPlace)) return;
-            lua_rawget(L, -2);
-            FindShared(value, entryPlace);
-            lua_pop(L, 1);
         });
     }
 
@@ -409,10 +419,19 @@ private:
         return types.empty() ? none : Member(types, place.to_string());
     }
 
+    bool IsCommon(const void* table) const { return common && common->Contains(table); }
+
+    bool Holds(int table, const Json& saved, int depth) const {
+        Json types;
+        return TableWriter(L, BY_UUID, &types).WriteTable(table, depth) == saved;
+    }
+
     /// Pushes the table to fill for a place that has its own: the one that is there, or a copy if that serves another
     /// place too. Files from before tables could be shared have the same contents for both.
     void PushTable(int live, const Json& saved, int depth) {
         if (lua_type(L, live) != LUA_TTABLE) return lua_newtable(L);
+        if (IsCommon(lua_topointer(L, live)))
+            return Holds(live, saved, depth) ? lua_pushvalue(L, live) : PushCopy(live, depth);
         const auto [known, isNew] = filled.try_emplace(lua_topointer(L, live), &saved);
         const bool isOwn = isNew || (known->second && *known->second == saved);
         isOwn ? lua_pushvalue(L, live) : PushCopy(live, depth);
@@ -554,6 +573,7 @@ private:
     const EntityFinder& findEntity;
     const Json& types;
     Json* const missing;
+    const CommonTables* const common;
     std::map<std::string, SharedTable> shared; // by type
 
     /// The tables that were there, with the contents that they got; null for those that several places share.
@@ -596,12 +616,27 @@ void Lua::Detail::WriteJson(lua_State* L, const Json& value) {
     PushJson(L, value, 0);
 }
 
+void CommonTables::Note(const Json& data, const Object& owner, const EntityFinder& findEntity, const Json& types) {
+    if (!data.is_object() || !GetFieldTable(owner)) return;
+    lua_State* L = StateWithRoom();
+    ValueReader reader(L, findEntity, types);
+    for (const auto& [name, value] : data.items()) {
+        if (!value.is_structured()) continue;
+        const Lua::StackGuard guard;
+        PushField(L, owner, FromMemberName(name));
+        reader.VisitTables(value, JsonPlace() / name, [&](const Json& saved, const void* table, const JsonPlace&) {
+            Use& first = uses.try_emplace(table, Use{&owner, &saved}).first->second;
+            first.isCommon |= first.owner != &owner && *first.contents != saved;
+        });
+    }
+}
+
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity,
-                    const Json& types, Json* missing) {
+                    const Json& types, Json* missing, const CommonTables* common) {
     if (!data.is_object() || !entity) return false;
     if (data.empty()) return true;
     lua_State* L = StateWithRoom();
-    ValueReader reader(L, findEntity, types, missing);
+    ValueReader reader(L, findEntity, types, missing, common);
     if (std::ranges::any_of(types, IsTableType))
         for (const auto& [name, value] : data.items()) {
             const Lua::StackGuard guard;

@@ -4,6 +4,7 @@
 #include "Classes/Scripting/ScriptFields.h"
 
 #include <functional>
+#include <unordered_map>
 
 namespace BrelkEngine {
 
@@ -15,12 +16,34 @@ using EntityFinder = std::function<std::shared_ptr<Object>(const std::string& uu
 /// Gives the UUID by which a file refers to an entity.
 using EntityNamer = std::function<std::string(const std::shared_ptr<Entity>& entity)>;
 
+/// The tables that scripts have put into fields of several objects, such as one that all weapons start with. Where the
+/// objects were saved with different contents, a load gives each a table of its own, and leaves that one as it is.
+class CommonTables {
+public:
+    /// Goes first, for each object, with the arguments of its JsonToLuaTable(). They must outlive this.
+    void Note(const Json& data, const Object& owner, const EntityFinder& findEntity, const Json& types);
+
+    bool Contains(const void* table) const {
+        const auto use = uses.find(table);
+        return use != uses.end() && use->second.isCommon;
+    }
+
+private:
+    struct Use {
+        const Object* owner;
+        const Json* contents;
+        bool isCommon = false;
+    };
+
+    std::unordered_map<const void*, Use> uses;
+};
+
 /// Sets an entity's script fields from a JSON object, as LuaFieldsToJson writes it. A table that the field holds
 /// already is given the saved contents, and keeps its functions and whatever else is not saved. Null removes a field.
 /// Skipped are references that `findEntity` (which may be empty) cannot resolve, and values that a property of the same
 /// name refuses. False when `data` is no object. The former are added to `missing`, for AddMissingReferences().
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity,
-                    const Json& types, Json* missing = nullptr);
+                    const Json& types, Json* missing = nullptr, const CommonTables* common = nullptr);
 bool JsonToLuaTable(const Json& data, const std::shared_ptr<Object>& entity, const EntityFinder& findEntity);
 
 /// Puts the references that a load skipped back into what LuaFieldsToJson has written since, unless a value other than

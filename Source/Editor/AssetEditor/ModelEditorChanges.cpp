@@ -3,6 +3,7 @@
 #include "Classes/Core/CollectErrors.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Companions.h"
+#include "Classes/Files/CurrentDirGuard.h"
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/FileSystemWatcher.h"
@@ -61,13 +62,23 @@ std::vector<WString> ListPlaces(const WString& reference, const WString& documen
 
 } // namespace
 
+WString ModelEditor::GetNamingFolder() const {
+    const WString current = CurrentDir();
+    return IsInsideDir(document.path, current) ? current : namingFolder;
+}
+
 void ModelEditor::FollowFiles() {
     if (!asset) return;
     const bool isOwn = !watchedFiles.FindChanged().empty();
     if (!isOwn && usedFiles.FindChanged().empty()) return;
 
     // Edits have nothing to do with the files of pictures. Without any, reading all again shows what the file means.
-    if (isOwn || (!modified && !IsTyping())) return ReadAgain();
+    isOwn || (!modified && !IsTyping()) ? ReadAgain() : ReadUsedFiles();
+}
+
+void ModelEditor::ReadUsedFiles() {
+    usedFiles = {};
+    WatchUsedFiles(asset);
     for (const auto& material : ListMaterials(asset)) FindPictures(*material);
     WatchUsedFiles(asset);
     ShowOtherTextures();
@@ -76,10 +87,20 @@ void ModelEditor::FollowFiles() {
 
 void ModelEditor::ReadAgain() {
     const auto shown = asset, again = CreateSameKind(*asset);
+    const auto keepShown = [this, used = usedFiles] {
+        usedFiles = used;
+        usedFiles.FindChanged().empty() ? WatchFolders() : ReadUsedFiles();
+    };
     bool complete = false;
-    const auto errors = Core::CollectErrors([&] { complete = ReadOwn(*again, document.path); });
+    const auto errors = Core::CollectErrors([&] {
+        const CurrentDirGuard guard(GetNamingFolder());
+        complete = ReadOwn(*again, document.path);
+    });
     WatchFiles(again);
-    if (!complete) return Print("Warning: \"" + StripDir(document.path) + "\" has changed, and cannot be read so far.");
+    if (!complete) {
+        Print("Warning: \"" + StripDir(document.path) + "\" has changed, and cannot be read so far.");
+        return keepShown();
+    }
     for (const WString& error : errors) Print("Warning: " + error); // a texture may follow
 
     FinishTyping();
@@ -87,7 +108,7 @@ void ModelEditor::ReadAgain() {
     if (asset != shown) return;
     if (!yields) {
         watchedFiles.Refresh(); // they may have changed once more
-        return WatchUsedFiles(asset);
+        return keepShown();
     }
     asset = again;
     baseFiles = watchedFiles;
@@ -104,6 +125,7 @@ void ModelEditor::ReadAgain() {
 }
 
 void ModelEditor::FindPictures(Material& material) {
+    const CurrentDirGuard guard(GetNamingFolder());
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
         const auto& texture = material.GetTexture(slot);
         WString reference = material.GetMissingTexture(slot);
@@ -173,6 +195,7 @@ void ModelEditor::FollowMove(const WString& from, const WString& to) {
     if (const auto model = Cast<ModelBase>(asset)) model->FollowMove(from, to);
     for (FileTimes* files : {&baseFiles, &watchedFiles, &usedFiles}) files->FollowMove(from, to);
     for (auto& [edited, file] : editedAssets) file.FollowMove(from, to);
+    if (const auto moved = BrelkEngine::FollowMove(namingFolder, from, to)) namingFolder = *moved;
 
     auto path = BrelkEngine::FollowMove(document.path, from, to);
     if (const auto& package = document.package) {
@@ -212,19 +235,25 @@ FileTimes ModelEditor::ListFiles(const Asset& read) const {
 void ModelEditor::WatchFiles(const std::shared_ptr<Asset>& read) {
     watchedFiles = ListFiles(*read);
     watchedFiles.RememberContents();
+    usedFiles = {};
     WatchUsedFiles(read);
 }
 
 void ModelEditor::WatchUsedFiles(const std::shared_ptr<Asset>& read) {
-    usedFiles = {};
-    if (Cast<Texture>(read)) usedFiles.Note(document.path + ".meta"); // which only some textures have
+    const CurrentDirGuard guard(GetNamingFolder());
+    const auto watch = [this](const WString& path) {
+        if (usedFiles.Contains(path)) return; // and may have changed since it was read
+        const auto lender = Cast<ModelBase>(FindCachedAsset(path));
+        lender ? usedFiles.Note(path, lender->GetExactFileTime()) : usedFiles.Note(path);
+    };
+    if (Cast<Texture>(read)) watch(document.path + ".meta"); // which only some textures have
     for (const auto& material : ListMaterials(read)) {
         for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
             if (const WString missing = material->GetMissingTexture(slot); !missing.empty())
-                for (const WString& place : ListPlaces(missing, document.path)) usedFiles.Note(place);
+                for (const WString& place : ListPlaces(missing, document.path)) watch(place);
             const auto& texture = material->GetTexture(slot);
             const WString model = texture ? texture->GetEmbeddingFile() : WString();
-            if (!model.empty() && model != read->GetPath()) usedFiles.Note(model);
+            if (!model.empty() && model != read->GetPath()) watch(model);
         }
     }
     WatchFolders();

@@ -187,6 +187,7 @@ void ModelEditor::BeginDocument(std::shared_ptr<Asset> opened, const WString& pa
     asset = std::move(opened);
     document = Document::Locate(path, package);
     projectFolder = program && program->project ? program->project->path : ExtractDir(document.path);
+    namingFolder = CurrentDir();
     WatchFiles(asset);
     baseFiles = watchedFiles;
 }
@@ -279,14 +280,15 @@ WString ModelEditor::BrowseFor(int kind, const std::shared_ptr<Asset>& current) 
 bool ModelEditor::Save() {
     if (!asset) return false;
     if (!CanSaveInPlace()) return SaveAs();
-    WString newer;
+    if (!ConfirmLosses(document.path)) return false;
+    WString newer; // also what was written during that question
     for (const WString& file : baseFiles.FindChanged())
         newer += (newer.empty() ? "\"" : ", \"") + StripDir(file) + "\"";
     if (!newer.empty() && !ConfirmLoss("Another program has changed " + newer +
                                            " since this file was opened. Do you want to save without those changes?",
                                        "Save File"))
         return false;
-    return ConfirmLosses(document.path) && SaveFile(document.path);
+    return SaveFile(document.path);
 }
 
 bool ModelEditor::CanSaveInPlace() {
@@ -407,6 +409,7 @@ bool ModelEditor::WriteTexture(const std::shared_ptr<Texture>& texture, const WS
 
 void ModelEditor::AdoptPath(const WString& path) {
     document = {path, nullptr};
+    namingFolder = CurrentDir();
     if (const auto texture = Cast<Texture>(asset)) {
         // The file may hold less, such as fewer mipmaps.
         const auto saved = std::make_shared<Texture>();

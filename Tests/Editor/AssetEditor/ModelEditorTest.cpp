@@ -360,6 +360,20 @@ TEST_F(ModelEditorTest, SavingAModelNamesWhatItLosesAndWhatItBringsIn) {
     }
 }
 
+TEST_F(ModelEditorTest, WhatIsWrittenDuringAQuestionOfASaveIsNotLost) {
+    ASSERT_TRUE(OpenBox());
+    Cast<ModelBase>(editor->asset)->missing = {"cameras"};
+    int questions = 0;
+    Core::SetMessageBoxHandler([&](const Core::MessageBox&) {
+        if (++questions > 1) return MessageAnswer::Cancel;
+        SetFileTime(folder.Write("box.glb", "theirs"), ++outsideTime);
+        return MessageAnswer::Yes;
+    });
+    Command("Save");
+    EXPECT_EQ(questions, 2);
+    EXPECT_EQ(ReadBytes(folder / "box.glb"), "theirs");
+}
+
 TEST_F(ModelEditorTest, TheHierarchyFollowsEdits) {
     ASSERT_TRUE(OpenBox());
     const auto root = SelectFirst<Entity>();
@@ -610,6 +624,29 @@ TEST_F(ModelEditorTest, ADocumentIsFollowedWhateverFolderIsOpen) {
     }
 }
 
+TEST_F(ModelEditorTest, AMaterialKeepsThePicturesOfItsOwnProject) {
+    const String wall = R"({"material": {"texture0": "Textures/wall.png", "texture1": "Textures/bumps.png"}})";
+    folder.Write("project/Materials/wall.json", wall);
+    for (const char* name : {"project/Textures/wall.png", "other/Textures/wall.png", "other/Textures/bumps.png"})
+        WriteImage(name, Rgba(255, 0, 0));
+    program->OpenFolder(folder / "project");
+    ASSERT_TRUE(Open("project/Materials/wall.json"));
+    const auto pathOf = [&](int slot) {
+        const auto texture = Cast<Material>(editor->asset)->GetTexture(slot);
+        return texture ? texture->GetPath() : WString();
+    };
+    program->OpenFolder(folder / "other");
+    ChangeOutside("project/Materials/wall.json", wall + "\n");
+    EXPECT_EQ(pathOf(TEXTURE_BASE), folder / "project/Textures/wall.png");
+    EXPECT_EQ(pathOf(TEXTURE_NORMAL), "");
+
+    Enter(Row("Material", "Roughness"), 0.5);
+    WriteImage("project/Textures/bumps.png", Rgba(128, 128, 255));
+    TellOfChange("project/Textures/bumps.png");
+    EXPECT_EQ(pathOf(TEXTURE_NORMAL), folder / "project/Textures/bumps.png");
+    EXPECT_EQ(CurrentDir(), folder / "other");
+}
+
 TEST_F(ModelEditorTest, AProjectThatIsMadeAgainGoesOn) {
     const String project = folder / "project";
     folder.Write("project/Brelk.json", "{}");
@@ -693,6 +730,42 @@ TEST_F(ModelEditorTest, PicturesArriveInAnEditedMaterialWithoutAQuestion) {
     EXPECT_EQ(editor->asset, material);
     EXPECT_EQ(material->GetRoughness(), 0.5f);
     EXPECT_TRUE(boxes.empty()) << boxes.back().text;
+}
+
+TEST_F(ModelEditorTest, PicturesThatChangeDuringACommandAreFollowed) {
+    const auto box = LoadModel(nullptr, FOREIGN_BOX);
+    const auto paint = CreateMaterial();
+    paint->SetTexture(LoadTexture(WriteImage("paint.png", Rgba(255, 0, 0))));
+    box->SetMaterial(paint, true);
+    ASSERT_TRUE(box->Save(folder / "new.glb"));
+    chosenPath = folder / "paint.png";
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"Save", [&] { Command("Save"); }},
+        {"Browse", [&] { Pick(Row("Textures", "Emission"), "Browse..."); }},
+        {"a declined question",
+         [&] {
+             answer = MessageAnswer::Cancel;
+             ChangeOutside("wall.json", PLAIN_MATERIAL);
+         }},
+    };
+    for (const auto& [name, command] : cases) {
+        SCOPED_TRACE(name);
+        ASSERT_TRUE(CopyFile(FOREIGN_BOX, folder / "box.glb"));
+        folder.Write("wall.json", R"({"material": {"texture0": "box.glb#0", "texture1": "late.png"}})");
+        ASSERT_TRUE(Open("wall.json"));
+        Enter(Row("Material", "Metalness"), 0.75);
+        SetFileTime(folder.Write("box.glb", ReadBytes(folder / "new.glb")), ++outsideTime);
+        WriteImage("late.png", Rgba(128, 128, 255));
+        command();
+        for (const char* changed : {"box.glb", "late.png"}) TellOfChange(changed);
+        const auto material = Cast<Material>(editor->asset);
+        EXPECT_EQ(material->GetTexture()->GetWidth(), 16);
+        EXPECT_TRUE(material->GetTexture(TEXTURE_NORMAL));
+        EXPECT_EQ(material->GetMetalness(), 0.75f);
+        answer = MessageAnswer::No;
+        Command("Close Window");
+        DeleteFile(folder / "late.png");
+    }
 }
 
 TEST_F(ModelEditorTest, ACopiedModelGoesOnWithTheCopiesOfItsPictures) {

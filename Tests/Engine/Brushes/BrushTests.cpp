@@ -174,6 +174,14 @@ TEST_F(Brushes, ASliceNeedsBothSidesAndCapsLookLikeTheTemplate) {
     EXPECT_THAT(back->GetFace(5)->plane, IsNear(Plane(0, 1, 0, 0)));
 }
 
+TEST_F(Brushes, SplintersEndAtTheCut) {
+    const auto splinter = CreateBrush(world);
+    const float height = 0.0008f, side = 1 / std::sqrt(3.0f);
+    ASSERT_TRUE(box->Slice(Plane(side, side, side, height - std::sqrt(3.0f)), nullptr, splinter, nullptr, 0.0005f));
+    EXPECT_EQ(splinter->CountFaces(), 4);
+    EXPECT_FALSE(splinter->ContainsPoint(Vec3(0, 0, 0)));
+}
+
 TEST_F(Brushes, IntersectionsSeeCrossingsWithoutContainedCorners) {
     const auto beam = CreateBoxBrush(world, 10, 0.5f, 0.5f);
     const auto sheet = CreatePlane(world, 100, 100);

@@ -373,6 +373,8 @@ TEST_F(SceneFile, InstancesLookAsTheyWereSavedWhateverOthersWear) {
         ASSERT_TRUE(painted->entities.at(0)->As<Model>()->Save(file));
         EXPECT_EQ(widthOf(load()), 3);
         EXPECT_EQ(widthOf(original.entities[0]), 2);
+        ASSERT_TRUE(original.Save(path));
+        EXPECT_EQ(widthOf(LoadScene(world, path)->entities.at(0)), 2) << "the file keeps what a level still shows";
         original.entities.clear();
     }
     EXPECT_EQ(FindCachedAsset(file), nullptr) << "the paint must not keep the model loaded";
@@ -753,6 +755,8 @@ TEST_F(SceneFile, ASaveLosesNoGeometryThatTheLoadCouldNotRead) {
         folder.Write("level.bin", side); // the rest arrives
         const PrintCapture output;
         EXPECT_FALSE(scene->Save(path) || other->Save(path) || scene->entities.at(0)->Copy()->SaveBinary(path));
+        const auto ball = Cast<Model>(scene->entities.at(0)->FindChild("Ball"));
+        for (const char* file : {"ball.glb", "ball.obj"}) EXPECT_FALSE(ball->Save(folder / file)) << file;
         EXPECT_TRUE(output.Contains("could not be read when the scene was loaded"));
         EXPECT_TRUE(ReadBytes(path) == document && ReadBytes(sidePath) == side);
     }

@@ -102,6 +102,13 @@ TEST_F(MaterialFiles, AStandInForAMissingFileIsNeverSaved) {
     EXPECT_EQ(LoadJson("Materials/m.json")["material"]["texture0"], "wood/wall.dds");
 }
 
+TEST_F(MaterialFiles, APictureThatArrivesBeforeASaveIsFoundAfterIt) {
+    const auto material = LoadMaterial(project.Write("Materials/m.json", R"({"material": {"texture0": "late.dds"}})"));
+    const auto arrived = MakeTexture("Materials/late.dds");
+    ASSERT_TRUE(material->Save("Materials/copy.json"));
+    EXPECT_EQ(LoadMaterial("Materials/copy.json")->GetTexture(), arrived);
+}
+
 TEST_F(MaterialFiles, SavingDoesNotDependOnTheProjectThatIsOpen) {
     const auto texture = MakeTexture("Textures/wall.dds");
     const String path = project.Write("Materials/m.json", R"({"material": {"texture0": "Textures/wall.dds"}})");

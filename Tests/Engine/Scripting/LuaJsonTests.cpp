@@ -119,6 +119,28 @@ TEST(LuaJson, SharedTablesStaySharedAndOthersApart) {
     Lua::ClearFields(*holder);
 }
 
+TEST(LuaJson, ObjectsDoNotOverwriteATableThatScriptsGaveThemAll) {
+    const std::shared_ptr<Object> objects[] = {CreatePivot(nullptr), CreatePivot(nullptr), CreatePivot(nullptr)};
+    Lua::Global("hero", objects[0]);
+    Lua::Global("guard", objects[1]);
+    Lua::Global("smith", objects[2]);
+    ASSERT_TRUE(RunLua(R"(
+        sword = {damage = 5, Swing = print}
+        function Start() hero.weapon, guard.weapon, smith.stock = sword, sword, {sword} end
+        Start()
+        hero.weapon, smith.stock = {damage = 9}, {{damage = 7}})"));
+    Json saved[3], types[3];
+    for (int i = 0; i < 3; ++i) LuaFieldsToJson(saved[i], Lua::GetFields(*objects[i]), {}, &types[i]);
+    ASSERT_TRUE(RunLua("Start()"));
+    CommonTables common;
+    for (int i = 0; i < 3; ++i) common.Note(saved[i], *objects[i], {}, types[i]);
+    for (int i = 0; i < 3; ++i) ASSERT_TRUE(JsonToLuaTable(saved[i], objects[i], {}, types[i], nullptr, &common));
+    EXPECT_TRUE(RunLua(R"(
+        assert(hero.weapon.damage == 9 and hero.weapon.Swing and smith.stock[1].damage == 7)
+        assert(guard.weapon == sword and sword.damage == 5))"));
+    for (const auto& object : objects) Lua::ClearFields(*object);
+}
+
 TEST(LuaJson, EveryValueAndKeyComesBackAsItWas) {
     const auto holder = CreatePivot(nullptr);
     Lua::Global("holder", holder);
