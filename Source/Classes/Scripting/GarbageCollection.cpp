@@ -159,7 +159,7 @@ void NoteHolders(Schedule& schedule, Occasion occasion) {
 void NoteCount(Core::VirtualMachine& machine, size_t scriptOwned) {
     auto& schedule = machine.schedule;
     schedule.scriptOwned = scriptOwned;
-    schedule.madeAlone = 0;
+    schedule.madeAlone = schedule.frames = 0;
     schedule.userdata = machine.owners.size();
     schedule.fieldTables = Detail::FieldTable::count;
 }
@@ -170,6 +170,7 @@ void NoteCount(Core::VirtualMachine& machine, size_t scriptOwned) {
 bool DoScriptsOwnEnough(Core::VirtualMachine& machine, Occasion occasion) {
     auto& schedule = machine.schedule;
     const size_t patience = occasion == Occasion::Frame ? 1 : 2;
+    schedule.frames += occasion == Occasion::Frame;
     if (machine.weight >= patience * schedule.collectAtWeight) return true;
     const size_t missing =
         std::max(MIN_GROWTH_PER_COUNT, schedule.collectAt - std::min(schedule.collectAt, schedule.scriptOwned));
@@ -177,7 +178,8 @@ bool DoScriptsOwnEnough(Core::VirtualMachine& machine, Occasion occasion) {
         return now >= before + patience * std::max(missing, before / COUNTS_PER_DOUBLING);
     };
     if (schedule.madeAlone < patience * missing && !hasGrown(machine.owners.size(), schedule.userdata) &&
-        !hasGrown(Detail::FieldTable::count, schedule.fieldTables))
+        !hasGrown(Detail::FieldTable::count, schedule.fieldTables) &&
+        !hasGrown(schedule.userdata + schedule.frames, schedule.userdata)) // the engine may let go of what there is
         return false;
     NoteCount(machine, ObjectGraph().CountScriptOwned());
     return schedule.scriptOwned >= schedule.collectAt;

@@ -153,6 +153,9 @@ struct CollectionSchedule {
     /// The objects that only new userdata owned when these were made since.
     size_t madeAlone = 0;
 
+    /// How often the loop of frames or events has asked since.
+    size_t frames = 0;
+
     /// A collection is due at this many such objects, or at this many bytes of them.
     size_t collectAt = 256, collectAtWeight = 192 << 20;
 

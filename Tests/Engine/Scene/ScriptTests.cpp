@@ -159,7 +159,8 @@ TEST_F(SceneScripts, DroppedEntitiesEndHoweverTheyWereHeld) {
 }
 
 TEST_F(SceneScripts, DroppedEntitiesEndBesideThoseOfTheEngine) {
-    folder.Write("Spin.lua", "function entity:Update() self.turns = (self.turns or 0) + 1 end");
+    folder.Write("Spin.lua",
+                 "function entity:Update() self.turns = (self.turns or 0) + 1 self.itself = circles and self end");
     std::vector<std::shared_ptr<Entity>> held;
     for (int i = 0; i < 600; ++i) {
         held.push_back(At({}));
@@ -186,6 +187,12 @@ TEST_F(SceneScripts, DroppedEntitiesEndBesideThoseOfTheEngine) {
         Lua::CollectGarbage();
         EXPECT_EQ(world->GetEntities().size(), held.size()) << what;
     }
+
+    // Nothing new is made from here on.
+    EXPECT_TRUE(RunLua("circles = true world:Update(FAST)"));
+    held.clear();
+    EXPECT_TRUE(RunLua("for i = 1, 800 do world:Update(FAST) end circles = nil"));
+    EXPECT_EQ(world->GetEntities().size(), 0);
 }
 
 TEST_F(SceneScripts, EntitiesThatTheEngineDropsEndAfterALargeLevelToo) {
