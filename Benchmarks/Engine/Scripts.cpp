@@ -14,7 +14,8 @@ namespace {
 void UpdateScripts(benchmark::State& state) {
     RunScripts(AppDir() + "/Scripts/Start");
     const TempFolder folder;
-    const WString script = folder.Write("Spin.lua", "function entity:Update() self.turns = (self.turns or 0) + 1 end");
+    const WString script =
+        folder.Write("Spin.lua", "function entity:Update() self.turns = (self.turns or 0) + 1 + #self.kids end");
     const auto world = CreateWorld();
     std::vector<std::shared_ptr<Entity>> entities;
     for (int i = 0; i < state.range(0); ++i) {

@@ -8,6 +8,7 @@ namespace BrelkEngine {
 class Pixmap;
 class Texture;
 class Widget;
+class World;
 
 /// The sprites that show one widget's blocks in a world. The widget owns them.
 class WidgetSprites {
@@ -30,6 +31,8 @@ public:
 class SpriteCanvas {
 public:
     virtual ~SpriteCanvas() = default;
+
+    virtual const std::shared_ptr<World>& GetWorld() const = 0;
 
     virtual std::unique_ptr<WidgetSprites> CreateWidgetSprites() = 0;
 

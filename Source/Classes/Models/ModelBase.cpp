@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Core/ScopedFlag.h"
 #include "Classes/Files/AssetLoading.h"
+#include "Classes/Files/CurrentDirGuard.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Loader.h"
 #include "Classes/Files/Stream.h"
@@ -24,17 +25,6 @@ constexpr int MAX_LOD_SIBLINGS = 3;
 void PrintPath(const char* text, const WString& path) {
     Print(WString(text) + " " + ShownPath(path));
 }
-
-/// Loaders may change into the model's folder to find its textures.
-class CurrentDirGuard {
-public:
-    ~CurrentDirGuard() {
-        if (CurrentDir() != saved) ChangeDir(saved);
-    }
-
-private:
-    WString saved = CurrentDir();
-};
 
 void AdoptTree(const std::shared_ptr<Model>& model, std::vector<std::shared_ptr<Model>>& parts) {
     model->isAssetRoot = parts.empty();
@@ -111,7 +101,7 @@ bool ModelBase::Load(const std::shared_ptr<Stream>& stream, int flags) {
     sideFiles = lodFiles = {};
     loadedLods = 0;
     if (!(flags & LOAD_QUIET)) PrintPath("Loading model", stream->GetPath());
-    const CurrentDirGuard guard;
+    const CurrentDirGuard guard; // loaders may change into the model's folder to find its textures
     if (!RunLoaders(Core::LoaderKind::Model, stream, flags) || !root) {
         Unload();
         return false;

@@ -17,6 +17,7 @@
 #include <nlohmann/json.hpp>
 
 #include <filesystem>
+#include <functional>
 
 namespace BrelkEngine {
 namespace {
@@ -88,6 +89,16 @@ bool SaveWithPlugin(Model& model, const WString& path, const WString& extension,
 
 bool Model::Save(const WString& path, int flags) {
     if (!(flags & SAVE_QUIET)) Print("Saving model " + ShownPath(path));
+    const std::function<bool(const Entity&)> lacksGeometry = [&](const Entity& entity) {
+        const auto* model = dynamic_cast<const Model*>(&entity);
+        return (model && model->lacksMeshes) ||
+               std::ranges::any_of(entity.GetKids(), [&](const auto& kid) { return lacksGeometry(*kid); });
+    };
+    if (lacksGeometry(*this)) {
+        Print("Error: Failed to save model " + ShownPath(path) +
+              ". Its scene was loaded without all of its geometry. Load it again when its .bin file is complete.");
+        return false;
+    }
     const WString extension = ExtractExt(path).Lower();
     const bool saved = extension == "glb" || extension == "gltf" ? SaveGLTF(path, flags)
                        : extension == "obj"                      ? Core::WriteOBJ(*this, path)

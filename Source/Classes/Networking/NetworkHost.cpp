@@ -32,6 +32,11 @@ void InitializeEnet() {
     if (!initialized) RuntimeError("Failed to initialize enet.");
 }
 
+bool HasDatagrams(ENetSocket socket) {
+    enet_uint32 condition = ENET_SOCKET_WAIT_RECEIVE;
+    return enet_socket_wait(socket, &condition, 0) == 0 && condition != ENET_SOCKET_WAIT_NONE;
+}
+
 Packet MakePacket(int32_t id, const Payload& payload, int flags) {
     const enet_uint32 delivery = (flags & MESSAGE_RELIABLE ? ENET_PACKET_FLAG_RELIABLE : 0) |
                                  (flags & MESSAGE_SEQUENCED ? 0 : ENET_PACKET_FLAG_UNSEQUENCED);
@@ -152,8 +157,9 @@ NetworkMessage NetworkHost::Update(int timeout) {
             const enet_uint32 readBefore = host->totalReceivedPackets;
             const int left = std::max(timeout - static_cast<int>(enet_time_get() - start), 0);
             const int result = enet_host_service(host, &event, left);
-            if (result < 0) ++host->totalReceivedPackets; // too large for enet, which stops there
-            if (result == 0 && host->totalReceivedPackets - readBefore < PACKETS_AT_ONCE) break;
+            const bool isReadOut = result == 0 && host->totalReceivedPackets - readBefore < PACKETS_AT_ONCE;
+            if (isReadOut && !HasDatagrams(host->socket)) break;
+            if (isReadOut || result < 0) ++host->totalReceivedPackets; // enet stops at empty ones and too large ones
         }
         if (event.type == ENET_EVENT_TYPE_NONE) continue;
         if (NetworkMessage message = ReadEvent(event); message.id != MESSAGE_NONE) return message;

@@ -92,8 +92,19 @@ std::shared_ptr<Entity> Entity::GetAssetRoot() {
 }
 
 void Entity::Sync() {
+    const auto home = GetWorld();
+    if (!home) return;
     QueueRenderChanges(CHANGE_TRANSFORM | CHANGE_JUMP);
-    if (const auto home = GetWorld()) physics.positionStamp = home->GetPhysicsThread()->GetNextStep();
+    physics.positionStamp = home->GetPhysicsThread()->GetNextStep();
+    SyncAttachments();
+}
+
+/// Children are drawn relative to their parent, but what follows a bone would be seen on its way.
+void Entity::SyncAttachments() {
+    if (carriesAttachments)
+        for (const auto& entity : FindAttachments())
+            if (!(entity->renderChanges & CHANGE_JUMP)) entity->Sync(); // it may carry this one in turn
+    for (const auto& kid : ownKids) kid->SyncAttachments();
 }
 
 void Entity::CreateRenderNode() {

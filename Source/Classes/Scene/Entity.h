@@ -112,7 +112,8 @@ public:
     /// Has the transform and colour sent to the render mirror with the next frame.
     virtual void QueueRenderSync();
 
-    /// Marks a jump: physics steps that are already under way no longer move the entity.
+    /// Marks a jump, also of all that the entity carries: no frame shows it on its way, and physics steps that are
+    /// already under way no longer move it.
     virtual void Sync();
 
     /// The root of the loaded file that this entity is part of, or null.
@@ -669,6 +670,7 @@ private:
     void ForgetTag(const WString& tag);
     bool PickOwnBox(const Vec3& start, const Vec3& end, PickInfo& info, float radius, bool closest);
     void QueueRenderChanges(uint8_t changes);
+    void SyncAttachments();
     void SendRenderChanges();
     void InvalidateNavigationTiles();
     void DetachFromAgent();

@@ -129,6 +129,8 @@ class WorldCanvas : public SpriteCanvas {
 public:
     explicit WorldCanvas(const std::shared_ptr<World>& world) { stage->world = world; }
 
+    const std::shared_ptr<World>& GetWorld() const override { return stage->world; }
+
     std::unique_ptr<WidgetSprites> CreateWidgetSprites() override { return std::make_unique<BlockSprites>(stage); }
 
     std::shared_ptr<Pixmap> WrapTexture(const std::shared_ptr<Texture>& texture) override {

@@ -21,9 +21,9 @@ constexpr size_t MIN_GROWTH = 256;
 /// The larger the heap, the longer a collection takes and the more objects it waits for. In KiB for each.
 constexpr size_t HEAP_PER_OBJECT = 32;
 
-/// Counting what only scripts own takes time for each object, so it waits for a few new userdata. Those that the engine
-/// makes for its own objects matter less: such an object counts only once the engine has let go of it.
-constexpr size_t MIN_MADE_PER_COUNT = 32, OBJECTS_PER_MADE = 4;
+/// Counting what only scripts own takes time for each object, so it waits for a few new ones, or until there are more
+/// by such a share than at the last count.
+constexpr size_t MIN_GROWTH_PER_COUNT = 32, COUNTS_PER_DOUBLING = 4;
 
 /// While this many bytes of objects are made, or a share of what there is, Lua's own collector goes round once. What
 /// is still there after two rounds more is probably something that it cannot end.
@@ -156,21 +156,32 @@ void NoteHolders(Schedule& schedule, Occasion occasion) {
     }
 }
 
+void NoteCount(Core::VirtualMachine& machine, size_t scriptOwned) {
+    auto& schedule = machine.schedule;
+    schedule.scriptOwned = scriptOwned;
+    schedule.madeAlone = schedule.frames = 0;
+    schedule.userdata = machine.owners.size();
+    schedule.fieldTables = Detail::FieldTable::count;
+}
+
 /// Whether scripts own enough for a full collection. The engine hands its own objects to scripts in every frame, such
-/// as entities whose Update() it calls. Lua ends their userdata by itself, so they do not count.
+/// as entities whose Update() it calls. Lua ends their userdata by itself, so they do not count. Once the engine has
+/// let go of them they do, and then there are ever more userdata or tables of fields.
 bool DoScriptsOwnEnough(Core::VirtualMachine& machine, Occasion occasion) {
     auto& schedule = machine.schedule;
     const size_t patience = occasion == Occasion::Frame ? 1 : 2;
+    schedule.frames += occasion == Occasion::Frame;
     if (machine.weight >= patience * schedule.collectAtWeight) return true;
     const size_t missing =
-        std::max(MIN_MADE_PER_COUNT, schedule.collectAt - std::min(schedule.collectAt, schedule.scriptOwned));
-    if (schedule.madeAlone < patience * missing &&
-        schedule.made < patience * std::max(missing, schedule.reachable / OBJECTS_PER_MADE))
+        std::max(MIN_GROWTH_PER_COUNT, schedule.collectAt - std::min(schedule.collectAt, schedule.scriptOwned));
+    const auto hasGrown = [&](size_t now, size_t before) {
+        return now >= before + patience * std::max(missing, before / COUNTS_PER_DOUBLING);
+    };
+    if (schedule.madeAlone < patience * missing && !hasGrown(machine.owners.size(), schedule.userdata) &&
+        !hasGrown(Detail::FieldTable::count, schedule.fieldTables) &&
+        !hasGrown(schedule.userdata + schedule.frames, schedule.userdata)) // the engine may let go of what there is
         return false;
-    const ObjectGraph graph;
-    schedule.scriptOwned = graph.CountScriptOwned();
-    schedule.reachable = graph.CountObjects();
-    schedule.made = schedule.madeAlone = 0;
+    NoteCount(machine, ObjectGraph().CountScriptOwned());
     return schedule.scriptOwned >= schedule.collectAt;
 }
 
@@ -194,8 +205,7 @@ void CollectIfDue(lua_State* L, Occasion occasion) {
     Collection collection(L);
     collection.Run();
     const size_t heap = lua_gc(L, LUA_GCCOUNT, 0);
-    schedule.scriptOwned = collection.CountSurvivors();
-    schedule.made = schedule.madeAlone = 0;
+    NoteCount(machine, collection.CountSurvivors());
     schedule.collectAt =
         schedule.scriptOwned + std::max({MIN_GROWTH, machine.owners.size() / 2, heap / HEAP_PER_OBJECT});
     schedule.collectAtWeight = machine.weight + ROUNDS_PER_COLLECTION * WeightPerRound(machine.weight);
@@ -203,10 +213,8 @@ void CollectIfDue(lua_State* L, Occasion occasion) {
 
 } // namespace
 
-void Detail::CountNewUserdata(lua_State* L, bool isOnlyOwner) {
-    auto& schedule = Core::GetVirtualMachine().schedule;
-    ++schedule.made;
-    schedule.madeAlone += isOnlyOwner;
+void Detail::CountNewUserdata(lua_State* L, size_t ownedCount) {
+    Core::GetVirtualMachine().schedule.madeAlone += ownedCount;
     CollectIfDue(L, Occasion::NewObject);
 }
 

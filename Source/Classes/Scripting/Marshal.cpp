@@ -202,7 +202,7 @@ void WriteObject(lua_State* L, const Object* object, int borrowers) {
 
     const BoundClass& boundClass = FindMostDerivedClass(*object);
     const bool isOnlyOwner = owner.use_count() == 1 + borrowers;
-    CountNewUserdata(L, isOnlyOwner);
+    CountNewUserdata(L, isOnlyOwner ? CountTree(*object) : 0);
     const size_t weight = isOnlyOwner ? WeighObject(boundClass, *object) : 0;
     if (FieldTable* stale = GetFieldTable(*object); stale && !stale->table) address->scriptFields.reset();
     FieldTable* fields = GetFieldTable(*object);

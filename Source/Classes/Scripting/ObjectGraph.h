@@ -35,9 +35,6 @@ public:
         for (size_t edge = node.ownedBegin; edge < node.ownedEnd; ++edge) visit(nodes[owned[edge]]);
     }
 
-    /// All objects that scripts can reach.
-    size_t CountObjects() const { return places.size(); }
-
     /// Those that only scripts keep alive. A mesh that a script has asked an entity for is not among them.
     size_t CountScriptOwned() const { return scriptOwned; }
 

@@ -9,6 +9,7 @@
 #include "Classes/Models/Mesh.h"
 #include "Classes/Models/Model.h"
 #include "Classes/Navigation/NavMesh.h"
+#include "Classes/Scene/Scene.h"
 #include "Classes/Scripting/VirtualMachine.h"
 #include "Classes/Terrain/Terrain.h"
 
@@ -52,6 +53,29 @@ size_t WeighModel(const Model& model) {
     return weight;
 }
 
+/// Visits the object, and the entities that came with it.
+template <class Visitor>
+void VisitTree(const Object& object, const Visitor& visit) {
+    visit(object);
+    const auto visitAll = [&](const auto& entities) {
+        for (const auto& entity : entities)
+            if (entity) VisitTree(*entity, visit);
+    };
+    if (const auto* entity = dynamic_cast<const Entity*>(&object))
+        visitAll(entity->GetKids());
+    else if (const auto* scene = dynamic_cast<const Scene*>(&object))
+        visitAll(scene->entities);
+}
+
+size_t WeighScene(const Scene& scene) {
+    size_t weight = 0;
+    VisitTree(scene, [&](const Object& object) {
+        weight += LEAST_WEIGHT;
+        if (const auto* model = dynamic_cast<const Model*>(&object)) weight += WeighModel(*model);
+    });
+    return weight;
+}
+
 size_t WeighPixels(const iVec2& size) {
     return size_t(std::max(size.x, 0)) * std::max(size.y, 0) * BYTES_PER_PIXEL;
 }
@@ -74,6 +98,7 @@ constexpr Scale SCALES[] = {
     SCALE<Sound, WeighSound>,
     SCALE<Mesh, WeighMesh>,
     SCALE<Model, WeighModel>,
+    SCALE<Scene, WeighScene>,
     SCALE<Texture, [](const Texture& texture) { return WeighPixels({texture.GetSize().x, texture.GetSize().y}); }>,
     SCALE<Terrain,
           [](const Terrain& terrain) {
@@ -84,6 +109,12 @@ constexpr Scale SCALES[] = {
 };
 
 } // namespace
+
+size_t CountTree(const Object& object) {
+    size_t count = 0;
+    VisitTree(object, [&](const Object&) { ++count; });
+    return count;
+}
 
 size_t WeighObject(const BoundClass& boundClass, const Object& object) {
     for (const BoundClass* kind = &boundClass; kind; kind = kind->base) {

@@ -4,6 +4,7 @@
 #include "Classes/Audio/Speaker.h"
 #include "Classes/Files/BufferStream.h"
 #include "Classes/GUI/Interface.h"
+#include "Classes/GUI/SpriteCanvas.h"
 #include "Classes/GUI/Widget.h"
 #include "Classes/GUI/Window.h"
 #include "Classes/Materials/Framebuffer.h"
@@ -44,6 +45,7 @@ void VisitLinks(const Object& object, const Visitor& visit) {
         std::ranges::for_each(widget->kids, visit);
     } else if (const auto* interface = dynamic_cast<const Interface*>(&object)) {
         visit(interface->root);
+        if (const auto* canvas = interface->GetCanvas()) visit(canvas->GetWorld());
     } else if (const auto* window = dynamic_cast<const Window*>(&object)) {
         std::ranges::for_each(window->GetInterfaces(), visit);
         std::ranges::for_each(window->GetKids(), visit);

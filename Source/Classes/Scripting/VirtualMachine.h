@@ -147,11 +147,14 @@ struct CollectionSchedule {
     /// A script has stopped the collector.
     bool isStopped = false;
 
-    /// How many objects only scripts kept alive at the last count, and among how many.
-    size_t scriptOwned = 0, reachable = 0;
+    /// How many objects only scripts kept alive at the last count, and how many userdata and tables there were.
+    size_t scriptOwned = 0, userdata = 0, fieldTables = 0;
 
-    /// The userdata that were made since, and those whose objects nothing else owned then.
-    size_t made = 0, madeAlone = 0;
+    /// The objects that only new userdata owned when these were made since.
+    size_t madeAlone = 0;
+
+    /// How often the loop of frames or events has asked since.
+    size_t frames = 0;
 
     /// A collection is due at this many such objects, or at this many bytes of them.
     size_t collectAt = 256, collectAtWeight = 192 << 20;
@@ -167,8 +170,12 @@ struct CollectionSchedule {
 /// The bytes that an object takes, roughly. Lua sees none of them.
 size_t WeighObject(const BoundClass& boundClass, const Object& object);
 
-/// Collects garbage before a new userdata of an object if very much of it is due.
-void CountNewUserdata(lua_State* L, bool isOnlyOwner);
+/// How many objects end with this one: itself, and all entities of a scene or below an entity.
+size_t CountTree(const Object& object);
+
+/// Collects garbage before a new userdata of an object if very much of it is due. `ownedCount` is the number of objects
+/// that only the userdata will own.
+void CountNewUserdata(lua_State* L, size_t ownedCount);
 
 /// Drives Lua's collector on as if the object's memory were Lua's own.
 void PayForWeight(lua_State* L, size_t weight);

@@ -197,6 +197,9 @@ private:
     /// Loads the pictures from those files.
     void FindPictures(Material& material);
 
+    /// The current folder from which the document's files name others, even if another project is open by now.
+    WString GetNamingFolder() const;
+
     /// Call when an asset is edited that other windows may share, and that has a file of its own.
     void NoteEdit(const std::shared_ptr<Asset>& edited);
 
@@ -284,6 +287,9 @@ private:
 
     /// The project that was open when the document was; another may have taken its place since.
     WString projectFolder;
+
+    /// The current folder at that time, or when the document was last saved elsewhere.
+    WString namingFolder;
 
     /// The files that hold what the window began with or saved last.
     FileTimes baseFiles;

@@ -3,6 +3,7 @@
 #include "Classes/Core/CollectErrors.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Companions.h"
+#include "Classes/Files/CurrentDirGuard.h"
 #include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/FileSystemWatcher.h"
@@ -61,6 +62,11 @@ std::vector<WString> ListPlaces(const WString& reference, const WString& documen
 
 } // namespace
 
+WString ModelEditor::GetNamingFolder() const {
+    const WString current = CurrentDir();
+    return IsInsideDir(document.path, current) ? current : namingFolder;
+}
+
 void ModelEditor::FollowFiles() {
     if (!asset) return;
     const bool isOwn = !watchedFiles.FindChanged().empty();
@@ -86,7 +92,10 @@ void ModelEditor::ReadAgain() {
         usedFiles.FindChanged().empty() ? WatchFolders() : ReadUsedFiles();
     };
     bool complete = false;
-    const auto errors = Core::CollectErrors([&] { complete = ReadOwn(*again, document.path); });
+    const auto errors = Core::CollectErrors([&] {
+        const CurrentDirGuard guard(GetNamingFolder());
+        complete = ReadOwn(*again, document.path);
+    });
     WatchFiles(again);
     if (!complete) {
         Print("Warning: \"" + StripDir(document.path) + "\" has changed, and cannot be read so far.");
@@ -116,6 +125,7 @@ void ModelEditor::ReadAgain() {
 }
 
 void ModelEditor::FindPictures(Material& material) {
+    const CurrentDirGuard guard(GetNamingFolder());
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
         const auto& texture = material.GetTexture(slot);
         WString reference = material.GetMissingTexture(slot);
@@ -185,6 +195,7 @@ void ModelEditor::FollowMove(const WString& from, const WString& to) {
     if (const auto model = Cast<ModelBase>(asset)) model->FollowMove(from, to);
     for (FileTimes* files : {&baseFiles, &watchedFiles, &usedFiles}) files->FollowMove(from, to);
     for (auto& [edited, file] : editedAssets) file.FollowMove(from, to);
+    if (const auto moved = BrelkEngine::FollowMove(namingFolder, from, to)) namingFolder = *moved;
 
     auto path = BrelkEngine::FollowMove(document.path, from, to);
     if (const auto& package = document.package) {
@@ -229,6 +240,7 @@ void ModelEditor::WatchFiles(const std::shared_ptr<Asset>& read) {
 }
 
 void ModelEditor::WatchUsedFiles(const std::shared_ptr<Asset>& read) {
+    const CurrentDirGuard guard(GetNamingFolder());
     const auto watch = [this](const WString& path) {
         if (usedFiles.Contains(path)) return; // and may have changed since it was read
         const auto lender = Cast<ModelBase>(FindCachedAsset(path));

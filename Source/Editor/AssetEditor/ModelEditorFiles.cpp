@@ -187,6 +187,7 @@ void ModelEditor::BeginDocument(std::shared_ptr<Asset> opened, const WString& pa
     asset = std::move(opened);
     document = Document::Locate(path, package);
     projectFolder = program && program->project ? program->project->path : ExtractDir(document.path);
+    namingFolder = CurrentDir();
     WatchFiles(asset);
     baseFiles = watchedFiles;
 }
@@ -408,6 +409,7 @@ bool ModelEditor::WriteTexture(const std::shared_ptr<Texture>& texture, const WS
 
 void ModelEditor::AdoptPath(const WString& path) {
     document = {path, nullptr};
+    namingFolder = CurrentDir();
     if (const auto texture = Cast<Texture>(asset)) {
         // The file may hold less, such as fewer mipmaps.
         const auto saved = std::make_shared<Texture>();

@@ -624,6 +624,29 @@ TEST_F(ModelEditorTest, ADocumentIsFollowedWhateverFolderIsOpen) {
     }
 }
 
+TEST_F(ModelEditorTest, AMaterialKeepsThePicturesOfItsOwnProject) {
+    const String wall = R"({"material": {"texture0": "Textures/wall.png", "texture1": "Textures/bumps.png"}})";
+    folder.Write("project/Materials/wall.json", wall);
+    for (const char* name : {"project/Textures/wall.png", "other/Textures/wall.png", "other/Textures/bumps.png"})
+        WriteImage(name, Rgba(255, 0, 0));
+    program->OpenFolder(folder / "project");
+    ASSERT_TRUE(Open("project/Materials/wall.json"));
+    const auto pathOf = [&](int slot) {
+        const auto texture = Cast<Material>(editor->asset)->GetTexture(slot);
+        return texture ? texture->GetPath() : WString();
+    };
+    program->OpenFolder(folder / "other");
+    ChangeOutside("project/Materials/wall.json", wall + "\n");
+    EXPECT_EQ(pathOf(TEXTURE_BASE), folder / "project/Textures/wall.png");
+    EXPECT_EQ(pathOf(TEXTURE_NORMAL), "");
+
+    Enter(Row("Material", "Roughness"), 0.5);
+    WriteImage("project/Textures/bumps.png", Rgba(128, 128, 255));
+    TellOfChange("project/Textures/bumps.png");
+    EXPECT_EQ(pathOf(TEXTURE_NORMAL), folder / "project/Textures/bumps.png");
+    EXPECT_EQ(CurrentDir(), folder / "other");
+}
+
 TEST_F(ModelEditorTest, AProjectThatIsMadeAgainGoesOn) {
     const String project = folder / "project";
     folder.Write("project/Brelk.json", "{}");

@@ -1,6 +1,8 @@
 #include "Classes/Core/Time.h"
 #include "Classes/Rendering/RenderNode.h"
+#include "Classes/Scene/Pivot.h"
 #include "Tests/Engine/Support/RenderTest.h"
+#include "Tests/Engine/Support/Skeletons.h"
 
 #include <atomic>
 
@@ -107,6 +109,34 @@ TEST(MovingView, ThingsGlideForAsLongAsTheNextUpdateTakes) {
                 return lateFrames > 10;
             })) << what;
         }
+    });
+}
+
+TEST(MovingView, WhatIsCarriedJumpsWithItsCarrier) {
+    RunInOwnProcess([] {
+        RenderScene scene(true);
+        const auto horse = CreatePivot(scene.world);
+        const auto rider = CreateModel(scene.world);
+        rider->SetSkeleton(CreateArm());
+        rider->SetParent(horse);
+        const auto sword = scene.AddBox({}, {0, 1, 0, 1});
+        sword->Attach(rider, "Shoulder");
+
+        static std::atomic<int> frames, framesOnTheWay;
+        const auto look = [node = sword->GetRenderNode()](const Render::VkRenderer&, const std::shared_ptr<Object>&) {
+            const float place = node->GetMatrix().t.x;
+            ++frames;
+            framesOnTheWay += place > 10 && place < 90;
+        };
+        scene.world->AddHook(HOOKID_RENDER, look);
+        int jumps = 0;
+        EXPECT_TRUE(WaitUntil([&] {
+            horse->SetPosition(++jumps % 2 ? 100 : 0, 0, 0);
+            horse->Sync();
+            scene.Step(20);
+            return frames > 100;
+        }));
+        EXPECT_EQ(framesOnTheWay, 0);
     });
 }
 

@@ -755,6 +755,8 @@ TEST_F(SceneFile, ASaveLosesNoGeometryThatTheLoadCouldNotRead) {
         folder.Write("level.bin", side); // the rest arrives
         const PrintCapture output;
         EXPECT_FALSE(scene->Save(path) || other->Save(path) || scene->entities.at(0)->Copy()->SaveBinary(path));
+        const auto ball = Cast<Model>(scene->entities.at(0)->FindChild("Ball"));
+        for (const char* file : {"ball.glb", "ball.obj"}) EXPECT_FALSE(ball->Save(folder / file)) << file;
         EXPECT_TRUE(output.Contains("could not be read when the scene was loaded"));
         EXPECT_TRUE(ReadBytes(path) == document && ReadBytes(sidePath) == side);
     }

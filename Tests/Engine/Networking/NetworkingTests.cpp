@@ -164,9 +164,13 @@ TEST_F(Network, JunkDoesNotKeepMessagesBack) {
     const auto client = CreateClient("127.0.0.1", port);
     EXPECT_EQ(Next(*client).id, MESSAGE_CONNECT);
     constexpr int MESSAGES_SENT = 60, JUNK = 5;
+    const std::unique_ptr<ENetHost, decltype(&enet_host_destroy)> stranger(enet_host_create(nullptr, 1, 1, 0, 0),
+                                                                           enet_host_destroy);
     for (int i = 0; i < MESSAGES_SENT; ++i) {
+        for (const int size : {0, 0, 1, 5000}) SendDatagram(stranger->socket, port, std::string(size, 0));
         for (int j = 0; j < JUNK; ++j) client->Send(j % 2 ? MESSAGE_NONE : MESSAGE_DISCONNECT);
         client->Send(7);
+        client->Update();
     }
 
     // Like a game, each frame reads until nothing is left.

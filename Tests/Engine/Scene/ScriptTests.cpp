@@ -4,6 +4,8 @@
 #include "Tests/Support/Folders.h"
 #include "Tests/Support/PrintCapture.h"
 
+#include <deque>
+
 namespace BrelkEngine::Testing {
 namespace {
 
@@ -89,6 +91,7 @@ TEST_F(SceneScripts, ComponentsStartOnceAndUpdateWhileTheyWantTo) {
 
 TEST_F(SceneScripts, DroppedEntitiesEndHoweverTheyWereHeld) {
     folder.Write("Coin.lua", "function entity:Update() self.turns = (self.turns or 0) + 1 end");
+    folder.Write("Level.json", R"({"scene": {"entities": [{"kids": [{}, {}]}, {}, {}]}})");
     ASSERT_TRUE(RunLua(R"(
         function Coin()
             local coin = CreatePivot(world)
@@ -133,6 +136,10 @@ TEST_F(SceneScripts, DroppedEntitiesEndHoweverTheyWereHeld) {
                                    "return coin"},
         {"a pick that it keeps", "local coin, pick = Coin(), PickInfo() pick.entity = coin coin.pick = pick "
                                  "return coin"},
+        {"a level without scripts", "return LoadScene(world, folder .. '/Level.json')"},
+        {"a level that knows its interface",
+         "local coin, level = Coin(), CreateWorld() level.coin = coin "
+         "level.hud = CreateInterface(level, LoadFont('Fonts/arial.ttf'), iVec2(99, 99)) return level"},
         {"a query of every frame", "local coin = CreateBox(world) world:GetEntitiesInArea(coin.bounds) return coin"},
     };
     for (const auto& [holder, make] : cases) {
@@ -152,7 +159,8 @@ TEST_F(SceneScripts, DroppedEntitiesEndHoweverTheyWereHeld) {
 }
 
 TEST_F(SceneScripts, DroppedEntitiesEndBesideThoseOfTheEngine) {
-    folder.Write("Spin.lua", "function entity:Update() self.turns = (self.turns or 0) + 1 end");
+    folder.Write("Spin.lua",
+                 "function entity:Update() self.turns = (self.turns or 0) + 1 self.itself = circles and self end");
     std::vector<std::shared_ptr<Entity>> held;
     for (int i = 0; i < 600; ++i) {
         held.push_back(At({}));
@@ -179,6 +187,31 @@ TEST_F(SceneScripts, DroppedEntitiesEndBesideThoseOfTheEngine) {
         Lua::CollectGarbage();
         EXPECT_EQ(world->GetEntities().size(), held.size()) << what;
     }
+
+    // Nothing new is made from here on.
+    EXPECT_TRUE(RunLua("circles = true world:Update(FAST)"));
+    held.clear();
+    EXPECT_TRUE(RunLua("for i = 1, 800 do world:Update(FAST) end circles = nil"));
+    EXPECT_EQ(world->GetEntities().size(), 0);
+}
+
+TEST_F(SceneScripts, EntitiesThatTheEngineDropsEndAfterALargeLevelToo) {
+    folder.Write("Enemy.lua", "function entity:Update() self.itself = self end");
+    std::deque<std::shared_ptr<Entity>> enemies;
+    const auto add = [&] {
+        enemies.push_back(At({}));
+        ASSERT_TRUE(enemies.back()->AttachScript(folder / "Enemy.lua"));
+    };
+    for (int i = 0; i < 3000; ++i) add();
+    for (int i = 0; i < 3; ++i) world->Update(FAST);
+    enemies.clear();
+    Lua::CollectGarbage();
+    for (int i = 0; i < 600; ++i) {
+        add();
+        if (enemies.size() > 50) enemies.pop_front();
+        world->Update(FAST);
+    }
+    EXPECT_LT(world->GetEntities().size(), 400);
 }
 
 TEST_F(SceneScripts, FieldsOutliveAFinalizerThatFails) {

@@ -226,8 +226,10 @@ TEST_F(Painting, AnInterfaceWithoutAWindowBuildsSpritesForWhatChanged) {
         void UpdateDepth(Widget&, int64_t&) override {}
     };
     struct Canvas : SpriteCanvas {
+        const std::shared_ptr<World>& GetWorld() const override { return world; }
         std::unique_ptr<WidgetSprites> CreateWidgetSprites() override { return std::make_unique<Sprites>(); }
         std::shared_ptr<Pixmap> WrapTexture(const std::shared_ptr<Texture>&) override { return nullptr; }
+        std::shared_ptr<World> world;
     };
     const auto world = CreateInterface(std::make_unique<Canvas>(), nullptr, iVec2(200, 100));
     const auto button = CreateButton("A", 0, 0, 50, 20, world->GetRoot());

@@ -112,8 +112,10 @@ TEST_F(Choices, ADropDownListStaysOnTheScreen) {
 
 TEST_F(Choices, ADropDownListWorksWithoutAWindow) {
     struct Canvas : SpriteCanvas {
+        const std::shared_ptr<World>& GetWorld() const override { return world; }
         std::unique_ptr<WidgetSprites> CreateWidgetSprites() override { return nullptr; }
         std::shared_ptr<Pixmap> WrapTexture(const std::shared_ptr<Texture>&) override { return nullptr; }
+        std::shared_ptr<World> world;
     };
     const auto world = CreateInterface(std::make_unique<Canvas>(), nullptr, iVec2(200, 100));
     const auto box = Filled(CreateComboBox(0, 0, 100, 24, world->GetRoot()), 2);
