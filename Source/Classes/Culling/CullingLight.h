@@ -21,7 +21,7 @@ public:
     void SetDescriptor(const Core::LightDescriptor& value) { descriptor = value; }
     void InvalidateShadows() { shadows.Invalidate(); }
 
-    /// The rendering thread has drawn the light's part of the list of that pass.
+    /// The rendering thread has drawn the light's part of a list, with all things where that pass has seen them.
     void SetDrawn(uint64_t serial) { shadows.SetDrawn(serial); }
 
     /// Makes a box light a shadow cascade of this directional light. Cameras no longer collect it.

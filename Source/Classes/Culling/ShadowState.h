@@ -32,7 +32,8 @@ using CasterStamp = LookStamp<struct ShapeAspect>;
 using ColorStamp = LookStamp<struct ColorAspect>;
 
 /// Decides when the picture of one light, its shadow map or what a probe has captured, is out of date. That ends only
-/// when the rendering thread has drawn a list that was culled late enough, so lists that are dropped need no care.
+/// when the rendering thread has drawn the casters in their places, so lists that are dropped need no care, nor do
+/// casters that glide.
 class ShadowState {
 public:
     explicit ShadowState(bool seesColors = false) : seesColors(seesColors) {}
@@ -46,7 +47,7 @@ public:
     /// Takes a digest of the casters that the pass `serial` has found, and returns whether they must be drawn.
     bool Look(uint64_t newDigest, uint64_t serial);
 
-    /// The list of that pass has been drawn.
+    /// The casters have been drawn as that pass has seen them.
     void SetDrawn(uint64_t serial) { drawnSerial = serial; }
 
 private:

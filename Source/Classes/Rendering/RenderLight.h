@@ -31,7 +31,7 @@ public:
     /// Has the shadow map drawn again once a camera sees the light.
     void InvalidateShadows();
 
-    /// Until it hears this, the culling thread keeps listing the light.
+    /// Until it hears of the pass that has seen the latest change, the culling thread keeps listing the light.
     void ReportDrawn(uint64_t cullingSerial);
 
     /// Makes a directional light serve one camera.

@@ -339,14 +339,13 @@ bool RenderingThreadManager::DrawFrame() {
     world.GetStats().rendertime = int(Now() - start);
     context.Present();
 
-    if (!std::exchange(listDrawn, true))
-        for (const auto& cameraList : visibilityList->cameraLists)
-            if (const auto light = Cast<RenderLight>(cameraList.camera.lock()))
-                light->ReportDrawn(visibilityList->serial);
-
-    // What the latest update has moved may still glide, and a camera that was asked for one picture shows no other.
+    // What the latest update has moved may still glide. Shadows are drawn again where it arrives, and a camera that was
+    // asked for one picture shows no other.
     const uint64_t shown =
         IsGliding() ? Min(visibilityList->serial, world.GetGlideSerial() - 1) : visibilityList->serial;
+    if (!std::exchange(listDrawn, true))
+        for (const auto& cameraList : visibilityList->cameraLists)
+            if (const auto light = Cast<RenderLight>(cameraList.camera.lock())) light->ReportDrawn(shown);
     for (const auto& camera : cameras) camera->FinishRender(shown);
     return true;
 }

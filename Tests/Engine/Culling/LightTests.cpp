@@ -82,14 +82,15 @@ TEST(Light, BoundsAndReachFollowShapeAndTransform) {
         EXPECT_EQ(light->IntersectsPoint(position, margin), reached) << light->GetKind() << " at " << position;
 }
 
-TEST(Light, DrawsAShadowOnceMoreWhenItsCasterHasArrived) {
+TEST(Light, DrawsItsShadowsUntilTheCastersHaveArrived) {
     constexpr uint64_t CASTERS = 7;
-    Culling::ShadowState shadow; // with a rendering thread, which has a caster glide to its place
-    EXPECT_TRUE(shadow.Look(CASTERS, 1));
-    shadow.SetDrawn(1);
-    EXPECT_TRUE(shadow.NeedsLook());
-    EXPECT_TRUE(shadow.Look(CASTERS, 2));
-    shadow.SetDrawn(2);
+    Culling::ShadowState shadow;
+    for (uint64_t pass = 2; pass < 9; ++pass) {
+        EXPECT_TRUE(shadow.Look(CASTERS, pass));
+        shadow.SetDrawn(1); // they still glide
+        EXPECT_TRUE(shadow.NeedsLook());
+    }
+    shadow.SetDrawn(8);
     EXPECT_FALSE(shadow.NeedsLook());
 }
 

@@ -451,11 +451,18 @@ TEST(ThreadedLights, ShadowsEndUpWhereTheLastMovePutThem) {
     RunInOwnProcess([] {
         ShadowScene scene(true);
         scene.AddLight(LIGHT_SPOT);
-        EXPECT_TRUE(scene.DrawUntil([&](const Screenshot& picture) { return scene.ShowsShadowAt(picture, 0); }));
-        scene.caster->Move(0, 1, 0);
-        EXPECT_TRUE(scene.DrawUntil([&](const Screenshot& picture) {
-            return scene.ShowsShadowAt(picture, 2) && scene.world->renderstats.shadows == 0;
-        }));
+        const auto restsAt = [&](float y) {
+            return scene.DrawUntil([&](const Screenshot& picture) {
+                return scene.ShowsShadowAt(picture, y) && scene.world->renderstats.shadows == 0;
+            });
+        };
+        for (const int frequency : {60, 4}) { // a slow update has the caster glide while many lists are drawn
+            scene.caster->SetPosition(2, 0, 4);
+            EXPECT_TRUE(restsAt(0));
+            scene.caster->Move(0, 1, 0);
+            scene.Step(frequency);
+            EXPECT_TRUE(restsAt(2)) << frequency;
+        }
     });
 }
 
