@@ -110,6 +110,7 @@ TEST_F(Trees, ExtendTheSelectionOnlyFromAnAnchorThatIsShown) {
     for (int i = 0; i < 100; ++i) other->AddNode("x");
     a->SetParent(other);
     EXPECT_EQ(other->GetTreeView()->GetNodeAtPoint(0, Middle(100)), a);
+    EXPECT_EQ(tree->GetNodeAtPoint(0, Middle(0)), Node("b"));
     a->SetParent(Node("b"));
     HoldKey(KEY_SHIFT);
     Click(100, Middle(1));
