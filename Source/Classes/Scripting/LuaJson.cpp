@@ -479,7 +479,8 @@ private:
 
         RequireRoom(L);
         if (IsTableType(type)) return PushShared(type, saved, live, depth - 1, place), true;
-        if (saved.empty() && lua_type(L, live) == LUA_TUSERDATA) return false; // all that is saved of other objects
+        const bool isOtherObject = lua_type(L, live) == LUA_TUSERDATA && !IsSaved(live, depth);
+        if (saved.empty() && isOtherObject) return false; // an empty table is all that is saved of these
         PushTable(live, saved, depth - 1);
         Fill(lua_gettop(L), saved, depth - 1, place, true);
         return true;

@@ -58,20 +58,22 @@ TEST(LuaJson, TablesComeBackInPlace) {
     ASSERT_TRUE(RunLua(R"(
         sword = setmetatable({sharp = 3}, {__index = {Cut = function(self) return self.sharp end}})
         holder.bag = {"key", {at = Vec3(1, 0.1, 3), turn = Quat(0, 1, 0, 0)}, Vec2(1, 2), sword, holder, {1, 2}}
-        holder.stock = {[7] = 70, [1234567] = 1, [1234568] = 2, [holder] = true, ["7up"] = 5, _use = print, run = print})"));
+        holder.stock = {[7] = 70, [1234567] = 1, [1234568] = 2, [holder] = true, ["7up"] = 5, _use = print, run = print}
+        holder.hands = {{}, {}})"));
     Json saved, types;
     LuaFieldsToJson(saved, Lua::GetFields(*holder), {}, &types);
     ASSERT_TRUE(RunLua(R"(
         bag, stock = holder.bag, holder.stock
         bag[1], bag[2], sword.sharp, sword.owner, bag[7] = nil, 5, 0, "me", {}
-        stock[7], stock.more, stock["7up"] = nil, {}, Vec2(0, 0))"));
+        stock[7], stock.more, stock["7up"] = nil, {}, Vec2(0, 0)
+        holder.hands[1], holder.hands[2] = holder, Vec2(0, 0))"));
     const auto find = [&](const std::string&) { return holder; };
     const char* check = R"(
         local bag, stock = holder.bag, holder.stock
         assert(#bag == 6 and bag[1] == "key" and bag[2].at == Vec3(1, 0.1, 3) and bag[2].turn == Quat(0, 1, 0, 0))
         assert(bag[3] == Vec2(1, 2) and bag[4].sharp == 3 and not bag[4].owner and bag[5] == holder and bag[6][2] == 2)
         assert(stock[7] == 70 and stock[1234567] == 1 and stock[1234568] == 2 and stock[holder] and stock["7up"] == 5)
-        assert(stock.more == nil))";
+        assert(stock.more == nil and type(holder.hands[1]) == "table" and type(holder.hands[2]) == "table"))";
     ASSERT_TRUE(JsonToLuaTable(saved, holder, find, types));
     EXPECT_TRUE(RunLua(check));
     EXPECT_TRUE(
