@@ -279,7 +279,9 @@ void PhysicsPlayer::Accelerate() {
     if (wanted.Length() < Level(velocity).Length()) limit = airborne ? 0 : input.maxdecel * duration;
     const Vec3 change = wanted - Level(velocity);
     Vec3 walk = Level(velocity) + change.Normalize() * Min(change.Length(), limit);
-    if (wanted != Vec3()) walk = wanted.Normalize() * MoveTowards(wanted.Length(), walk.Length(), acceleration);
+    const bool walks = input.strafe != 0 || input.move != 0; // or else the ground takes it along at once
+    const Vec3 ride = walks ? Level(platformVelocity) : Vec3(), own = wanted - ride;
+    if (own != Vec3()) walk = ride + own.Normalize() * MoveTowards(own.Length(), (walk - ride).Length(), acceleration);
 
     velocity = walk + Vec3(0, velocity.y, 0);
     if (settings.gravityMode) velocity += world->GetGravity() * duration;
@@ -296,15 +298,17 @@ void PhysicsPlayer::Move() {
     RideScenery();
     LeaveScenery();
     const Vec3 start = position, wanted = FindWalk(), given = shove;
+    const Vec3 ride = wasStanding ? Level(platformVelocity) : Vec3(), walk = wanted - ride;
     const float rise = wanted.y - velocity.y;
     const float length = Max(wanted.Length(), given.Length()) * duration;
     parts = Clamp(static_cast<int>(Min(length / MAX_PART_LENGTH, float{MAX_PARTS})), MIN_PARTS, MAX_PARTS);
     walls.clear();
     carriedSpeed = (wasStanding ? platformVelocity : velocity).Length();
-    Vec3 step = wanted * duration / parts, push = given * duration / parts;
+    Vec3 push = given * duration / parts, carry = ride * duration / parts, step = walk * duration / parts;
     for (int i = 0; i < parts; ++i) {
         if (push != Vec3()) Advance(push, given);
-        Advance(step, wanted);
+        if (carry != Vec3()) Advance(carry, ride); // by itself, since walls turn only the player's own walk
+        Advance(step, walk);
         for (const Neighbour& other : nearby)
             if (other.response != RESPONSE_COLLIDE) TellTrigger(other);
     }

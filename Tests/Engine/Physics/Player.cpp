@@ -139,6 +139,23 @@ TEST(Player, SlidesAlongAWall) {
     EXPECT_GT(walker.Position().x, 5);
 }
 
+TEST(Player, WalksAtAWallOnMovingGroundAsOnStillGround) {
+    for (const float angle : {-30.0f, 0.0f, 30.0f}) {
+        float way = 0; // beside that of the ground
+        for (const float speed : {0.0f, 0.5f, 3.0f}) {
+            Walker walker;
+            walker.Add(CreateBoxCollider(60, 4, 1), 0, {0, 2, 1.5f});
+            walker.nodes.front()->SetVelocity({speed, 0, 0});
+            walker.Walk(angle, 4, 1);
+            const float start = walker.Position().x;
+            walker.Run(1);
+            const float own = walker.Position().x - start - speed;
+            if (speed == 0) way = own;
+            EXPECT_NEAR(own, way, 0.01f) << angle << " degrees at " << speed;
+        }
+    }
+}
+
 TEST(Player, ComesToRestWhereThereIsNoWayOn) {
     struct Place {
         const char* name;
