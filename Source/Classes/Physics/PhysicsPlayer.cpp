@@ -587,10 +587,11 @@ void PhysicsPlayer::Report(const PhysicsNode& other, const Touch& touch, const V
     world->AddContact(*this, other, point, touch.normal, Max(speed, 0.0f), touch.faces[1]);
 }
 
-/// Hands over the momentum that the body took from the player, as far as the player's strength goes.
+/// Hands over the momentum that the body took from the player, as far as the player's strength goes. Nobody drives a
+/// cart by pushing at its front from within, since the feet push back.
 void PhysicsPlayer::Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap) {
     const float otherMass = other.GetSettings().mass;
-    if (otherMass <= 0) return;
+    if (otherMass <= 0 || footing.body.lock().get() == &other) return;
     const float sharedMass = settings.mass * otherMass / (settings.mass + otherMass);
     const float force = Min(sharedMass * overlap.Length() / (duration * duration),
                             Min(settings.mass * PUSH_STRENGTH, otherMass * MAX_PUSH) / parts);

@@ -306,6 +306,19 @@ TEST(Player, PushesWhatItHasTheStrengthFor) {
     }
 }
 
+TEST(Player, DrivesNoCartByPushingAtItFromWithin) {
+    Walker walker;
+    const Vec3 place(0, 5, 0);
+    const auto cart = walker.Add(
+        CreateCompoundCollider({CreateBoxCollider(2, 0.2f, 4, 0, -0.1f, 0), CreateBoxCollider(2, 2, 0.1f, 0, 1, 2)}),
+        100, place);
+    const auto rails = walker.Join(JointKind::Slider, place, {0, 0, 1}, cart);
+    walker.player->SetMatrix(Mat4(place, Quat()));
+    walker.Walk(0, 3, 2);
+    EXPECT_THAT(PositionOf(cart), IsWithin(0.01f, place));
+    EXPECT_NEAR(walker.Position().z, 1.55f, 0.01f);
+}
+
 TEST(Player, WeighsOnWhatItStandsOn) {
     for (const float mass : {50.0f, 90.0f}) { // of a crate at the other end of a see-saw
         Walker walker;
