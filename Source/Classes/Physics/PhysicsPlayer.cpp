@@ -224,6 +224,7 @@ void PhysicsPlayer::TakeShoves() {
     const Vec3 place = solidPosition, speed = solidVelocity;
     NoteSolidState();
     position += solidPosition - place;
+    if (matrix.GetPosition().DistanceToPoint(center + position) > REST_LIMIT) resting = false; // so that this shows
     const Vec3 push = solidVelocity - speed;
     const float hold = settings.staticFriction * world->GetGravity().Length() * duration;
     const bool stands = !airborne && input.strafe == 0 && input.move == 0 && shove == Vec3();

@@ -286,7 +286,7 @@ TEST(Player, CrouchesUnderACeilingAndStandsOnlyBeyondIt) {
     EXPECT_FALSE(walker.player->Describe().crouched);
 }
 
-TEST(Player, StandsAlsoWhenItIsPutIntoACrowd) {
+TEST(Player, StandsAndMakesRoomWhenItIsPutIntoACrowd) {
     Walker walker;
     const Vec3 place(0, 0, 5);
     PhysicsPlayer other(walker.world, std::weak_ptr<Entity>(), walker.player->GetSettings(), Mat4(place, Quat()));
@@ -294,6 +294,8 @@ TEST(Player, StandsAlsoWhenItIsPutIntoACrowd) {
     walker.player->SetMatrix(Mat4(place + Vec3(0.3f, 0, 0), Quat()));
     walker.Step();
     EXPECT_FALSE(other.Describe().crouched || walker.player->Describe().crouched);
+    for (int step = 0; step < 30; ++step) walker.world->Step({.frequency = 30});
+    EXPECT_GT((walker.Position() - other.GetMatrix().GetPosition()).Length(), 0.75f);
 }
 
 TEST(Player, PushesWhatItHasTheStrengthFor) {
