@@ -795,8 +795,21 @@ TEST_F(ModelEditorTest, ACopiedModelGoesOnWithTheCopiesOfItsPictures) {
     ASSERT_TRUE(Open("part.obj"));
     chosenPath = folder / "copies/part.glb";
     Command("Save As");
-    ChangeOutside("wall.png", ReadBytes(WriteImage("new.png", Rgba(0, 0, 255))));
+    const std::string blue = ReadBytes(WriteImage("new.png", Rgba(0, 0, 255)));
+    ChangeOutside("wall.png", blue);
     EXPECT_TRUE(editor->IsModified());
+    Command("Close Window");
+
+    // Others only name them, such as this one, which was saved without.
+    DeleteFile(folder / "wall.png");
+    ASSERT_TRUE(Open("part.obj"));
+    Command("Save As");
+    Command("Close Window");
+    WriteImage("wall.png", Rgba(255, 0, 0));
+    ASSERT_TRUE(Open("copies/part.glb"));
+    ChangeOutside("wall.png", blue);
+    EXPECT_EQ(Blue(Editor::TextureInfo(*SelectFirst<Texture>()).GetTexturePixmap()->ReadPixel(0, 0)), 255);
+    EXPECT_FALSE(editor->IsModified());
 }
 
 TEST_F(ModelEditorTest, ACopiedModelHasMaterialsOfItsOwn) {
