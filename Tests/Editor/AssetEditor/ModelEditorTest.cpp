@@ -24,6 +24,8 @@
 #include "Tests/Editor/Support/EditorTest.h"
 #include "Tests/Support/WaitUntil.h"
 
+#include <filesystem>
+
 namespace BrelkEngine::Testing {
 namespace {
 
@@ -645,6 +647,29 @@ TEST_F(ModelEditorTest, AMaterialKeepsThePicturesOfItsOwnProject) {
     TellOfChange("project/Textures/bumps.png");
     EXPECT_EQ(pathOf(TEXTURE_NORMAL), folder / "project/Textures/bumps.png");
     EXPECT_EQ(CurrentDir(), folder / "other");
+}
+
+TEST_F(ModelEditorTest, PicturesAreFollowedThroughLinks) {
+    folder.Write("disk/Materials/wall.json",
+                 R"({"material": {"texture0": "Textures/wall.png", "texture1": "Library/bumps.png"}})");
+    for (const char* name : {"disk/Textures/wall.png", "library/bumps.png"}) WriteImage(name, Rgba(255, 0, 0));
+    std::filesystem::create_directory_symlink(std::string(folder / "disk"), std::string(folder / "project"));
+    std::filesystem::create_directory_symlink(std::string(folder / "library"), std::string(folder / "disk/Library"));
+    program->OpenFolder(folder / "project");
+    ASSERT_TRUE(Open("project/Materials/wall.json"));
+    const auto material = Cast<Material>(editor->asset);
+    for (const auto& [slot, name] :
+         {std::pair(TEXTURE_BASE, "disk/Textures/wall.png"), {TEXTURE_NORMAL, "library/bumps.png"}}) {
+        const auto texture = material->GetTexture(slot);
+        ASSERT_TRUE(texture) << name;
+        WriteImage(name, Rgba(0, 255, 0));
+        EXPECT_TRUE(WaitUntil([&, texture = texture] {
+            return Settle(), Green(Editor::TextureInfo(*texture).GetTexturePixmap()->ReadPixel(0, 0)) == 255;
+        })) << name;
+    }
+    ASSERT_TRUE(RenameFile(folder / "disk/Textures", folder / "disk/Pictures"));
+    EXPECT_TRUE(
+        WaitUntil([&] { return Settle(), material->GetTexture()->GetPath() == folder / "disk/Pictures/wall.png"; }));
 }
 
 TEST_F(ModelEditorTest, AProjectThatIsMadeAgainGoesOn) {
