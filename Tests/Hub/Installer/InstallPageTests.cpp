@@ -129,7 +129,7 @@ TEST_F(InstallPageTest, InstallsUpdatesAndRemovesOnlyWhatItInstalled) {
 
 TEST_F(InstallPageTest, AFailedScriptIsNoInstallationAndLosesNoFile) {
     // The script gets as far as the editor. What it then deletes is all in place.
-    SetFileMode(dataFolder.Write("bin/mv", "#!/bin/sh\n/bin/mv \"$@\"\nexit 1\n"), 0755);
+    SetFileMode(dataFolder.Write("bin/mv", "#!/bin/sh\n/bin/mv \"$@\"\n[ \"$2\" != -t ]\n"), 0755);
     {
         const ScopedVariable path("PATH", dataFolder / "bin:" + getenv("PATH"));
         Run(InstallPage->installButton);
