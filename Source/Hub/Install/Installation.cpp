@@ -140,9 +140,15 @@ bool CommitInstalledFiles(const std::set<String>& deleted) {
     return true;
 }
 
-void ForgetInstalledFiles() {
-    for (const WString& path : {GetInstallRecordPath(), GetPendingListPath()})
+void ForgetInstalledFiles(bool removedByHand) {
+    const auto forget = [](const WString& path) {
         if (FileType(path, false) == FILE_FILE) DeleteFile(path);
+    };
+    if (removedByHand)
+        NotePendingFiles(LoadInstalledFiles());
+    else
+        forget(GetPendingListPath());
+    forget(GetInstallRecordPath());
 }
 
 void CreateEditorShortcuts(bool onDesktop) {

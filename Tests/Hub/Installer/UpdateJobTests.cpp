@@ -306,11 +306,19 @@ TEST_F(UpdateJobTest, WhatAScriptHasLeftUndoneCountsForNoRelease) {
 
 TEST_F(UpdateJobTest, WhatIsInstalledAgainBeforeItsRemovalCanBeRemoved) {
     Offer("common/a", "a");
+    Offer("common/Templates/keeps its time", "b");
     ASSERT_EQ(Update(), "");
-    ForgetInstalledFiles(); // the removal script is left to the user
+    ForgetInstalledFiles(true);
     ASSERT_EQ(Update(), "");
     Uninstall();
     EXPECT_THAT(ReadTree(install), IsEmpty());
+
+    list.erase(1);
+    ASSERT_EQ(Update(), "");
+    ASSERT_TRUE(DeleteFile(GetInstallRecordPath()));
+    ASSERT_EQ(Update(), "");
+    Uninstall();
+    EXPECT_THAT(ReadTree(install), IsEmpty()) << "when the user has deleted the record";
 }
 
 TEST_F(UpdateJobTest, RefusesArchivesThatReachOutside) {
