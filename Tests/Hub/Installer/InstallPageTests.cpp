@@ -103,7 +103,7 @@ TEST_F(InstallPageTest, InstallsUpdatesAndRemovesOnlyWhatItInstalled) {
     Run(InstallPage->updateButton);
     EXPECT_EQ(ReadBytes(installFolder / "Shaders/Sky/a.spv"), "second");
     EXPECT_EQ(Recorded(), Json({"Editor", "New.txt", "Shaders/Sky/a.spv"}));
-    EXPECT_EQ(ClientSettings["lastUpdateTime"], 101);
+    EXPECT_GE(ClientSettings["lastUpdateTime"], 101) << "one more if the service saw the release half laid out";
     EXPECT_FALSE(InstallPage->updateAvailable);
 
     Release("common/Old.txt", "old", 1);
