@@ -104,7 +104,10 @@ private:
         lua_createtable(L, FIRST_OWNED, 0);
         lua_getfenv(L, -2);
         lua_rawseti(L, -2, ENVIRONMENT);
-        if (auto* fields = node.GetFields()) fields->table = {};
+        if (auto* fields = node.GetFields()) {
+            fields->table = {};
+            fields->isHanging = true;
+        }
         int place = FIRST_OWNED;
         graph->VisitOwned(node, [&](const Node& other) {
             if (!other.MayBeInCircle()) return;
@@ -123,7 +126,8 @@ private:
         }
         lua_getfenv(L, -1);
         lua_rawgeti(L, -1, ENVIRONMENT);
-        if (auto* fields = node.GetFields(); fields && fields->IsHanging()) fields->table = Reference(L, -1);
+        if (auto* fields = node.GetFields(); fields && std::exchange(fields->isHanging, false))
+            fields->table = Reference(L, -1);
         if (lua_istable(L, -1)) // or else a script's own finalizer has fetched the object again
             lua_setfenv(L, -3);
         else
