@@ -496,7 +496,7 @@ private:
         const Json& type = TypeAt(place);
         if (type.is_string()) {
             if (type == TEXT_TAG && saved.is_string()) return Lua::Push(saved), true;
-            if (type == BYTES_TAG && saved.is_string()) return Lua::Push(DecodeBytes(saved)), true;
+            if (type == BYTES_TAG && saved.is_string()) return Lua::Push(FromMemberName(saved)), true;
             if (type == NUMBER_TAG && saved.is_string())
                 return Lua::Push(String(saved.get<std::string>()).ToFloat()), true;
             for (const auto& known : SAVED_MATH_VALUES)

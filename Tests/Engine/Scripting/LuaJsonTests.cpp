@@ -39,15 +39,17 @@ TEST(LuaJson, FieldsAreSavedInTheirStoredForms) {
 TEST(LuaJson, LoadingResolvesTagsAndReferencesAndSkipsTheRest) {
     const auto holder = CreatePivot(nullptr);
     Json data = Json::parse(R"({"n": 2, "on": false, "turn": "<Quat>::0, 1,0,x", "text": "<dVec2>::1,2",
-        "short": "<Vec3>::1,2", "bare": "<Vec2>::", "list": [1], "lost": "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx"})");
+        "short": "<Vec3>::1,2", "bare": "<Vec2>::", "list": [1], "cut": "<byt",
+        "lost": "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx"})");
     data["me"] = UUID;
     data["kids"] = data["position"] = 1; // a read-only property, and one of another type
     EXPECT_FALSE(JsonToLuaTable(Json::array(), holder, {}));
-    EXPECT_TRUE(JsonToLuaTable(data, holder, [&](const std::string& uuid) { return uuid == UUID ? holder : nullptr; }));
+    const auto find = [&](const std::string& uuid) { return uuid == UUID ? holder : nullptr; };
+    EXPECT_TRUE(JsonToLuaTable(data, holder, find, {{"/cut", "<bytes>::"}}));
     Lua::Global("holder", holder);
     EXPECT_TRUE(RunLua(R"(
         assert(holder.n == 2 and holder.on == false and holder.turn == Quat(0, 1, 0, 0))
-        assert(holder.text == "<dVec2>::1,2" and holder.me == holder and #holder == 6)
+        assert(holder.text == "<dVec2>::1,2" and holder.me == holder and holder.cut == "<byt" and #holder == 7)
     )"));
     Lua::ClearFields(*holder);
 }
