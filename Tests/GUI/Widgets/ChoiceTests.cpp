@@ -222,10 +222,10 @@ TEST_F(Choices, PopupsNeitherPileUpNorStayOpenThroughChanges) {
 }
 
 TEST_F(Choices, AContextMenuClosesWhenTheUserTurnsElsewhere) {
-    const auto bar = CreateMenu("", root), menu = CreateMenu("", bar);
+    const auto panel = CreatePanel(100, 100, 100, 100, root);
+    const auto bar = CreateMenu("", panel), menu = CreateMenu("", bar);
     CreateMenu("Copy", menu);
     bar->Hide();
-    const auto panel = CreatePanel(100, 100, 100, 100, root);
     ListenEvent(EVENT_MOUSEDOWN, panel, [&](const Event& event) {
         if (event.data == MOUSE_RIGHT) bar->OpenPopup(menu, 300, 300);
         return true;
