@@ -157,6 +157,20 @@ TEST_F(Choices, MenusOpenSwitchAndReportTheEntry) {
     }
 }
 
+TEST_F(Choices, AMenuBarIsPaintedAgainWhenItsTitlesChange) {
+    const auto bar = CreateMenu("", root), file = CreateMenu("File", bar);
+    const std::function<void()> changes[] = {[&] { file->SetText("Datei"); }, [&] { file->SetParent(nullptr); },
+                                             [&] { file->SetParent(bar); }};
+    auto& painted = FakeDesktop::NativeOf(window).presented;
+    for (const auto& change : changes) {
+        Desktop::PumpMessages();
+        painted.clear();
+        change();
+        Desktop::PumpMessages();
+        EXPECT_FALSE(painted.empty());
+    }
+}
+
 TEST_F(Choices, MenusOpenWhereTheScreenHasRoom) {
     const auto file = CreateMenu("File", CreateMenu("", root)), recent = CreateMenu("Recent", file);
     for (const char* name : {"One", "Two", "Three"}) CreateMenu(name, recent);
