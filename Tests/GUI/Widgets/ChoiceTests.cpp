@@ -157,18 +157,21 @@ TEST_F(Choices, MenusOpenSwitchAndReportTheEntry) {
     }
 }
 
-TEST_F(Choices, AMenuBarIsPaintedAgainWhenItsTitlesChange) {
-    const auto bar = CreateMenu("", root), file = CreateMenu("File", bar);
-    const std::function<void()> changes[] = {[&] { file->SetText("Datei"); }, [&] { file->SetParent(nullptr); },
-                                             [&] { file->SetParent(bar); }};
-    auto& painted = FakeDesktop::NativeOf(window).presented;
-    for (const auto& change : changes) {
+TEST_F(Choices, MenusArePaintedAgainWhenTheirTitlesOrEntriesChange) {
+    const auto bar = CreateMenu("", root), file = CreateMenu("File", bar), entry = CreateMenu("Open", file);
+    const auto isPaintedAfter = [](const std::shared_ptr<Window>& shown, const std::function<void()>& change) {
         Desktop::PumpMessages();
+        auto& painted = FakeDesktop::NativeOf(shown).presented;
         painted.clear();
         change();
         Desktop::PumpMessages();
-        EXPECT_FALSE(painted.empty());
-    }
+        return !painted.empty();
+    };
+    EXPECT_TRUE(isPaintedAfter(window, [&] { file->SetText("Datei"); }));
+    EXPECT_TRUE(isPaintedAfter(window, [&] { file->SetParent(nullptr); }));
+    EXPECT_TRUE(isPaintedAfter(window, [&] { file->SetParent(bar); }));
+    Click(10, 10);
+    EXPECT_TRUE(isPaintedAfter(ShownPopups().at(0), [&] { entry->Disable(); }));
 }
 
 TEST_F(Choices, MenusOpenWhereTheScreenHasRoom) {

@@ -100,6 +100,7 @@ void Menu::SetParent(std::shared_ptr<Widget> newParent) {
 }
 
 void Menu::Redraw() {
+    if (popupPanel) popupPanel->Redraw();
     const auto owner = Cast<Menu>(GetParent());
     owner ? owner->Redraw() : Widget::Redraw();
 }

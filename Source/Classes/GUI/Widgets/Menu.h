@@ -35,7 +35,7 @@ public:
     using Widget::SetParent;
     void SetParent(std::shared_ptr<Widget> newParent) override;
 
-    /// Titles are drawn by their bar.
+    /// Titles are drawn by their bar, and entries in the pop-up of their menu.
     using Widget::Redraw;
     void Redraw() override;
     void RefreshIcons() override;
