@@ -89,7 +89,7 @@ struct FieldTable {
     std::set<std::string> removed;
 
     /// While garbage is collected, the table is only one value in the environment. See GarbageCollection.cpp.
-    bool IsHanging() const { return !table; }
+    bool isHanging = false;
     static constexpr int HANGING_PLACE = 1;
 
     inline static std::atomic<size_t> count = 0;
