@@ -32,8 +32,7 @@ void ListTabStops(const Widget& owner, const std::shared_ptr<Widget>& focus,
 /// the focus, so its loss does not tell them.
 void ClosePopups(const Widget& owner, const std::shared_ptr<Widget>& pressed = nullptr) {
     for (const auto& kid : std::vector(owner.GetKids())) {
-        if (kid == pressed) continue;
-        kid->ClosePopup();
+        if (kid != pressed) kid->ClosePopup();
         ClosePopups(*kid, pressed);
     }
 }

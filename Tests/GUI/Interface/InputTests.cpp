@@ -236,6 +236,11 @@ TEST_F(Buttons, ActOnReleaseAccordingToTheirKind) {
         Release(c.releasedInside ? 20 : 200, 20);
         EXPECT_EQ(log.Data(EVENT_WIDGETACTION), c.actions) << c.style;
         EXPECT_EQ(button->GetState(), c.after) << c.style;
+
+        Press(20, 20);
+        button->Disable();
+        Release(20, 20);
+        EXPECT_EQ(log.Data(EVENT_WIDGETACTION), c.actions) << "disabled while it was held";
     }
 }
 

@@ -157,6 +157,23 @@ TEST_F(Choices, MenusOpenSwitchAndReportTheEntry) {
     }
 }
 
+TEST_F(Choices, MenusArePaintedAgainWhenTheirTitlesOrEntriesChange) {
+    const auto bar = CreateMenu("", root), file = CreateMenu("File", bar), entry = CreateMenu("Open", file);
+    const auto isPaintedAfter = [](const std::shared_ptr<Window>& shown, const std::function<void()>& change) {
+        Desktop::PumpMessages();
+        auto& painted = FakeDesktop::NativeOf(shown).presented;
+        painted.clear();
+        change();
+        Desktop::PumpMessages();
+        return !painted.empty();
+    };
+    EXPECT_TRUE(isPaintedAfter(window, [&] { file->SetText("Datei"); }));
+    EXPECT_TRUE(isPaintedAfter(window, [&] { file->SetParent(nullptr); }));
+    EXPECT_TRUE(isPaintedAfter(window, [&] { file->SetParent(bar); }));
+    Click(10, 10);
+    EXPECT_TRUE(isPaintedAfter(ShownPopups().at(0), [&] { entry->Disable(); }));
+}
+
 TEST_F(Choices, MenusOpenWhereTheScreenHasRoom) {
     const auto file = CreateMenu("File", CreateMenu("", root)), recent = CreateMenu("Recent", file);
     for (const char* name : {"One", "Two", "Three"}) CreateMenu(name, recent);
@@ -222,10 +239,10 @@ TEST_F(Choices, PopupsNeitherPileUpNorStayOpenThroughChanges) {
 }
 
 TEST_F(Choices, AContextMenuClosesWhenTheUserTurnsElsewhere) {
-    const auto bar = CreateMenu("", root), menu = CreateMenu("", bar);
+    const auto panel = CreatePanel(100, 100, 100, 100, root);
+    const auto bar = CreateMenu("", panel), menu = CreateMenu("", bar);
     CreateMenu("Copy", menu);
     bar->Hide();
-    const auto panel = CreatePanel(100, 100, 100, 100, root);
     ListenEvent(EVENT_MOUSEDOWN, panel, [&](const Event& event) {
         if (event.data == MOUSE_RIGHT) bar->OpenPopup(menu, 300, 300);
         return true;

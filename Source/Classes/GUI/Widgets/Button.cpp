@@ -74,6 +74,7 @@ void Button::MouseDown(int button, int x, int y) {
 void Button::MouseUp(int, int x, int y) {
     if (!std::exchange(pressed, false)) return;
     Redraw();
+    if (GetDisabled()) return; // since it was pressed
 
     if (style & BUTTON_RADIO) {
         if (state == STATE_OFF) {

@@ -93,11 +93,16 @@ void Menu::CloseIfShown() {
 void Menu::SetParent(std::shared_ptr<Widget> newParent) {
     CloseIfShown();
     CloseMenu();
-    if (const auto owner = Cast<Menu>(GetParent())) {
-        owner->CloseIfShown();
-        owner->Redraw();
-    }
+    if (const auto owner = Cast<Menu>(GetParent())) owner->CloseIfShown();
+    Redraw();
     Widget::SetParent(std::move(newParent));
+    Redraw();
+}
+
+void Menu::Redraw() {
+    if (popupPanel) popupPanel->Redraw();
+    const auto owner = Cast<Menu>(GetParent());
+    owner ? owner->Redraw() : Widget::Redraw();
 }
 
 void Menu::RefreshIcons() {

@@ -34,6 +34,10 @@ public:
 
     using Widget::SetParent;
     void SetParent(std::shared_ptr<Widget> newParent) override;
+
+    /// Titles are drawn by their bar, and entries in the pop-up of their menu.
+    using Widget::Redraw;
+    void Redraw() override;
     void RefreshIcons() override;
     void ResetColor(int role = COLOR_ALL) override;
 
