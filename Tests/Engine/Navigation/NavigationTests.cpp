@@ -62,6 +62,16 @@ TEST_F(Navigating, APathBendsRoundAWallAcrossTiles) {
     EXPECT_NEAR(Length(mesh->PlotPath({100, 0, -10}, {100, 0, 10})), AROUND, 1.5f);
 }
 
+TEST_F(Navigating, NoFloorIsNearAPitWhereTilesMeet) {
+    floor->SetPosition(0, -0.5f, 25); // from Z 5 on
+    wall = nullptr;
+    mesh->Build();
+    const auto agent = CreateNavAgent(mesh);
+    EXPECT_FALSE(agent->Navigate(0, 0, 10)) << "from the origin";
+    agent->SetPosition(0, 0, 6);
+    EXPECT_TRUE(agent->Navigate(0, 0, 10));
+}
+
 TEST_F(Navigating, ObstaclesThatChangeRebuildTheirTiles) {
     const auto becomes = [&](float length) {
         return UpdateUntil([&] { return std::abs(Crossing() - length) < 1.5f; });
