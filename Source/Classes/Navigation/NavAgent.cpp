@@ -209,6 +209,17 @@ void NavAgent::UpdateEntities() {
     }
 }
 
+void NavAgent::ReturnWith(const Entity& entity) {
+    const auto isEntity = [&](const Rider& rider) { return rider.entity.lock().get() == &entity; };
+    const Mat4 offset = std::ranges::find_if(riders, isEntity)->offset;
+    const Quat heading = offset.GetQuaternion().Inverse() * entity.GetQuaternion(true);
+    rotation = (heading * mesh->matrix.GetQuaternion().Inverse()).ToEuler().y;
+    const auto goal = destination;
+    SetPosition(entity.GetPosition(true) - offset.GetPosition());
+    destination = goal;
+    nearest = INFINITY;
+}
+
 std::shared_ptr<NavAgent> CreateNavAgent(const std::shared_ptr<NavMesh>& mesh, float radius, float height) {
     constexpr float MAX_RADIUS = 50; // the crowd's search for neighbours grows with its square
     if (!mesh || !std::isfinite(radius + height) || radius > MAX_RADIUS) {

@@ -69,6 +69,9 @@ private:
     void Update(float seconds);
     void UpdateEntities();
 
+    /// Goes to where a load has put an entity that it carries, and walks on from there.
+    void ReturnWith(const Entity& entity);
+
     const std::shared_ptr<NavMesh> mesh;
     const float radius;
     const float height;

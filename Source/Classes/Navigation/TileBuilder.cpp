@@ -218,7 +218,8 @@ private:
         int size = 0;
         if (!dtCreateNavMeshData(&parameters, &data, &size)) return {};
         const Owned<void> owner(data, dtFree);
-        const auto& header = *reinterpret_cast<const dtMeshHeader*>(data);
+        auto& header = *reinterpret_cast<dtMeshHeader*>(data);
+        --header.bvNodeCount; // The last one is blank, and would put the first polygon at a corner of the tile.
         SnapToFloor({reinterpret_cast<Vec3*>(data + dtAlign4(sizeof(header))), size_t(header.vertCount)});
         return {data, data + size};
     }

@@ -1,9 +1,11 @@
 #include "Classes/Scene/Entity.h"
 
+#include "Classes/Navigation/NavAgent.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Actors/ActorBase.h"
 #include "Classes/Scene/Actors/ActorFactory.h"
 #include "Classes/Scene/EntityPhysics.h"
+#include "Classes/Scene/EntityPlacement.h"
 #include "Classes/Scene/EntityScripts.h"
 #include "Classes/Scene/EntitySettings.h"
 #include "Classes/Scene/Scene.h"
@@ -187,6 +189,7 @@ bool Entity::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene
     // Every saved record has a UUID, and then the lack of a name is one too.
     if (record.contains("name") || record.contains("uuid")) name = JsonToWString(Member(record, "name"));
     LoadTransform(record);
+    if (const auto agent = placement.attachedAgent.lock()) agent->ReturnWith(*this);
     LoadSettings(record, side, scene, flags);
     LoadKids(Member(record, "kids"), side, scene, flags);
 

@@ -1,9 +1,11 @@
 #include "Classes/Brushes/Brush.h"
+#include "Classes/Files/BufferStream.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Navigation/NavAgent.h"
 #include "Classes/Navigation/NavMesh.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Pivot.h"
+#include "Classes/Scene/Scene.h"
 #include "Classes/Terrain/Terrain.h"
 #include "Tests/Engine/Support/RenderTest.h"
 #include "Tests/Engine/Support/RunLua.h"
@@ -60,6 +62,16 @@ TEST_F(Navigating, APathBendsRoundAWallAcrossTiles) {
     mesh->SetRotation(0, 90, 0);
     mesh->SetPosition(100, 0, 0);
     EXPECT_NEAR(Length(mesh->PlotPath({100, 0, -10}, {100, 0, 10})), AROUND, 1.5f);
+}
+
+TEST_F(Navigating, NoFloorIsNearAPitWhereTilesMeet) {
+    floor->SetPosition(0, -0.5f, 25); // from Z 5 on
+    wall = nullptr;
+    mesh->Build();
+    const auto agent = CreateNavAgent(mesh);
+    EXPECT_FALSE(agent->Navigate(0, 0, 10)) << "from the origin";
+    agent->SetPosition(0, 0, 6);
+    EXPECT_TRUE(agent->Navigate(0, 0, 10));
 }
 
 TEST_F(Navigating, ObstaclesThatChangeRebuildTheirTiles) {
@@ -379,6 +391,37 @@ TEST_F(Navigating, AHundredAgentsReachTheirGoalsCarryingTheirEntities) {
     for (int step = 0; step < 1200; ++step) mesh->Update(30);
     for (const auto& [agent, entity, goal] : walkers) EXPECT_LT(entity->GetDistance(goal + Vec3(0, 1, 0)), 0.5f);
     EXPECT_FALSE(walkers[0].agent->Navigate(100, 0, 0));
+}
+
+TEST_F(Navigating, AReloadTakesTheAgentsAlong) {
+    mesh->SetRotation(0, 90, 0);
+    mesh->Build();
+    const auto guard = CreatePivot(world);
+    guard->SetPosition(0, 1, 0);
+    guard->SetRotation(0, 30, 0);
+    const auto agent = CreateNavAgent(mesh);
+    guard->Attach(agent);
+    const auto walk = [&] {
+        for (int step = 0; step < 200; ++step) mesh->Update(60);
+    };
+    agent->SetPosition(-15, 0, -15);
+    agent->Navigate(-15, 0, 0);
+    walk();
+    Scene scene;
+    scene.entities = {guard};
+    const auto save = CreateBufferStream();
+    ASSERT_TRUE(scene.Save(save, nullptr, SAVE_QUIET));
+    const Vec3 place = guard->GetPosition(), angles = guard->GetRotation();
+
+    agent->Navigate(0, 0, 15);
+    walk();
+    save->Seek(0);
+    ASSERT_TRUE(scene.Reload(save, nullptr, LOAD_QUIET));
+    mesh->Update(60);
+    EXPECT_THAT(guard->GetPosition(), IsNear(place, 0.01));
+    EXPECT_THAT(guard->GetRotation(), IsNear(angles, 0.1));
+    for (int times = 0; times < 4; ++times) walk();
+    EXPECT_THAT(guard->GetPosition(), IsNear(Vec3(0, 1, 15), 0.1)) << "where it was going";
 }
 
 TEST_F(Navigating, AMeshCanBeReleasedInMidBuild) {
