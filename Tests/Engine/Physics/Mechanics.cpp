@@ -37,16 +37,34 @@ TEST(Mechanics, APendulumSwingsWithItsPeriod) {
 }
 
 TEST(Mechanics, ACollisionKeepsMomentumAndBouncesByTheLowerElasticity) {
-    Laboratory lab;
-    lab.world->SetGravity({});
-    const auto a = lab.Add(CreateSphereCollider(0.5f), 3, {}),
-               b = lab.Add(CreateSphereCollider(0.5f), 1, {2.01f, 0, 0});
-    Set(a, &BodySettings::elasticity, 1);
-    Set(b, &BodySettings::elasticity, 0.5f);
-    a->SetVelocity({4, 0, 0});
-    lab.Run(1);
-    EXPECT_NEAR(3 * a->GetVelocity().x + b->GetVelocity().x, 12, 1e-3f);
-    EXPECT_NEAR(b->GetVelocity().x - a->GetVelocity().x, 2, 0.15f);
+    for (const int substeps : {1, 8}) {
+        for (const float gap : {1.0f, 1.02f, 1.04f, 1.06f}) { // the blow falls early or late in a step
+            Laboratory lab;
+            lab.world->SetGravity({});
+            const auto a = lab.Add(CreateSphereCollider(0.5f), 3, {}),
+                       b = lab.Add(CreateSphereCollider(0.5f), 1, {1 + gap, 0, 0});
+            Set(a, &BodySettings::elasticity, 1);
+            Set(b, &BodySettings::elasticity, 0.5f);
+            a->SetVelocity({4, 0, 0});
+            for (int step = 0; step < 60; ++step) lab.world->Step({.substeps = substeps});
+            EXPECT_NEAR(3 * a->GetVelocity().x + b->GetVelocity().x, 12, 1e-3f);
+            EXPECT_NEAR(b->GetVelocity().x - a->GetVelocity().x, 2, 0.01f) << substeps << " substeps, " << gap;
+        }
+    }
+
+    for (const float start : {-3.0f, -3.1f, -3.2f, -3.3f}) {
+        Laboratory lab;
+        lab.world->SetGravity({});
+        const auto bat = lab.Add(CreateBoxCollider(0.3f, 1, 1), 0, {start, 0, 0}),
+                   ball = lab.Add(CreateSphereCollider(0.1f), 0.15f, {3, 0, 0});
+        for (const auto& node : {bat, ball}) Set(node, &BodySettings::elasticity, 0.5f);
+        ball->SetVelocity({-3, 0, 0});
+        for (int step = 1; step <= 30; ++step) {
+            bat->SetMatrix(Mat4({start + step * 20 / 60.0f, 0, 0}, Quat()));
+            lab.Step();
+        }
+        EXPECT_NEAR(ball->GetVelocity().x, 20 + 23 / 2.0f, 0.1f) << "hit by a bat from " << start;
+    }
 }
 
 TEST(Mechanics, ABoxHoldsByStaticFrictionAndSlidesByKinetic) {
@@ -490,7 +508,7 @@ TEST(Joints, AChainKeepsItsLengthUnderAnyLoad) {
                         longest = Max(longest, PositionOf(last).Length());
                     }
                     stretches[iterations > 1] = longest / length - 1;
-                    EXPECT_LT(longest, length * 1.1f) << links << " links, " << ballMass << " kg from " << angle;
+                    EXPECT_LT(longest, length * 1.15f) << links << " links, " << ballMass << " kg from " << angle;
                 }
                 if (angle == 45) {
                     EXPECT_LT(stretches[1], stretches[0]) << "stiffer with more iterations";

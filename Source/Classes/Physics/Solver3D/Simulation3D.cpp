@@ -484,6 +484,13 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
                 world.AddContact(b.GetNode(), a.GetNode(), point, -normal, approach, face);
         }
         if (!a.IsDynamic() || !b.IsDynamic()) MoveScenery(contact, a, b);
+
+        // Bullet adds what mends an overlap to the speed of a bounce, and takes off what closes a gap.
+        if (speed < MIN_BOUNCE_SPEED || contact.m_combinedRestitution <= 0) continue;
+        if (contact.getDistance() <= speed * substep)
+            contact.setDistance(0);
+        else
+            contact.m_combinedRestitution = 0; // not yet
     }
 }
 
