@@ -130,9 +130,22 @@ void NavAgent::Stop() {
 void NavAgent::SetPosition(const Vec3& point) {
     if (!std::isfinite(point.x + point.y + point.z)) return;
     destination.reset();
+    JumpTo(point);
+}
+
+void NavAgent::JumpTo(const Vec3& point) {
     LeaveCrowd(); // the next update or Navigate() enters it at the new place, standing still
     position = mesh->matrix.Inverse() * point;
     UpdateEntities();
+}
+
+/// Jumps to where an attached entity has been put, and walks on from there.
+void NavAgent::FollowRider(const Entity& entity) {
+    const auto rider = std::ranges::find(riders, &entity, [](const Rider& it) { return it.entity.lock().get(); });
+    const Quat& turn = rider->offset.GetQuaternion();
+    rotation = (turn.Inverse() * entity.GetQuaternion(true) * mesh->matrix.GetQuaternion().Inverse()).ToEuler().y;
+    nearest = INFINITY;
+    JumpTo(entity.GetPosition(true) - rider->offset.GetPosition());
 }
 
 void NavAgent::SetRotation(float degrees) {

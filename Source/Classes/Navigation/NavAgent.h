@@ -68,6 +68,8 @@ private:
     bool IsGoalTaken(float distance) const;
     void Update(float seconds);
     void UpdateEntities();
+    void JumpTo(const Vec3& point);
+    void FollowRider(const Entity& entity);
 
     const std::shared_ptr<NavMesh> mesh;
     const float radius;

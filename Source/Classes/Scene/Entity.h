@@ -674,6 +674,7 @@ private:
     void SendRenderChanges();
     void InvalidateNavigationTiles();
     void DetachFromAgent();
+    void MoveAgent();
     void SetSoundVelocity(const Vec3& value);
     void StopSounds(bool loopingOnly);
 

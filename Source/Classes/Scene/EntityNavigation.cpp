@@ -40,4 +40,9 @@ void Entity::DetachFromAgent() {
         std::erase_if(agent->riders, [this](const auto& rider) { return rider.entity.lock().get() == this; });
 }
 
+/// Has the agent that the entity is attached to come to where the entity has been put.
+void Entity::MoveAgent() {
+    if (const auto agent = placement.attachedAgent.lock()) agent->FollowRider(*this);
+}
+
 } // namespace BrelkEngine

@@ -187,6 +187,7 @@ bool Entity::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene
     // Every saved record has a UUID, and then the lack of a name is one too.
     if (record.contains("name") || record.contains("uuid")) name = JsonToWString(Member(record, "name"));
     LoadTransform(record);
+    MoveAgent();
     LoadSettings(record, side, scene, flags);
     LoadKids(Member(record, "kids"), side, scene, flags);
 

@@ -4,9 +4,11 @@
 #include "Classes/Navigation/NavMesh.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Pivot.h"
+#include "Classes/Scene/Scene.h"
 #include "Classes/Terrain/Terrain.h"
 #include "Tests/Engine/Support/RenderTest.h"
 #include "Tests/Engine/Support/RunLua.h"
+#include "Tests/Support/Folders.h"
 #include "Tests/Support/IsNear.h"
 #include "Tests/Support/PrintCapture.h"
 
@@ -379,6 +381,33 @@ TEST_F(Navigating, AHundredAgentsReachTheirGoalsCarryingTheirEntities) {
     for (int step = 0; step < 1200; ++step) mesh->Update(30);
     for (const auto& [agent, entity, goal] : walkers) EXPECT_LT(entity->GetDistance(goal + Vec3(0, 1, 0)), 0.5f);
     EXPECT_FALSE(walkers[0].agent->Navigate(100, 0, 0));
+}
+
+TEST_F(Navigating, AgentsReturnWithTheirEntitiesWhenASaveIsLoaded) {
+    const TempFolder folder;
+    mesh->Build();
+    const auto agent = CreateNavAgent(mesh);
+    const auto guard = CreatePivot(world), hat = CreatePivot(world);
+    hat->SetPosition(0, 2, 0);
+    hat->SetRotation(0, 180, 0);
+    for (const auto& entity : {guard, hat}) entity->Attach(agent);
+    agent->SetPosition(-10, 0, 0);
+    agent->SetRotation(90);
+    Scene scene;
+    scene.entities = {guard, hat};
+    ASSERT_TRUE(scene.Save(folder / "Quick.json"));
+
+    agent->SetPosition(0, 0, 10);
+    agent->SetRotation(0);
+    ASSERT_TRUE(agent->Navigate(10, 0, 0));
+    ASSERT_TRUE(scene.Reload(folder / "Quick.json"));
+    mesh->Update(60);
+    EXPECT_LT(guard->GetDistance(Vec3(-10, 0, 0)), 0.1f);
+    EXPECT_LT(hat->GetDistance(Vec3(-10, 2, 0)), 0.1f);
+    EXPECT_NEAR(agent->GetRotation(), 90, 1);
+
+    for (int step = 0; step < 600; ++step) mesh->Update(60);
+    EXPECT_LT(guard->GetDistance(Vec3(10, 0, 0)), 0.5f) << "it walks on";
 }
 
 TEST_F(Navigating, AMeshCanBeReleasedInMidBuild) {
