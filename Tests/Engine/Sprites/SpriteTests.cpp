@@ -106,13 +106,24 @@ TEST_F(Sprites, TextIsAlignedToTheOriginAndFollowsSetText) {
     EXPECT_EQ(twoLines.y + twoLines.w, SIZE.y - 50);
     EXPECT_NEAR(twoLines.z, font->GetTextWidth("HHHH", 20), 4);
 
-    const auto mesh = sprite->GetMesh();
+    const Mesh* const mesh = sprite->GetMesh().get();
     sprite->SetText("H");
-    EXPECT_EQ(sprite->GetMesh(), mesh);
+    EXPECT_EQ(sprite->GetMesh().get(), mesh);
     EXPECT_LT(CoveredArea(Draw()).z, 20);
     sprite->SetText("HHHHHHHH");
     EXPECT_NEAR(CoveredArea(Draw()).z, 2 * twoLines.z, 6);
     EXPECT_THROW(CreateSprite(world, nullptr, "H", 20), std::runtime_error);
+}
+
+TEST_F(Sprites, AnInstanceGetsATextOfItsOwn) {
+    const auto sprite = CreateSprite(world, font, "HHHH", 20);
+    sprite->SetPosition(50, 50, 0);
+    const iVec4 area = CoveredArea(Draw());
+    const auto instance = Cast<Sprite>(sprite->Instantiate());
+    instance->SetText("H");
+    EXPECT_EQ(CoveredArea(Draw()), area);
+    sprite->SetHidden(true);
+    EXPECT_LT(CoveredArea(Draw()).z, 20);
 }
 
 TEST_F(Sprites, WidgetsAreDrawnInOrderAndClippedToTheirParents) {
