@@ -126,6 +126,24 @@ TEST_F(Sprites, AnInstanceGetsATextOfItsOwn) {
     EXPECT_LT(CoveredArea(Draw()).z, 20);
 }
 
+TEST_F(Sprites, WidgetsFollowTheFontAndThePaddingAroundThem) {
+    const auto interface = CreateInterface(world, font, SIZE);
+    interface->GetRoot()->SetColor(0, 0, 0, 1);
+    const auto panel = CreatePanel(20, 30, 100, 60, interface->GetRoot());
+    panel->SetColor(0, 0, 0, 1);
+    const auto kid = CreatePanel(10, 10, 200, 20, panel);
+    kid->SetColor(1, 0, 0, 1);
+    Draw();
+    panel->SetPadding(5, 15, 10, 0);
+    EXPECT_EQ(CoveredArea(Draw()), iVec4(35, 50, 70, 20));
+    kid->SetHidden(true);
+
+    const auto label = CreateLabel("iiii iiii", 10, 10, 200, 100, interface->GetRoot(), LABEL_WORDWRAP);
+    const iVec4 area = CoveredArea(Draw());
+    interface->SetFont(LoadFont("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf"));
+    EXPECT_GT(CoveredArea(Draw()).z, 2 * area.z);
+}
+
 TEST_F(Sprites, WidgetsAreDrawnInOrderAndClippedToTheirParents) {
     const auto interface = CreateInterface(world, font, SIZE);
     interface->GetRoot()->SetColor(0, 0, 1, 1); // shows a hole
