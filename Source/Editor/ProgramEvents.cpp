@@ -4,6 +4,7 @@
 #include "Classes/Files/Asset.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/CachedAssets.h"
+#include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/GUI/Widgets/SplitterPanel.h"
 #include "Classes/GUI/Window.h"
@@ -24,16 +25,24 @@ bool UsesPicturesOf(const Material& material, const WString& model) {
     });
 }
 
+/// The shared assets that were read from a file, perhaps through a link to a folder that holds it.
+std::vector<std::shared_ptr<Asset>> FindReaders(const WString& path) {
+    auto readers = GetCachedAssets();
+    std::erase_if(readers, [name = StripDir(path).Lower(), real = RealPath(path)](const auto& asset) {
+        return StripDir(asset->GetPath()).Lower() != name || RealPath(asset->GetPath()) != real;
+    });
+    return readers;
+}
+
 /// The shared assets that were read from that file, if it has changed since.
 std::vector<std::shared_ptr<Asset>> FindOutdatedAssets(const WString& path) {
-    std::vector<std::shared_ptr<Asset>> outdated;
+    auto outdated = FindReaders(path);
     const int64_t time = ExactFileTime(path);
-    if (const auto asset = FindCachedAsset(path); asset && time != 0 && time != asset->GetExactFileTime())
-        outdated.push_back(asset);
+    std::erase_if(outdated, [&](const auto& asset) { return time == 0 || time == asset->GetExactFileTime(); });
 
     // A texture may have its settings in a file beside it, and a model its geometry.
-    const bool isSettings = ExtractExt(path).Lower() == "meta";
-    if (const auto texture = isSettings ? FindCachedAsset(StripExt(path)) : nullptr) outdated.push_back(texture);
+    if (ExtractExt(path).Lower() == "meta")
+        for (const auto& texture : FindReaders(StripExt(path))) outdated.push_back(texture);
     for (const auto& asset : GetCachedAssets())
         if (const auto model = Cast<ModelBase>(asset))
             for (FileTimes* files : {&model->sideFiles, &model->lodFiles})

@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Asset.h"
 #include "Classes/Files/CachedAssets.h"
+#include "Classes/Files/DiskPath.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/FileSystemWatcher.h"
 #include "Classes/GUI/Widget.h"
@@ -96,6 +97,10 @@ void Program::FollowMove(const WString& from, const WString& to) {
     for (const auto& asset : GetCachedAssets())
         if (const auto model = Cast<ModelBase>(asset)) model->FollowMove(from, to);
     for (const auto& editor : assetEditors) editor->FollowMove(from, to);
+
+    // What is named from the current folder is known by its place without links.
+    const auto resolve = [](const WString& path) { return JoinPath(RealPath(ExtractDir(path)), StripDir(path)); };
+    if (resolve(from) != from || resolve(to) != to) FollowMove(resolve(from), resolve(to));
 }
 
 void Program::ConvertFolder(const WString& folder) {

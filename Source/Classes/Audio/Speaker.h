@@ -21,6 +21,7 @@ public:
 
     /// Stops what was playing. Null leaves the speaker without a sound.
     void SetSound(std::shared_ptr<Sound> value);
+    const std::shared_ptr<Sound>& GetSound() const { return sound; }
 
     /// Plays from the start, or from where SetTime() has put a speaker that is not playing. Out of range of the
     /// listener, a sound that does not loop is not started.

@@ -11,8 +11,8 @@ namespace {
 // the eye steps back, as a share of the range.
 constexpr float MAX_SLOPE = 12, MAX_GROWTH = 3, MAX_RETREAT = 0.02f;
 
-// How far a camera glides between two pictures, as a share of its range.
-constexpr float MAX_STEP = 0.005f;
+// How far a camera glides between two pictures: that many metres, and further where it sees further.
+constexpr float MAX_STEP = 5, MAX_STEP_SHARE = 0.005f;
 
 // What Covers() lets pass: a share of the picture, of the depth, and of the range for the place of the eye.
 constexpr float PICTURE_TOLERANCE = 0.002f, DEPTH_TOLERANCE = 0.01f, EYE_TOLERANCE = 5e-5f;
@@ -91,7 +91,8 @@ std::optional<Mat4> Lens::SpanOrthographic(Way way) const {
 
 bool Lens::IsCut(const Mat4& from, const Mat4& to) const {
     if (from == to) return false;
-    const bool isFar = perspective && from.GetPosition().Distance(to.GetPosition()) > range.y * MAX_STEP;
+    const float maxStep = Max(MAX_STEP, range.y * MAX_STEP_SHARE);
+    const bool isFar = perspective && from.GetPosition().Distance(to.GetPosition()) > maxStep;
     return isFar || !Span({from, to});
 }
 

@@ -128,6 +128,7 @@ std::optional<Json> GLTFWriter::ReferToTexture(const Material& material, Texture
         const auto [entry, isNew] = textures.try_emplace(texture);
         if (isNew) entry->second = AddTexture(*texture, slot);
         index = entry->second;
+        if (!index && !texture->GetPath().empty()) index = AddMissingTexture(texture->GetPath()); // it may come back
     }
     if (!index) return std::nullopt;
 

@@ -118,6 +118,8 @@ private:
     void WriteTexture(const char* keyword, const std::shared_ptr<Texture>& texture) {
         if (!texture) return;
         const auto image = ReadImageFile(*texture, path);
+        if (!image && !texture->GetPath().empty()) // it may come back
+            return WriteLine(mtl, String(keyword + NameBeside(path, texture->GetPath())));
         if (!image) return Print("Warning: The texture \"" + texture->name + "\" has no image to save.");
         const WString name = AddPicture(files, companions, *image, *texture);
         if (name.empty()) picturesComplete = false;

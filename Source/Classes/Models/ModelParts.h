@@ -27,8 +27,14 @@ public:
         return entry->second.lock();
     }
 
-    /// For a load: sets what a new instance has brought, by number, and returns the parts that were set before.
-    std::vector<std::shared_ptr<Model>> Offer(std::vector<std::shared_ptr<Model>> parts);
+    /// What a new instance has brought, by number, and the instance's record.
+    struct Offered {
+        std::vector<std::shared_ptr<Model>> parts;
+        const Json* record = nullptr;
+    };
+
+    /// For a load: sets what Take() chooses from, and returns what was set before.
+    Offered Offer(Offered instance);
 
     /// Removes and returns the part that a record below `parent` describes, or null.
     std::shared_ptr<Model> Take(const Json& record, const std::shared_ptr<Entity>& parent);
@@ -36,7 +42,7 @@ public:
 private:
     std::set<std::pair<const Model*, int>> written;
     std::unordered_map<const Model*, std::weak_ptr<ModelBase>> files;
-    std::vector<std::shared_ptr<Model>> offered;
+    Offered offered;
 };
 
 } // namespace BrelkEngine

@@ -188,11 +188,11 @@ bool Model::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene&
     // The records of the file's parts take them out of this list, wherever they stand now.
     std::vector<std::shared_ptr<Model>> parts(file->GetParts().size());
     CollectParts(*this, parts);
-    const auto outer = scene.modelParts.Offer(std::move(parts));
-    for (const Json& missing : Member(settings, "missing"))
-        if (const auto part = scene.modelParts.Take(missing, Self<Entity>())) part->SetParent(nullptr);
+    auto outer = scene.modelParts.Offer({std::move(parts), &record});
     const bool loaded = Entity::Load(record, side, scene, flags);
-    scene.modelParts.Offer(outer);
+    for (const Json& missing : Member(settings, "missing")) // last, as the file may have lost them too
+        if (const auto part = scene.modelParts.Take(missing, Self<Entity>())) part->SetParent(nullptr);
+    scene.modelParts.Offer(std::move(outer));
     return loaded;
 }
 

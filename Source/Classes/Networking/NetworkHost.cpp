@@ -21,6 +21,9 @@ constexpr enet_uint32 PACKETS_AT_ONCE = 256;
 /// More than waits in any socket, for the case that the clock is set back.
 constexpr enet_uint32 MAX_PACKETS = 16384;
 
+/// In milliseconds. Who waits longer than for a frame takes "no message" for silence, not for the end of a loop.
+constexpr int MAX_FRAME_TIME = 50;
+
 /// What the clients of a full server send, and what it answers, waits here between two updates. A datagram takes up a
 /// kilobyte at least. The system may grant less.
 constexpr int SERVER_BUFFER_SIZE = 4 << 20;
@@ -147,7 +150,7 @@ NetworkMessage NetworkHost::Update(int timeout) {
         return message;
     }
     const enet_uint32 start = enet_time_get();
-    if (!reading) reading = {std::chrono::system_clock::now(), host->totalReceivedPackets};
+    if (!reading || timeout > MAX_FRAME_TIME) reading = {std::chrono::system_clock::now(), host->totalReceivedPackets};
     for (ENetEvent event{};; event = {}) {
         if (enet_host_check_events(host, &event) <= 0) {
             if (HasReadEnough(timeout)) {

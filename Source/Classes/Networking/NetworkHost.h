@@ -35,7 +35,7 @@ public:
     void Broadcast(int id, const Payload& payload, int flags);
 
     /// Sends what is queued and waits at most `timeout` milliseconds for one event. A caller that reads until there is
-    /// none gets what had arrived when it began, however fast more comes in.
+    /// none, and waits no longer than for a frame, gets what had arrived when it began, however fast more comes in.
     NetworkMessage Update(int timeout);
 
 private:

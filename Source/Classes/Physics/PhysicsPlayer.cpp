@@ -224,6 +224,7 @@ void PhysicsPlayer::TakeShoves() {
     const Vec3 place = solidPosition, speed = solidVelocity;
     NoteSolidState();
     position += solidPosition - place;
+    if (matrix.GetPosition().DistanceToPoint(center + position) > REST_LIMIT) resting = false; // so that this shows
     const Vec3 push = solidVelocity - speed;
     const float hold = settings.staticFriction * world->GetGravity().Length() * duration;
     const bool stands = !airborne && input.strafe == 0 && input.move == 0 && shove == Vec3();
@@ -279,7 +280,9 @@ void PhysicsPlayer::Accelerate() {
     if (wanted.Length() < Level(velocity).Length()) limit = airborne ? 0 : input.maxdecel * duration;
     const Vec3 change = wanted - Level(velocity);
     Vec3 walk = Level(velocity) + change.Normalize() * Min(change.Length(), limit);
-    if (wanted != Vec3()) walk = wanted.Normalize() * MoveTowards(wanted.Length(), walk.Length(), acceleration);
+    const bool walks = input.strafe != 0 || input.move != 0; // or else the ground takes it along at once
+    const Vec3 ride = walks ? Level(platformVelocity) : Vec3(), own = wanted - ride;
+    if (own != Vec3()) walk = ride + own.Normalize() * MoveTowards(own.Length(), (walk - ride).Length(), acceleration);
 
     velocity = walk + Vec3(0, velocity.y, 0);
     if (settings.gravityMode) velocity += world->GetGravity() * duration;
@@ -296,15 +299,17 @@ void PhysicsPlayer::Move() {
     RideScenery();
     LeaveScenery();
     const Vec3 start = position, wanted = FindWalk(), given = shove;
+    const Vec3 ride = wasStanding ? Level(platformVelocity) : Vec3(), walk = wanted - ride;
     const float rise = wanted.y - velocity.y;
     const float length = Max(wanted.Length(), given.Length()) * duration;
     parts = Clamp(static_cast<int>(Min(length / MAX_PART_LENGTH, float{MAX_PARTS})), MIN_PARTS, MAX_PARTS);
     walls.clear();
     carriedSpeed = (wasStanding ? platformVelocity : velocity).Length();
-    Vec3 step = wanted * duration / parts, push = given * duration / parts;
+    Vec3 push = given * duration / parts, carry = ride * duration / parts, step = walk * duration / parts;
     for (int i = 0; i < parts; ++i) {
         if (push != Vec3()) Advance(push, given);
-        Advance(step, wanted);
+        if (carry != Vec3()) Advance(carry, ride); // by itself, since walls turn only the player's own walk
+        Advance(step, walk);
         for (const Neighbour& other : nearby)
             if (other.response != RESPONSE_COLLIDE) TellTrigger(other);
     }
@@ -583,10 +588,11 @@ void PhysicsPlayer::Report(const PhysicsNode& other, const Touch& touch, const V
     world->AddContact(*this, other, point, touch.normal, Max(speed, 0.0f), touch.faces[1]);
 }
 
-/// Hands over the momentum that the body took from the player, as far as the player's strength goes.
+/// Hands over the momentum that the body took from the player, as far as the player's strength goes. Nobody drives a
+/// cart by pushing at its front from within, since the feet push back.
 void PhysicsPlayer::Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap) {
     const float otherMass = other.GetSettings().mass;
-    if (otherMass <= 0) return;
+    if (otherMass <= 0 || footing.body.lock().get() == &other) return;
     const float sharedMass = settings.mass * otherMass / (settings.mass + otherMass);
     const float force = Min(sharedMass * overlap.Length() / (duration * duration),
                             Min(settings.mass * PUSH_STRENGTH, otherMass * MAX_PUSH) / parts);

@@ -8,6 +8,7 @@
 #include "Classes/Scripting/VirtualMachine.h"
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 namespace BrelkEngine::Lua {
@@ -46,7 +47,10 @@ void Disconnect(Entity& entity) {
 /// circles. Values that own objects are treated alike.
 class Collection {
 public:
-    explicit Collection(lua_State* L) : L(L), machine(Core::GetVirtualMachine()) {
+    /// `graph` is there already if it has shown the collection to be due.
+    Collection(lua_State* L, std::optional<ObjectGraph>& graph)
+        : L(L), machine(Core::GetVirtualMachine()), graph(graph) {
+        if (!graph && ObjectGraph::MayHaveCircles()) graph.emplace();
         machine.finalizedObjects = &finalized;
         lua_gc(L, LUA_GCSTOP, 0); // until the full collection
     }
@@ -57,18 +61,27 @@ public:
     }
 
     void Run() {
-        for (const Node& node : graph.GetNodes())
-            if (node.MayBeInCircle()) HangFields(node);
+        VisitCircles([this](const Node& node) { HangFields(node); });
         Collect();
-        for (const Node& node : graph.GetNodes())
-            if (node.MayBeInCircle()) TakeFieldsBack(node);
+        VisitCircles([this](const Node& node) { TakeFieldsBack(node); });
         for (Entity* entity : released) Disconnect(*entity);
     }
 
-    size_t CountSurvivors() { return graph.CountSurvivors(); }
+    /// How many objects there still are that only scripts keep.
+    size_t CountSurvivors() {
+        if (!graph) graph.emplace();
+        return graph->CountSurvivors();
+    }
 
 private:
     using Node = ObjectGraph::Node;
+
+    template <class Visitor>
+    void VisitCircles(const Visitor& visit) const {
+        if (!graph) return;
+        for (const Node& node : graph->GetNodes())
+            if (node.MayBeInCircle()) visit(node);
+    }
 
     /// What hangs on a userdata meanwhile: its environment, which is the table of the object's fields if it has any,
     /// and the userdata of owned objects.
@@ -94,9 +107,12 @@ private:
         lua_createtable(L, FIRST_OWNED, 0);
         lua_getfenv(L, -2);
         lua_rawseti(L, -2, ENVIRONMENT);
-        if (auto* fields = node.GetFields()) fields->table = {};
+        if (auto* fields = node.GetFields()) {
+            fields->table = {};
+            fields->isHanging = true;
+        }
         int place = FIRST_OWNED;
-        graph.VisitOwned(node, [&](const Node& other) {
+        graph->VisitOwned(node, [&](const Node& other) {
             if (!other.MayBeInCircle()) return;
             Detail::WriteObject(L, other.object);
             lua_rawseti(L, -2, place++);
@@ -113,7 +129,8 @@ private:
         }
         lua_getfenv(L, -1);
         lua_rawgeti(L, -1, ENVIRONMENT);
-        if (auto* fields = node.GetFields(); fields && fields->IsHanging()) fields->table = Reference(L, -1);
+        if (auto* fields = node.GetFields(); fields && std::exchange(fields->isHanging, false))
+            fields->table = Reference(L, -1);
         if (lua_istable(L, -1)) // or else a script's own finalizer has fetched the object again
             lua_setfenv(L, -3);
         else
@@ -123,7 +140,7 @@ private:
 
     lua_State* L;
     Core::VirtualMachine& machine;
-    ObjectGraph graph;
+    std::optional<ObjectGraph>& graph;
     std::vector<Entity*> released;
     std::vector<std::shared_ptr<Object>> finalized; ///< They end after the collection, when no fields are missing.
 };
@@ -133,7 +150,6 @@ enum class Occasion {
     Request,   ///< The game, with collectgarbage() or Lua::CollectGarbage().
     Frame,     ///< The loop of frames or events.
     NewObject, ///< A new userdata, since not every program has frames.
-    NewWeight, ///< The same, for a step of Lua's own collector.
 };
 
 using Schedule = Detail::CollectionSchedule;
@@ -156,9 +172,10 @@ void NoteHolders(Schedule& schedule, Occasion occasion) {
     }
 }
 
-void NoteCount(Core::VirtualMachine& machine, size_t scriptOwned) {
+void NoteCount(Core::VirtualMachine& machine, size_t scriptOwned, const ObjectGraph& graph) {
     auto& schedule = machine.schedule;
     schedule.scriptOwned = scriptOwned;
+    schedule.nodes = graph.GetNodes().size();
     schedule.madeAlone = schedule.frames = 0;
     schedule.userdata = machine.owners.size();
     schedule.fieldTables = Detail::FieldTable::count;
@@ -167,7 +184,8 @@ void NoteCount(Core::VirtualMachine& machine, size_t scriptOwned) {
 /// Whether scripts own enough for a full collection. The engine hands its own objects to scripts in every frame, such
 /// as entities whose Update() it calls. Lua ends their userdata by itself, so they do not count. Once the engine has
 /// let go of them they do, and then there are ever more userdata or tables of fields.
-bool DoScriptsOwnEnough(Core::VirtualMachine& machine, Occasion occasion) {
+/// `graph` is set if they had to be counted.
+bool DoScriptsOwnEnough(Core::VirtualMachine& machine, Occasion occasion, std::optional<ObjectGraph>& graph) {
     auto& schedule = machine.schedule;
     const size_t patience = occasion == Occasion::Frame ? 1 : 2;
     schedule.frames += occasion == Occasion::Frame;
@@ -179,33 +197,35 @@ bool DoScriptsOwnEnough(Core::VirtualMachine& machine, Occasion occasion) {
     };
     if (schedule.madeAlone < patience * missing && !hasGrown(machine.owners.size(), schedule.userdata) &&
         !hasGrown(Detail::FieldTable::count, schedule.fieldTables) &&
-        !hasGrown(schedule.userdata + schedule.frames, schedule.userdata)) // the engine may let go of what there is
+        !hasGrown(schedule.nodes + schedule.frames, schedule.nodes)) // the engine may let go of what there is
         return false;
-    NoteCount(machine, ObjectGraph().CountScriptOwned());
+    graph.emplace();
+    NoteCount(machine, graph->CountScriptOwned(), *graph);
     return schedule.scriptOwned >= schedule.collectAt;
 }
 
-/// Whether the collector may work now. Everything that sets it to work asks here.
-bool MayCollect(Core::VirtualMachine& machine, Occasion occasion) {
+/// Whether a collection is due. `graph` is set if that took a count of objects.
+bool IsDue(Core::VirtualMachine& machine, Occasion occasion, std::optional<ObjectGraph>& graph) {
     if (machine.finalizedObjects) return false; // a finalizer asks, while a collection is under way
     // The game has asked, so it does not matter whether a script has stopped the collector.
     if (occasion == Occasion::Request) return true;
     if (occasion == Occasion::Frame && (HaveCallsEnded(machine.schedule) || AreEventsGone(machine.schedule)))
         return true;
-    if (machine.schedule.isStopped) return false;
-    return occasion == Occasion::NewWeight || DoScriptsOwnEnough(machine, occasion);
+    return !machine.schedule.isStopped && DoScriptsOwnEnough(machine, occasion, graph);
 }
 
 void CollectIfDue(lua_State* L, Occasion occasion) {
     auto& machine = Core::GetVirtualMachine();
     auto& schedule = machine.schedule;
-    if (!MayCollect(machine, occasion)) return;
+    std::optional<ObjectGraph> graph;
+    if (!IsDue(machine, occasion, graph)) return;
     Detail::RequireRoom(L);
     NoteHolders(schedule, occasion);
-    Collection collection(L);
+    Collection collection(L, graph);
     collection.Run();
     const size_t heap = lua_gc(L, LUA_GCCOUNT, 0);
-    NoteCount(machine, collection.CountSurvivors());
+    const size_t survivors = collection.CountSurvivors();
+    NoteCount(machine, survivors, *graph);
     schedule.collectAt =
         schedule.scriptOwned + std::max({MIN_GROWTH, machine.owners.size() / 2, heap / HEAP_PER_OBJECT});
     schedule.collectAtWeight = machine.weight + ROUNDS_PER_COLLECTION * WeightPerRound(machine.weight);
@@ -223,7 +243,8 @@ void Detail::PayForWeight(lua_State* L, size_t weight) {
     machine.weight += weight;
     machine.unpaidWeight += weight;
     const size_t round = WeightPerRound(machine.weight);
-    if (machine.unpaidWeight < round / STEPS_PER_ROUND || !MayCollect(machine, Occasion::NewWeight)) return;
+    if (machine.unpaidWeight < round / STEPS_PER_ROUND || machine.finalizedObjects || machine.schedule.isStopped)
+        return;
     const double share = double(std::exchange(machine.unpaidWeight, 0)) / round;
     lua_gc(L, LUA_GCSTEP, 1 + int(std::min(share, 1.0) * lua_gc(L, LUA_GCCOUNT, 0)));
 }

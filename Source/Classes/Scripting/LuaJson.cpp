@@ -334,6 +334,32 @@ bool IsTableType(const Json& type) {
     return type.is_string() && type.get_ref<const std::string&>().starts_with(TABLE_TAG);
 }
 
+/// The types of a saved table and of what it holds, by their places in it.
+Json TypesWithin(const Json& types, const std::string& place) {
+    Json within = Json::object();
+    if (!types.is_object()) return within;
+    const auto& all = types.get_ref<const Json::object_t&>();
+    for (auto entry = all.lower_bound(place); entry != all.end() && entry->first.starts_with(place); ++entry) {
+        const std::string rest = entry->first.substr(place.size());
+        if (rest.empty() || rest[0] == '/') within[rest] = entry->second;
+    }
+    return within;
+}
+
+/// Counts the shared tables in `within` anew, since each object has numbers of its own. False if one of them also
+/// stands in another place of the object.
+bool NumberTables(Json& within, const Json& types) {
+    std::map<Json, size_t> numbers;
+    std::ptrdiff_t places = 0;
+    for (Json& type : within) {
+        if (!IsTableType(type)) continue;
+        type = numbers.try_emplace(type, numbers.size()).first->second;
+        ++places;
+    }
+    const auto isOneOfThem = [&](const Json& type) { return numbers.contains(type); };
+    return numbers.empty() || std::ranges::count_if(types, isOneOfThem) == places;
+}
+
 std::string UuidOf(const std::shared_ptr<Entity>& entity) {
     return entity->GetUuid();
 }
@@ -348,12 +374,12 @@ public:
                 const CommonTables* common = nullptr)
         : L(L), findEntity(findEntity), types(types), missing(missing), common(common) {}
 
-    /// Calls `visit` with each saved table for which scripts have made one, and with that and its place. The value at
-    /// `place` is on top of the stack.
+    /// Calls `visit` with each saved table for which scripts have made one, and with that and its place. Those within
+    /// follow if it returns true. The value at `place` is on top of the stack.
     template <class Visit>
     void VisitTables(const Json& saved, const JsonPlace& place, const Visit& visit) {
         if (!saved.is_structured() || !lua_istable(L, -1)) return;
-        visit(saved, lua_topointer(L, -1), place);
+        if (!visit(saved, lua_topointer(L, -1), place)) return;
         RequireRoom(L);
         VisitEntries(saved, place, [&](const Json& value, const Json& key, const JsonPlace& entryPlace) {
             if (!value.is_structured() || !PushKey(key, entryPlace)) return;
@@ -367,10 +393,11 @@ public:
     /// value at `place` on top of the stack.
     void FindShared(const Json& saved, const JsonPlace& place) {
         VisitTables(saved, place, [this](const Json&, const void* table, const JsonPlace& tablePlace) {
+            if (IsCommon(table)) return false;
             const Json& type = TypeAt(tablePlace);
-            if (!IsTableType(type) || shared.contains(type) || IsCommon(table)) return;
-            const bool isFree = filled.try_emplace(table, nullptr).second;
-            if (isFree) shared.emplace(type, SharedTable{Lua::Reference(L, -1)});
+            if (IsTableType(type) && !shared.contains(type) && filled.try_emplace(table).second)
+                shared.emplace(type, SharedTable{Lua::Reference(L, -1)});
+            return true;
         });
     }
 
@@ -421,19 +448,21 @@ private:
 
     bool IsCommon(const void* table) const { return common && common->Contains(table); }
 
-    bool Holds(int table, const Json& saved, int depth) const {
-        Json types;
-        return TableWriter(L, BY_UUID, &types).WriteTable(table, depth) == saved;
+    bool Holds(int table, const Json& saved, int depth, const JsonPlace& place) const {
+        Json itsTypes = Json::object();
+        return TableWriter(L, BY_UUID, &itsTypes).WriteTable(table, depth) == saved &&
+               TypesWithin(types, place.to_string()) == itsTypes;
     }
 
     /// Pushes the table to fill for a place that has its own: the one that is there, or a copy if that serves another
     /// place too. Files from before tables could be shared have the same contents for both.
-    void PushTable(int live, const Json& saved, int depth) {
+    void PushTable(int live, const Json& saved, int depth, const JsonPlace& place) {
         if (lua_type(L, live) != LUA_TTABLE) return lua_newtable(L);
         if (IsCommon(lua_topointer(L, live)))
-            return Holds(live, saved, depth) ? lua_pushvalue(L, live) : PushCopy(live, depth);
-        const auto [known, isNew] = filled.try_emplace(lua_topointer(L, live), &saved);
-        const bool isOwn = isNew || (known->second && *known->second == saved);
+            return Holds(live, saved, depth, place) ? lua_pushvalue(L, live) : PushCopy(live, depth);
+        const SavedTable contents{&saved, &types, place.to_string()};
+        const auto [known, isNew] = filled.try_emplace(lua_topointer(L, live), contents);
+        const bool isOwn = isNew || (known->second && *known->second == contents);
         isOwn ? lua_pushvalue(L, live) : PushCopy(live, depth);
     }
 
@@ -452,7 +481,7 @@ private:
     /// The same for a table that stands in several places. The file may have its contents in any of them.
     void PushShared(const std::string& type, const Json& saved, int live, int depth, const JsonPlace& place) {
         if (!shared.contains(type)) {
-            PushTable(live, saved, depth);
+            PushTable(live, saved, depth, place);
             shared.emplace(type, SharedTable{Lua::Reference(L, -1)});
             lua_pop(L, 1);
         }
@@ -467,7 +496,7 @@ private:
         const Json& type = TypeAt(place);
         if (type.is_string()) {
             if (type == TEXT_TAG && saved.is_string()) return Lua::Push(saved), true;
-            if (type == BYTES_TAG && saved.is_string()) return Lua::Push(DecodeBytes(saved)), true;
+            if (type == BYTES_TAG && saved.is_string()) return Lua::Push(FromMemberName(saved)), true;
             if (type == NUMBER_TAG && saved.is_string())
                 return Lua::Push(String(saved.get<std::string>()).ToFloat()), true;
             for (const auto& known : SAVED_MATH_VALUES)
@@ -479,8 +508,9 @@ private:
 
         RequireRoom(L);
         if (IsTableType(type)) return PushShared(type, saved, live, depth - 1, place), true;
-        if (saved.empty() && lua_type(L, live) == LUA_TUSERDATA) return false; // all that is saved of other objects
-        PushTable(live, saved, depth - 1);
+        const bool isOtherObject = lua_type(L, live) == LUA_TUSERDATA && !IsSaved(live, depth);
+        if (saved.empty() && isOtherObject) return false; // all that is saved of one
+        PushTable(live, saved, depth - 1, place);
         Fill(lua_gettop(L), saved, depth - 1, place, true);
         return true;
     }
@@ -533,9 +563,11 @@ private:
             const int key = lua_gettop(L) - 1;
             const auto name = MemberName(L, key, BY_UUID, true);
             if (!name || !IsSaved(key + 1, depth)) continue;
-            const bool listed = saved.is_array() ? lua_tonumber(L, key) >= 1 && lua_tonumber(L, key) <= saved.size()
-                                                 : saved.contains(ToMemberName(*name));
-            if (listed) continue;
+            const double position = lua_type(L, key) == LUA_TNUMBER ? lua_tonumber(L, key) : 0;
+            const bool isListed = saved.is_array()
+                                      ? position >= 1 && position <= saved.size() && position == std::floor(position)
+                                      : saved.contains(ToMemberName(*name));
+            if (isListed) continue;
             lua_pushvalue(L, key);
             lua_pushnil(L);
             lua_rawset(L, table);
@@ -576,8 +608,8 @@ private:
     const CommonTables* const common;
     std::map<std::string, SharedTable> shared; // by type
 
-    /// The tables that were there, with the contents that they got; null for those that several places share.
-    std::unordered_map<const void*, const Json*> filled;
+    /// The tables that were there, with the contents that they got; nothing for those that several places share.
+    std::unordered_map<const void*, std::optional<SavedTable>> filled;
 };
 
 /// Scripts use both nil and false for "none".
@@ -616,6 +648,13 @@ void Lua::Detail::WriteJson(lua_State* L, const Json& value) {
     PushJson(L, value, 0);
 }
 
+bool SavedTable::operator==(const SavedTable& other) const {
+    if (*contents != *other.contents) return false;
+    Json within = TypesWithin(*types, place), others = TypesWithin(*other.types, other.place);
+    const bool isSameObject = types == other.types;
+    return (isSameObject || (NumberTables(within, *types) && NumberTables(others, *other.types))) && within == others;
+}
+
 void CommonTables::Note(const Json& data, const Object& owner, const EntityFinder& findEntity, const Json& types) {
     if (!data.is_object() || !GetFieldTable(owner)) return;
     lua_State* L = StateWithRoom();
@@ -624,10 +663,14 @@ void CommonTables::Note(const Json& data, const Object& owner, const EntityFinde
         if (!value.is_structured()) continue;
         const Lua::StackGuard guard;
         PushField(L, owner, FromMemberName(name));
-        reader.VisitTables(value, JsonPlace() / name, [&](const Json& saved, const void* table, const JsonPlace&) {
-            Use& first = uses.try_emplace(table, Use{&owner, &saved}).first->second;
-            first.isCommon |= first.owner != &owner && *first.contents != saved;
-        });
+        reader.VisitTables(value, JsonPlace() / name,
+                           [&](const Json& saved, const void* table, const JsonPlace& place) {
+                               const SavedTable contents{&saved, &types, place.to_string()};
+                               Use& first = uses.try_emplace(table, Use{&owner, contents}).first->second;
+                               if (first.owner == &owner) return true;
+                               first.isCommon = first.isCommon || first.contents != contents;
+                               return false; // what it holds goes with it
+                           });
     }
 }
 

@@ -16,6 +16,16 @@ using EntityFinder = std::function<std::shared_ptr<Object>(const std::string& uu
 /// Gives the UUID by which a file refers to an entity.
 using EntityNamer = std::function<std::string(const std::shared_ptr<Entity>& entity)>;
 
+/// A table in a file, to compare it with another. Where it shares a table with the rest of its object, no other object
+/// has the same.
+struct SavedTable {
+    const Json* contents;
+    const Json* types; ///< Of the whole object.
+    std::string place; ///< In the object, as a JSON pointer.
+
+    bool operator==(const SavedTable& other) const;
+};
+
 /// The tables that scripts have put into fields of several objects, such as one that all weapons start with. Where the
 /// objects were saved with different contents, a load gives each a table of its own, and leaves that one as it is.
 class CommonTables {
@@ -31,7 +41,7 @@ public:
 private:
     struct Use {
         const Object* owner;
-        const Json* contents;
+        SavedTable contents;
         bool isCommon = false;
     };
 

@@ -8,7 +8,11 @@ ObjectGraph::ObjectGraph() : machine(Core::GetVirtualMachine()) {
     FindObjects();
     FindOwned();
     FindHeld();
-    if (FieldTable::count > 0 || !machine.connectedEntities.Lock().empty()) FindScripted();
+    if (MayHaveCircles()) FindScripted();
+}
+
+bool ObjectGraph::MayHaveCircles() {
+    return FieldTable::count > 0 || !Core::GetVirtualMachine().connectedEntities.Lock().empty();
 }
 
 size_t ObjectGraph::CountSurvivors() {
@@ -51,7 +55,7 @@ void ObjectGraph::FindOwned() {
         nodes[i].ownedBegin = owned.size();
         if (node.object) {
             VisitLinks(*node.object, addPointer);
-            VisitScriptedParts(*node.object, addPointer);
+            if (FieldTable::count > 0) VisitScriptedParts(*node.object, addPointer);
         } else {
             node.valueClass->visitOwned(node.value, addOwned);
         }

@@ -2,6 +2,7 @@
 
 #include "Classes/Scripting/VirtualMachine.h"
 
+#include <memory_resource>
 #include <unordered_map>
 #include <vector>
 
@@ -28,6 +29,9 @@ public:
 
     ObjectGraph();
 
+    /// Whether objects may lead back to themselves by script fields or connections.
+    static bool MayHaveCircles();
+
     const std::vector<Node>& GetNodes() const { return nodes; }
 
     template <class Visitor>
@@ -53,8 +57,9 @@ private:
 
     Core::VirtualMachine& machine;
     std::vector<Node> nodes;
-    std::unordered_map<const Object*, size_t> places; ///< Of the objects among the nodes.
-    std::vector<size_t> owned;                        ///< The nodes that each node owns.
+    std::pmr::monotonic_buffer_resource memory;
+    std::pmr::unordered_map<const Object*, size_t> places{&memory}; ///< Of the objects among the nodes.
+    std::vector<size_t> owned;                                      ///< The nodes that each node owns.
     size_t scriptOwned = 0;
 };
 

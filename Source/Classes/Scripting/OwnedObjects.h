@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Animation/Skeleton.h"
+#include "Classes/Audio/Sound.h"
 #include "Classes/Audio/Speaker.h"
 #include "Classes/Files/BufferStream.h"
 #include "Classes/GUI/Interface.h"
@@ -111,6 +112,11 @@ void VisitParts(const Bone& bone, const Visitor& visit) {
 }
 
 template <class Visitor>
+void VisitParts(const Speaker& speaker, const Visitor& visit) {
+    visit(speaker.GetSound());
+}
+
+template <class Visitor>
 void VisitParts(const NavAgent& agent, const Visitor& visit) {
     visit(agent.GetNavMesh());
 }
@@ -148,8 +154,8 @@ void VisitScriptedPartsOf(const Object& object, const Visitor& visit) {
 /// Leaves out the parts that lead to no script fields, which are nearly all.
 template <class Visitor>
 void VisitScriptedParts(const Object& object, const Visitor& visit) {
-    VisitScriptedPartsOf<Model, Camera, Entity, TextureBuffer, Lod, Mesh, Material, Skeleton, Bone, NavAgent, NavMesh,
-                         BufferStream>(object, visit);
+    VisitScriptedPartsOf<Model, Camera, Entity, TextureBuffer, Lod, Mesh, Material, Skeleton, Bone, Speaker, NavAgent,
+                         NavMesh, BufferStream>(object, visit);
 }
 
 } // namespace BrelkEngine::Lua::Detail

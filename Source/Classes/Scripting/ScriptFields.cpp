@@ -31,7 +31,7 @@ bool Detail::PushFieldTable(lua_State* L, int userdata) {
     const FieldTable* fields = GetFieldTable(static_cast<Instance*>(lua_touserdata(L, userdata))->GetObject());
     if (!fields) return false;
     lua_getfenv(L, userdata);
-    if (!fields->IsHanging()) return true;
+    if (!fields->isHanging) return true;
     lua_rawgeti(L, -1, FieldTable::HANGING_PLACE);
     lua_remove(L, -2);
     return true;

@@ -89,7 +89,7 @@ struct FieldTable {
     std::set<std::string> removed;
 
     /// While garbage is collected, the table is only one value in the environment. See GarbageCollection.cpp.
-    bool IsHanging() const { return !table; }
+    bool isHanging = false;
     static constexpr int HANGING_PLACE = 1;
 
     inline static std::atomic<size_t> count = 0;
@@ -147,8 +147,9 @@ struct CollectionSchedule {
     /// A script has stopped the collector.
     bool isStopped = false;
 
-    /// How many objects only scripts kept alive at the last count, and how many userdata and tables there were.
-    size_t scriptOwned = 0, userdata = 0, fieldTables = 0;
+    /// How many objects only scripts kept alive at the last count, and how many userdata and tables there were. The
+    /// more nodes it had to visit, the later is the next.
+    size_t scriptOwned = 0, userdata = 0, fieldTables = 0, nodes = 0;
 
     /// The objects that only new userdata owned when these were made since.
     size_t madeAlone = 0;

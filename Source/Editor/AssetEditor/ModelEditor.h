@@ -303,6 +303,9 @@ private:
     /// Shared assets with unsaved edits, each with its own file as it was before them.
     std::map<std::shared_ptr<Asset>, FileTimes> editedAssets;
 
+    /// Textures that the last save copied into the document's file, and that are still shown from where they were.
+    std::vector<std::shared_ptr<Texture>> copiedPictures;
+
     /// By folder. The project has a watcher of its own.
     std::map<WString, std::shared_ptr<FileSystemWatcher>> outsideWatchers;
 

@@ -114,6 +114,7 @@ void ModelEditor::ReadAgain() {
     baseFiles = watchedFiles;
     modified = false;
     editedAssets.clear();
+    copiedPictures.clear();
     WatchFolders();
     const bool isTurned = orbit != initialOrbit;
     const Orbit view = orbit;
@@ -179,9 +180,7 @@ void ModelEditor::RefreshAsset(const std::shared_ptr<Asset>& changed) {
     if (texture && !texture->GetPixmaps().empty() && !editedAssets.contains(texture)) textureInfos.erase(texture);
     if (changed == GetSelectedObject()) ShowSelection(hierarchyTree->GetSelectedNode());
 
-    // The document's file still has the old picture inside.
-    const bool isEmbedded = ExtractExt(document.path).Lower() == "glb";
-    if (isEmbedded && texture && std::ranges::count(statistics.textures, texture) > 0) SetModified();
+    if (std::ranges::count(copiedPictures, texture) > 0) SetModified(); // the document's file has the old one
 }
 
 void ModelEditor::FollowMove(const WString& from, const WString& to) {
@@ -219,6 +218,7 @@ void ModelEditor::NoteSavedFiles() {
     watchedFiles.Note(document.path);
     watchedFiles.RememberContents();
     baseFiles = watchedFiles;
+    copiedPictures = ExtractExt(document.path).Lower() == "glb" ? statistics.textures : decltype(copiedPictures)();
     std::erase_if(editedAssets,
                   [](const auto& edit) { return !Cast<Texture>(edit.first); }); // whose images are not saved
     WatchUsedFiles(asset);

@@ -252,6 +252,7 @@ void ModelEditor::ClearAsset() {
     modified = false;
     baseFiles = watchedFiles = usedFiles = {};
     editedAssets.clear();
+    copiedPictures.clear();
     outsideWatchers.clear();
 }
 

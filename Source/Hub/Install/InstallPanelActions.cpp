@@ -152,7 +152,7 @@ void InstallPanel::Uninstall() {
     }
     if (!RemoveInstalledFiles(installFolder, record["files"])) return;
 
-    ForgetInstalledFiles();
+    ForgetInstalledFiles(SettingsPage->RunsScriptsManually());
     ClientSettings["lastUpdateTime"] = 0;
     ClientSettings.erase("editorInstallPath");
     SaveClientSettings();

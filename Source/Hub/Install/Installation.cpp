@@ -140,9 +140,15 @@ bool CommitInstalledFiles(const std::set<String>& deleted) {
     return true;
 }
 
-void ForgetInstalledFiles() {
-    for (const WString& path : {GetInstallRecordPath(), GetPendingListPath()})
+void ForgetInstalledFiles(bool removedByHand) {
+    const auto forget = [](const WString& path) {
         if (FileType(path, false) == FILE_FILE) DeleteFile(path);
+    };
+    if (removedByHand)
+        NotePendingFiles(LoadInstalledFiles());
+    else
+        forget(GetPendingListPath());
+    forget(GetInstallRecordPath());
 }
 
 void CreateEditorShortcuts(bool onDesktop) {
@@ -180,7 +186,7 @@ void AddFileCommands(InstallScript& script) {
 }
 
 void AddReleaseNotes(InstallScript& script, const std::set<String>& notes) {
-    script.AddSection("Note which release this is");
+    script.AddSection("Note what is of this release");
     script.AddLine(BEGIN_RELEASE_NOTES);
     for (const String& note : notes) script.AddLine(note);
     script.AddLine(END_RELEASE_NOTES);
@@ -211,6 +217,8 @@ InstallScript ComposeRemovalScript(const WString& installFolder, const Json& rec
             script.AddLine("rm -f " + QuoteArgument(folder + SHORTCUT_NAME));
 
     AddFileCommands(script);
+    script.AddLine("if [ -d \"$INSTALLPATH\" ]; then sed -i '/^release /d' \"$LISTPATH\"; fi");
+
     script.AddSection("Delete installed files");
     std::set<String> paths = LoadPendingFiles();
     for (const Json& path : recorded) paths.insert(JsonToWString(path));

@@ -32,8 +32,8 @@ bool NotePendingFiles(const std::set<String>& files);
 /// Forgets `deleted` files, which must be gone by now.
 bool CommitInstalledFiles(const std::set<String>& deleted = {});
 
-/// Deletes the record, and the pending files' list with it.
-void ForgetInstalledFiles();
+/// Deletes the record. What the user has still to remove by hand stays pending.
+void ForgetInstalledFiles(bool removedByHand);
 
 /// Tells the user about a failure.
 void CreateEditorShortcuts(bool onDesktop);

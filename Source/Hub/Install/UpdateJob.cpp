@@ -168,7 +168,7 @@ bool UpdateJob::IsInstalled(const Entry& entry) const {
     const bool noted = earlierNotes.contains(entry.GetNote());
     if (entry.IsArchive()) return noted && entry.time <= lastUpdateTime;
     const WString file = installPath + "/" + entry.path;
-    return entry.IsAt(file) || (noted && FileType(file, false) == FILE_FILE);
+    return entry.IsAt(file) || (noted && earlierFiles.contains(entry.path) && FileType(file, false) == FILE_FILE);
 }
 
 void UpdateJob::Fetch(const Entry& entry) {
@@ -239,7 +239,12 @@ void UpdateJob::ComposeScript(const std::vector<Entry>& entries) {
     script.AddLine("chmod -R u+rwX,go+rX,go-w \"$STAGEPATH\"");
     script.AddLine("sync -f \"$STAGEPATH\"");
 
+    // A script that does not come to its end leaves files of both releases.
     AddFileCommands(script);
+    std::set<String> lastingNotes;
+    std::ranges::set_intersection(earlierNotes, notes, std::inserter(lastingNotes, lastingNotes.end()));
+    AddReleaseNotes(script, lastingNotes);
+
     FindObsoleteFiles();
     MakeWay();
     if (!obsoleteFiles.empty()) {

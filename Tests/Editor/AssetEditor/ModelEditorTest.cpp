@@ -24,6 +24,8 @@
 #include "Tests/Editor/Support/EditorTest.h"
 #include "Tests/Support/WaitUntil.h"
 
+#include <filesystem>
+
 namespace BrelkEngine::Testing {
 namespace {
 
@@ -647,6 +649,29 @@ TEST_F(ModelEditorTest, AMaterialKeepsThePicturesOfItsOwnProject) {
     EXPECT_EQ(CurrentDir(), folder / "other");
 }
 
+TEST_F(ModelEditorTest, PicturesAreFollowedThroughLinks) {
+    folder.Write("disk/Materials/wall.json",
+                 R"({"material": {"texture0": "Textures/wall.png", "texture1": "Library/bumps.png"}})");
+    for (const char* name : {"disk/Textures/wall.png", "library/bumps.png"}) WriteImage(name, Rgba(255, 0, 0));
+    std::filesystem::create_directory_symlink(std::string(folder / "disk"), std::string(folder / "project"));
+    std::filesystem::create_directory_symlink(std::string(folder / "library"), std::string(folder / "disk/Library"));
+    program->OpenFolder(folder / "project");
+    ASSERT_TRUE(Open("project/Materials/wall.json"));
+    const auto material = Cast<Material>(editor->asset);
+    for (const auto& [slot, name] :
+         {std::pair(TEXTURE_BASE, "disk/Textures/wall.png"), {TEXTURE_NORMAL, "library/bumps.png"}}) {
+        const auto texture = material->GetTexture(slot);
+        ASSERT_TRUE(texture) << name;
+        WriteImage(name, Rgba(0, 255, 0));
+        EXPECT_TRUE(WaitUntil([&, texture = texture] {
+            return Settle(), Green(Editor::TextureInfo(*texture).GetTexturePixmap()->ReadPixel(0, 0)) == 255;
+        })) << name;
+    }
+    ASSERT_TRUE(RenameFile(folder / "disk/Textures", folder / "disk/Pictures"));
+    EXPECT_TRUE(
+        WaitUntil([&] { return Settle(), material->GetTexture()->GetPath() == folder / "disk/Pictures/wall.png"; }));
+}
+
 TEST_F(ModelEditorTest, AProjectThatIsMadeAgainGoesOn) {
     const String project = folder / "project";
     folder.Write("project/Brelk.json", "{}");
@@ -795,8 +820,21 @@ TEST_F(ModelEditorTest, ACopiedModelGoesOnWithTheCopiesOfItsPictures) {
     ASSERT_TRUE(Open("part.obj"));
     chosenPath = folder / "copies/part.glb";
     Command("Save As");
-    ChangeOutside("wall.png", ReadBytes(WriteImage("new.png", Rgba(0, 0, 255))));
+    const std::string blue = ReadBytes(WriteImage("new.png", Rgba(0, 0, 255)));
+    ChangeOutside("wall.png", blue);
     EXPECT_TRUE(editor->IsModified());
+    Command("Close Window");
+
+    // Others only name them, such as this one, which was saved without.
+    DeleteFile(folder / "wall.png");
+    ASSERT_TRUE(Open("part.obj"));
+    Command("Save As");
+    Command("Close Window");
+    WriteImage("wall.png", Rgba(255, 0, 0));
+    ASSERT_TRUE(Open("copies/part.glb"));
+    ChangeOutside("wall.png", blue);
+    EXPECT_EQ(Blue(Editor::TextureInfo(*SelectFirst<Texture>()).GetTexturePixmap()->ReadPixel(0, 0)), 255);
+    EXPECT_FALSE(editor->IsModified());
 }
 
 TEST_F(ModelEditorTest, ACopiedModelHasMaterialsOfItsOwn) {

@@ -330,8 +330,12 @@ TEST_F(Sounds, DroppedEntitiesEndAlthoughTheirSoundsLeadBackToThem) {
         torch.crackle = torch:EmitSound(sound, 10, 1, 1, true)
         torch.crackle.source = torch
         torch:EmitSound(sound, 10, 1, 1, true).source = torch
+
+        local bell, toll = CreatePivot(world), sound:Copy()
+        bell:EmitSound(toll, 10, 1, 1, true)
+        toll.source = bell
     )"));
-    EXPECT_EQ(world->GetEntities().size(), 1);
+    EXPECT_EQ(world->GetEntities().size(), 2);
     Lua::CollectGarbage();
     EXPECT_EQ(world->GetEntities().size(), 0);
 }

@@ -45,6 +45,9 @@ TEST(Lens, SpanShowsWhatACameraSeesAnywhereOnItsWay) {
         EXPECT_FALSE(lens.Covers(lens, poseAt(1) * Mat4(Vec3(), Quat(Vec3(0, 120, 0))), inverseView));
     }
     EXPECT_TRUE(wide.IsCut(Mat4(), Mat4(Vec3(0, 0, 12), Quat()))) << "a camera does not glide through walls";
+
+    const Lens mirror = Lens::Make(true, {256, 96}, 1, {0.1f, 150});
+    EXPECT_FALSE(mirror.IsCut(Mat4(), Mat4(Vec3(0, 0, 2), Quat()))) << "a fast car glides, however little it shows";
 }
 
 } // namespace

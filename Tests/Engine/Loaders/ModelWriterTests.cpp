@@ -150,6 +150,15 @@ TEST_F(ModelWriter, GLTFKeepsTheKindOfEachMaterial) {
     }
 }
 
+TEST_F(ModelWriter, APictureThatIsGoneIsStillNamed) {
+    AddSurface("", TextureFile("skin.png", MakeNoise(4, 4, TEXTURE_RGBA)));
+    ASSERT_TRUE(DeleteFile(folder / "skin.png"));
+    for (const String name : {"part.gltf", "part.glb", "part.obj"}) {
+        ASSERT_TRUE(model->Save(folder / name));
+        EXPECT_TRUE(LoadModel(nullptr, folder / name)->lods[0]->meshes.at(0)->material->GetTexture()) << name;
+    }
+}
+
 TEST_F(ModelWriter, AnEmbeddedTextureIsSavedAgain) {
     const auto picture = MakeNoise(4, 4, TEXTURE_RGBA);
     const auto texture = TextureFile("skin.png", picture);

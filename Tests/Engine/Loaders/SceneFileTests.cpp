@@ -428,6 +428,35 @@ TEST_F(SceneFile, APartKeepsItsShapeUnderAnyName) {
     }
 }
 
+TEST_F(SceneFile, PartsKeepTheirShapesWhenTheFileLosesAnother) {
+    const struct {
+        std::array<const char*, 3> names;
+        bool isTakenAway; // by the game, too
+        std::vector<size_t> shapes;
+    } cases[] = {{{"Chimney", "Window", "Door"}, false, {0, 2, 3}},
+                 {{"Chimney", "Window", "Door"}, true, {2, 3}},
+                 {{"Wall", "Wall", "Door"}, true, {2, 3}}};
+    for (const auto& [names, isTakenAway, shapes] : cases) {
+        GLTFFile file;
+        file.Patch(R"({"nodes": [{"children": [1, 2, 3]}, {"mesh": 0}, {"mesh": 1}, {"mesh": 2}]})");
+        for (int part = 0; part < 3; ++part) file.json["nodes"][part + 1]["name"] = names[part];
+        file.json["meshes"].push_back({{"primitives", {file.Primitive(), file.Primitive()}}});
+        file.json["meshes"].push_back({{"primitives", {file.Primitive(), file.Primitive(), file.Primitive()}}});
+        original.entities = {LoadModel(world, folder.Write("house.glb", file.ToGLB()))};
+        if (isTakenAway) original.entities[0]->GetKids().at(0)->SetParent(nullptr);
+        ASSERT_TRUE(original.Save(path));
+        original.entities.clear();
+
+        file.json["nodes"][0]["children"] = {2, 3};
+        folder.Write("house.glb", file.ToGLB());
+        const auto scene = LoadScene(world, path);
+        std::vector<size_t> loaded;
+        for (const auto& part : scene->entities.at(0)->GetKids())
+            loaded.push_back(part->As<Model>()->lods[0]->meshes.size());
+        EXPECT_EQ(loaded, shapes) << names[0] << ", taken away: " << isTakenAway;
+    }
+}
+
 TEST_F(SceneFile, FilesOfTheGameAreNamedFromItsFolder) {
     const WString outer = CurrentDir();
     folder.Write("Game/Models/man.mdl", MakeLegacyModel());

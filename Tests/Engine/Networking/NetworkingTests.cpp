@@ -329,6 +329,18 @@ TEST_F(Network, ALoopOverMessagesEndsHoweverManyFollow) {
     }
 }
 
+TEST_F(Network, WhoWaitsForAnAnswerGetsItInALongExchange) {
+    const auto client = CreateClient("127.0.0.1", port);
+    EXPECT_EQ(Next(*client).id, MESSAGE_CONNECT);
+    constexpr int PATIENCE = 100, MESSAGES_SENT = 1000;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(2 * PATIENCE);
+    for (int i = 0; i < MESSAGES_SENT || std::chrono::steady_clock::now() < end; ++i) {
+        server->Broadcast(7);
+        server->Update();
+        ASSERT_EQ(client->Update(PATIENCE).id, 7) << i;
+    }
+}
+
 TEST_F(Network, AClientCanGiveUpAndTryAgain) {
     const auto client = CreateClient("127.0.0.1", port);
     client->Disconnect();

@@ -139,6 +139,23 @@ TEST(Player, SlidesAlongAWall) {
     EXPECT_GT(walker.Position().x, 5);
 }
 
+TEST(Player, WalksAtAWallOnMovingGroundAsOnStillGround) {
+    for (const float angle : {-30.0f, 0.0f, 30.0f}) {
+        float way = 0; // beside that of the ground
+        for (const float speed : {0.0f, 0.5f, 3.0f}) {
+            Walker walker;
+            walker.Add(CreateBoxCollider(60, 4, 1), 0, {0, 2, 1.5f});
+            walker.nodes.front()->SetVelocity({speed, 0, 0});
+            walker.Walk(angle, 4, 1);
+            const float start = walker.Position().x;
+            walker.Run(1);
+            const float own = walker.Position().x - start - speed;
+            if (speed == 0) way = own;
+            EXPECT_NEAR(own, way, 0.01f) << angle << " degrees at " << speed;
+        }
+    }
+}
+
 TEST(Player, ComesToRestWhereThereIsNoWayOn) {
     struct Place {
         const char* name;
@@ -269,7 +286,7 @@ TEST(Player, CrouchesUnderACeilingAndStandsOnlyBeyondIt) {
     EXPECT_FALSE(walker.player->Describe().crouched);
 }
 
-TEST(Player, StandsAlsoWhenItIsPutIntoACrowd) {
+TEST(Player, StandsAndMakesRoomWhenItIsPutIntoACrowd) {
     Walker walker;
     const Vec3 place(0, 0, 5);
     PhysicsPlayer other(walker.world, std::weak_ptr<Entity>(), walker.player->GetSettings(), Mat4(place, Quat()));
@@ -277,6 +294,8 @@ TEST(Player, StandsAlsoWhenItIsPutIntoACrowd) {
     walker.player->SetMatrix(Mat4(place + Vec3(0.3f, 0, 0), Quat()));
     walker.Step();
     EXPECT_FALSE(other.Describe().crouched || walker.player->Describe().crouched);
+    for (int step = 0; step < 30; ++step) walker.world->Step({.frequency = 30});
+    EXPECT_GT((walker.Position() - other.GetMatrix().GetPosition()).Length(), 0.75f);
 }
 
 TEST(Player, PushesWhatItHasTheStrengthFor) {
@@ -287,6 +306,19 @@ TEST(Player, PushesWhatItHasTheStrengthFor) {
         EXPECT_EQ(PositionOf(crate).z > 4, mass < 100) << PositionOf(crate);
         EXPECT_EQ(PositionOf(crate).z < 2.05f, mass > 100) << PositionOf(crate);
     }
+}
+
+TEST(Player, DrivesNoCartByPushingAtItFromWithin) {
+    Walker walker;
+    const Vec3 place(0, 5, 0);
+    const auto cart = walker.Add(
+        CreateCompoundCollider({CreateBoxCollider(2, 0.2f, 4, 0, -0.1f, 0), CreateBoxCollider(2, 2, 0.1f, 0, 1, 2)}),
+        100, place);
+    const auto rails = walker.Join(JointKind::Slider, place, {0, 0, 1}, cart);
+    walker.player->SetMatrix(Mat4(place, Quat()));
+    walker.Walk(0, 3, 2);
+    EXPECT_THAT(PositionOf(cart), IsWithin(0.01f, place));
+    EXPECT_NEAR(walker.Position().z, 1.55f, 0.01f);
 }
 
 TEST(Player, WeighsOnWhatItStandsOn) {

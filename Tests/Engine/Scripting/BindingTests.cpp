@@ -5,6 +5,7 @@
 #include "Classes/Scripting/Binding.h"
 #include "Classes/Scripting/ScriptFields.h"
 #include "Tests/Engine/Support/RunLua.h"
+#include "Tests/Support/PrintCapture.h"
 
 #include <gmock/gmock.h>
 #include <nlohmann/json.hpp>
@@ -190,6 +191,19 @@ TEST_F(Binding, AnObjectUsedAfterItsFinalizerRaisesAnError) {
         collectgarbage()
         fails(function() zombie:GetSize() end, "released")
     )"));
+}
+
+TEST_F(Binding, FinalizersUseScriptFieldsWhileTheStateCloses) {
+    const Testing::PrintCapture printed;
+    ASSERT_TRUE(RunLua(R"(
+        pet.meals, proxy = 1, newproxy(true)
+        getmetatable(proxy).__gc = function()
+            pet.meals = pet.meals + 1
+            Print("Meals: " .. pet.meals)
+        end
+    )"));
+    Lua::Initialize();
+    EXPECT_TRUE(printed.Contains("Meals: 2"));
 }
 
 TEST_F(Binding, ReferencesIntoAClosedStateAreInert) {

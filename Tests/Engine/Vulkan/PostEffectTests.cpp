@@ -263,6 +263,19 @@ TEST_F(PostEffects, ACameraThatKeepsThePictureAddsToIt) {
         << "the effect takes the whole picture, with gamma applied once";
 }
 
+TEST_F(PostEffects, DepthOutlivesACameraThatClearsOnlyACorner) {
+    Post(&Render::RenderCamera::SetMultisample, camera->GetRenderCamera(), 4);
+    const auto map = CreateCamera(world);
+    map->SetViewport(0, 0, 40, 40);
+    const auto addition = CreateCamera(world);
+    addition->SetClearMode(CLEAR_NONE);
+    addition->SetRenderMask(2);
+    AddBox({0, 0, 6}, {0, 1, 0, 1}, {5, 1, 1})->SetRenderMask(2);
+    const Screenshot picture = Draw();
+    EXPECT_THAT(picture.At(128, 96), IsColor(RED)) << "which is nearer";
+    EXPECT_THAT(picture.At(128 + 32, 96), IsColor(GREEN));
+}
+
 TEST_F(PostEffects, TheRefractionShaderBearsMissingSamplers) {
     camera->AddPostEffect(LoadFromText(
         EffectFile(R"({"shader": {"float32": {"fragment": "Shaders/PostEffects/Refraction.frag.spv"}}})")));

@@ -103,7 +103,7 @@ TEST_F(InstallPageTest, InstallsUpdatesAndRemovesOnlyWhatItInstalled) {
     Run(InstallPage->updateButton);
     EXPECT_EQ(ReadBytes(installFolder / "Shaders/Sky/a.spv"), "second");
     EXPECT_EQ(Recorded(), Json({"Editor", "New.txt", "Shaders/Sky/a.spv"}));
-    EXPECT_EQ(ClientSettings["lastUpdateTime"], 101);
+    EXPECT_GE(ClientSettings["lastUpdateTime"], 101) << "one more if the service saw the release half laid out";
     EXPECT_FALSE(InstallPage->updateAvailable);
 
     Release("common/Old.txt", "old", 1);
@@ -129,7 +129,7 @@ TEST_F(InstallPageTest, InstallsUpdatesAndRemovesOnlyWhatItInstalled) {
 
 TEST_F(InstallPageTest, AFailedScriptIsNoInstallationAndLosesNoFile) {
     // The script gets as far as the editor. What it then deletes is all in place.
-    SetFileMode(dataFolder.Write("bin/mv", "#!/bin/sh\n/bin/mv \"$@\"\nexit 1\n"), 0755);
+    SetFileMode(dataFolder.Write("bin/mv", "#!/bin/sh\n/bin/mv \"$@\"\n[ \"$2\" != -t ]\n"), 0755);
     {
         const ScopedVariable path("PATH", dataFolder / "bin:" + getenv("PATH"));
         Run(InstallPage->installButton);

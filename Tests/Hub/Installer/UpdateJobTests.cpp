@@ -273,6 +273,54 @@ TEST_F(UpdateJobTest, AScriptThatIsKilledLosesNothingAndTheNextUpdateCompletesIt
     }
 }
 
+TEST_F(UpdateJobTest, WhatAScriptHasLeftUndoneCountsForNoRelease) {
+    const auto offer = [this](const std::string& version, int time) {
+        list.clear();
+        for (const String name : {"common/a", "common/b"}) Offer(name, version);
+        Offer("common/packed.zip", MakeZip({{"c", version}}));
+        for (Json& item : list) item["time"] = time;
+    };
+    offer("old", RELEASED);
+    ASSERT_EQ(Update(), "");
+
+    offer("newer", RELEASED + 1);
+    ASSERT_EQ(Download(RELEASED), "");
+    ASSERT_TRUE(DeleteFile(install + "/b") && CreateDir(install + "/b"));
+    EXPECT_EQ(InstallScript::Run(patch, install), InstallScript::Outcome::Failed);
+    EXPECT_EQ(ReadTree(install), (Tree{{"a", "newer"}, {"b/", ""}, {"c", "newer"}}));
+
+    ASSERT_TRUE(DeleteDir(install + "/b"));
+    offer("old", RELEASED);
+    ASSERT_EQ(Update(RELEASED), "");
+    const Tree whole = {{"a", "old"}, {"b", "old"}, {"c", "old"}};
+    EXPECT_EQ(ReadTree(install), whole);
+
+    // The next update also completes what a removal has left.
+    const String removal = data / "remove.sh";
+    ASSERT_TRUE(ComposeRemovalScript(install, {"a", "b", "c"}).Save(removal, "", false));
+    ASSERT_TRUE(SaveFile(removal, LoadString(removal).Replace("rm -f \"$LISTPATH\"", "exit 1")));
+    EXPECT_EQ(InstallScript::Run(removal, install), InstallScript::Outcome::Failed);
+    ASSERT_EQ(Update(RELEASED), "");
+    EXPECT_EQ(ReadTree(install), whole);
+}
+
+TEST_F(UpdateJobTest, WhatIsInstalledAgainBeforeItsRemovalCanBeRemoved) {
+    Offer("common/a", "a");
+    Offer("common/Templates/keeps its time", "b");
+    ASSERT_EQ(Update(), "");
+    ForgetInstalledFiles(true);
+    ASSERT_EQ(Update(), "");
+    Uninstall();
+    EXPECT_THAT(ReadTree(install), IsEmpty());
+
+    list.erase(1);
+    ASSERT_EQ(Update(), "");
+    ASSERT_TRUE(DeleteFile(GetInstallRecordPath()));
+    ASSERT_EQ(Update(), "");
+    Uninstall();
+    EXPECT_THAT(ReadTree(install), IsEmpty()) << "when the user has deleted the record";
+}
+
 TEST_F(UpdateJobTest, RefusesArchivesThatReachOutside) {
     const std::string archives[] = {
         MakeZip({{"fine", "1"}, {"../escaped", "x"}}),

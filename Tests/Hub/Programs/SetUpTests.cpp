@@ -32,5 +32,24 @@ add_custom_target(Copy ALL COMMAND ${CMAKE_COMMAND} -E copy ${CMAKE_SOURCE_DIR}/
     expectBuild("renamed");
 }
 
+TEST(SetUp, TheLauncherStartsWhereAnAdministratorHasInstalled) {
+    const TempFolder folder;
+    for (const String name : {"service.json", "background.jpg", "UI/Icons/a.svg", "Icons/defaultphoto.png",
+                              "Icons/Program.svg", "Plugins/FITextureLoader.so"})
+        folder.Write("build/bin/" + name, "");
+    fs::permissions(folder.Write("build/bin/Launcher", "#!/bin/sh\n").c_str(), fs::perms::owner_all);
+
+    // The list of installed files is root's then. Whoever runs this test, its second name shows a write.
+    fs::create_hard_link(folder.Write("Brelk Engine/Program/.installed", "").c_str(), (folder / "list").c_str());
+    const fs::file_time_type installed{};
+    fs::last_write_time((folder / "list").c_str(), installed);
+
+    const auto launcher = Platform::ChildProcess::Start(
+        "/usr/bin/env", {"XDG_DATA_HOME=" + folder.Path(), "BRELK_SERVICE_URL=http://127.0.0.1:1",
+                         RepositoryFolder() + "/Tools/Setup/start-launcher", folder / "build"});
+    EXPECT_EQ(launcher->Wait(), 0) << launcher->error->Take();
+    EXPECT_EQ(fs::last_write_time((folder / "list").c_str()), installed);
+}
+
 } // namespace
 } // namespace BrelkEngine::Testing

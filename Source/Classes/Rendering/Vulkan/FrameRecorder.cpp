@@ -152,12 +152,13 @@ void FrameRecorder::DrawProbe(const RenderLight& probe, const Culling::CameraVis
     FilterEnvironmentMap(commands, *source, linear, probe.GetSpecularCube(), EnvironmentFilter::Specular);
 }
 
+// By any later camera, since one in between clears no more than its own viewport.
 bool FrameRecorder::IsDepthReused(const View& view) const {
     const auto& target = view.camera->GetSettings().renderTarget;
-    const auto next = std::find_if(views.begin() + (&view - views.data()) + 1, views.end(), [&](const View& other) {
-        return other.stage == view.stage && other.camera->GetSettings().renderTarget == target;
+    return std::any_of(views.begin() + (&view - views.data()) + 1, views.end(), [&](const View& other) {
+        const CameraSettings& settings = other.camera->GetSettings();
+        return other.stage == view.stage && settings.renderTarget == target && !(settings.clearMode & CLEAR_DEPTH);
     });
-    return next != views.end() && !(next->camera->GetSettings().clearMode & CLEAR_DEPTH);
 }
 
 void FrameRecorder::DrawCamera(const View& view) {

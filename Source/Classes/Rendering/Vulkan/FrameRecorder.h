@@ -36,7 +36,7 @@ private:
     void DrawProbe(const RenderLight& probe, const Culling::CameraVisibilityList& cameraList);
     void DrawCamera(const View& view);
 
-    /// Whether the next camera that draws into the same target goes on with this one's depth.
+    /// Whether a later camera that draws into the same target goes on with this one's depth.
     bool IsDepthReused(const View& view) const;
 
     GPUCommandBuffer& commands;
