@@ -63,6 +63,14 @@ void Interface::SetScale(float value) {
     EndUpdate();
 }
 
+void Interface::SetFont(std::shared_ptr<Font> value) {
+    if (std::exchange(font, value) == value || !font) return;
+    for (const auto& widget : GetTopLevelWidgets()) {
+        widget->RefreshIcons(); // also lays out texts
+        widget->QueueSpriteUpdate(true);
+    }
+}
+
 void Interface::SetHidden(bool hide) {
     if (std::exchange(hidden, hide) == hide || hide) return;
     // The window may have changed its size while it told this interface nothing.

@@ -74,7 +74,7 @@ public:
 
     /// The font of a world interface. A window interface draws with the system font.
     std::shared_ptr<Font> GetFont() const { return font; }
-    void SetFont(std::shared_ptr<Font> value) { font = std::move(value); }
+    void SetFont(std::shared_ptr<Font> value);
 
     /// Text metrics in pixels at the interface's scale. A null font means the interface's own.
     int GetLineHeight(const std::shared_ptr<Font>& face, float fontScale, bool bold = false) const;

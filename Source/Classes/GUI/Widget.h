@@ -260,7 +260,7 @@ public:
     /// At most half the smaller side.
     int GetCornerRadius() const;
 
-    /// Makes everything that depends on the interface's scale again, down the tree.
+    /// Makes everything that depends on the interface's scale or font again, down the tree.
     virtual void RefreshIcons();
 
     /// @name Drawing

@@ -60,6 +60,8 @@ iVec2 Widget::ClientSize() const {
 
 void Widget::SetPadding(int left, int right, int top, int bottom) {
     padding = {LimitPixels(left), LimitPixels(right), LimitPixels(top), LimitPixels(bottom)};
+    for (const auto& kid : kids) kid->UpdateClipRegion();
+    QueueSpriteUpdate(true);
     Redraw();
 }
 

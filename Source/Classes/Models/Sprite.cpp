@@ -86,7 +86,8 @@ void Sprite::SetText(const WString& value) {
     if (value == text || !style.font || !style.font->PrepareSize(style.size)) return;
     text = value;
     const auto fresh = BuildTextMesh(Localize(text, style), style);
-    if (fresh->CountVertices() > mesh->CountVertices()) {
+    const bool isShared = mesh.use_count() > 1; // an instance keeps its own text
+    if (isShared || fresh->CountVertices() > mesh->CountVertices()) {
         fresh->SetMaterial(mesh->material);
         mesh = fresh;
         return ShowMesh();

@@ -106,13 +106,42 @@ TEST_F(Sprites, TextIsAlignedToTheOriginAndFollowsSetText) {
     EXPECT_EQ(twoLines.y + twoLines.w, SIZE.y - 50);
     EXPECT_NEAR(twoLines.z, font->GetTextWidth("HHHH", 20), 4);
 
-    const auto mesh = sprite->GetMesh();
+    const Mesh* const mesh = sprite->GetMesh().get();
     sprite->SetText("H");
-    EXPECT_EQ(sprite->GetMesh(), mesh);
+    EXPECT_EQ(sprite->GetMesh().get(), mesh);
     EXPECT_LT(CoveredArea(Draw()).z, 20);
     sprite->SetText("HHHHHHHH");
     EXPECT_NEAR(CoveredArea(Draw()).z, 2 * twoLines.z, 6);
     EXPECT_THROW(CreateSprite(world, nullptr, "H", 20), std::runtime_error);
+}
+
+TEST_F(Sprites, AnInstanceGetsATextOfItsOwn) {
+    const auto sprite = CreateSprite(world, font, "HHHH", 20);
+    sprite->SetPosition(50, 50, 0);
+    const iVec4 area = CoveredArea(Draw());
+    const auto instance = Cast<Sprite>(sprite->Instantiate());
+    instance->SetText("H");
+    EXPECT_EQ(CoveredArea(Draw()), area);
+    sprite->SetHidden(true);
+    EXPECT_LT(CoveredArea(Draw()).z, 20);
+}
+
+TEST_F(Sprites, WidgetsFollowTheFontAndThePaddingAroundThem) {
+    const auto interface = CreateInterface(world, font, SIZE);
+    interface->GetRoot()->SetColor(0, 0, 0, 1);
+    const auto panel = CreatePanel(20, 30, 100, 60, interface->GetRoot());
+    panel->SetColor(0, 0, 0, 1);
+    const auto kid = CreatePanel(10, 10, 200, 20, panel);
+    kid->SetColor(1, 0, 0, 1);
+    Draw();
+    panel->SetPadding(5, 15, 10, 0);
+    EXPECT_EQ(CoveredArea(Draw()), iVec4(35, 50, 70, 20));
+    kid->SetHidden(true);
+
+    const auto label = CreateLabel("iiii iiii", 10, 10, 200, 100, interface->GetRoot(), LABEL_WORDWRAP);
+    const iVec4 area = CoveredArea(Draw());
+    interface->SetFont(LoadFont("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf"));
+    EXPECT_GT(CoveredArea(Draw()).z, 2 * area.z);
 }
 
 TEST_F(Sprites, WidgetsAreDrawnInOrderAndClippedToTheirParents) {
