@@ -68,7 +68,10 @@ public:
     }
 
     /// How many objects there still are that only scripts keep.
-    size_t CountSurvivors() { return graph ? graph->CountSurvivors() : ObjectGraph().CountScriptOwned(); }
+    size_t CountSurvivors() {
+        if (!graph) graph.emplace();
+        return graph->CountSurvivors();
+    }
 
 private:
     using Node = ObjectGraph::Node;
@@ -169,9 +172,10 @@ void NoteHolders(Schedule& schedule, Occasion occasion) {
     }
 }
 
-void NoteCount(Core::VirtualMachine& machine, size_t scriptOwned) {
+void NoteCount(Core::VirtualMachine& machine, size_t scriptOwned, const ObjectGraph& graph) {
     auto& schedule = machine.schedule;
     schedule.scriptOwned = scriptOwned;
+    schedule.nodes = graph.GetNodes().size();
     schedule.madeAlone = schedule.frames = 0;
     schedule.userdata = machine.owners.size();
     schedule.fieldTables = Detail::FieldTable::count;
@@ -193,9 +197,10 @@ bool DoScriptsOwnEnough(Core::VirtualMachine& machine, Occasion occasion, std::o
     };
     if (schedule.madeAlone < patience * missing && !hasGrown(machine.owners.size(), schedule.userdata) &&
         !hasGrown(Detail::FieldTable::count, schedule.fieldTables) &&
-        !hasGrown(schedule.userdata + schedule.frames, schedule.userdata)) // the engine may let go of what there is
+        !hasGrown(schedule.nodes + schedule.frames, schedule.nodes)) // the engine may let go of what there is
         return false;
-    NoteCount(machine, graph.emplace().CountScriptOwned());
+    graph.emplace();
+    NoteCount(machine, graph->CountScriptOwned(), *graph);
     return schedule.scriptOwned >= schedule.collectAt;
 }
 
@@ -219,7 +224,8 @@ void CollectIfDue(lua_State* L, Occasion occasion) {
     Collection collection(L, graph);
     collection.Run();
     const size_t heap = lua_gc(L, LUA_GCCOUNT, 0);
-    NoteCount(machine, collection.CountSurvivors());
+    const size_t survivors = collection.CountSurvivors();
+    NoteCount(machine, survivors, *graph);
     schedule.collectAt =
         schedule.scriptOwned + std::max({MIN_GROWTH, machine.owners.size() / 2, heap / HEAP_PER_OBJECT});
     schedule.collectAtWeight = machine.weight + ROUNDS_PER_COLLECTION * WeightPerRound(machine.weight);

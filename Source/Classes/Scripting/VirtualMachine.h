@@ -147,8 +147,9 @@ struct CollectionSchedule {
     /// A script has stopped the collector.
     bool isStopped = false;
 
-    /// How many objects only scripts kept alive at the last count, and how many userdata and tables there were.
-    size_t scriptOwned = 0, userdata = 0, fieldTables = 0;
+    /// How many objects only scripts kept alive at the last count, and how many userdata and tables there were. The
+    /// more nodes it had to visit, the later is the next.
+    size_t scriptOwned = 0, userdata = 0, fieldTables = 0, nodes = 0;
 
     /// The objects that only new userdata owned when these were made since.
     size_t madeAlone = 0;
