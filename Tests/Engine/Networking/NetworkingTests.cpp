@@ -258,7 +258,7 @@ TEST_F(Network, APeerCannotPileUpMessages) {
         return intruder.connection->packetThrottleDeceleration == 0;
     }));
 
-    constexpr int AT_ONCE = 25, BURST = 8000, NUMBERS = 22000;
+    constexpr int AT_ONCE = 32, BURST = 8000, NUMBERS = 24000;
     int received = 0;
     const auto send = [&](int first) {
         std::string commands;
