@@ -268,6 +268,7 @@ TEST_F(Network, APeerCannotPileUpMessages) {
         }
         intruder.Send(commands);
         while (server->Update().id == 7) ++received;
+        intruder.Update(); // or else the server gives it up on a slow machine
     };
 
     // A line that mixes up an honest burst costs nothing of it.
