@@ -291,6 +291,9 @@ TEST_F(Choices, TabsAndStripsReportTheirItem) {
     Release(75, 210);
     Press(5, 210);
     Release(5, 250);
+    Press(5, 210);
+    strip->Disable();
+    Release(5, 210);
     EXPECT_THAT(buttons.Data(EVENT_WIDGETACTION), ElementsAre(1));
 
     page->SetLayout(1, 1, 1, 1);
@@ -327,6 +330,10 @@ TEST_F(Choices, ATrackbarFollowsThePointerAndAHeldStepperRepeats) {
     Press(3, 12);
     Release(50, 12);
     EXPECT_EQ(track->GetValue(), 15);
+    Press(50, 12);
+    track->Disable();
+    Release(90, 12);
+    EXPECT_EQ(track->GetValue(), 15) << "disabled while it was held";
 
     EventLog log(CreateSlider(0, 100, 20, 24, root, SLIDER_STEPPER | SLIDER_VERTICAL));
     const size_t listeners = Core::CountListeners();
