@@ -88,6 +88,10 @@ TEST_F(Choices, ADropDownListTakesClicksKeysAndTheWheel) {
     Key(KEY_DOWN);
     Wheel(20, 20, -1);
     Wheel(20, 20, -1);
+    Click(box);
+    box->Disable();
+    target = ShownPopups().at(0);
+    Click(20, 5);
     EXPECT_THAT(log.Data(EVENT_WIDGETSELECT), ElementsAre(2, 3, 2));
     EXPECT_EQ(ok.Count(EVENT_WIDGETACTION), 0);
 }
