@@ -118,7 +118,10 @@ private:
     std::unique_ptr<Json> info;
     EntryPoints entry{};
     bool threadSafe = false;
-    std::recursive_mutex mutex;
+
+    /// Of all plug-ins that are not thread-safe. The others may be asked to convert what one of them has decoded, while
+    /// that one is still locked.
+    static inline std::recursive_mutex mutex;
 };
 
 /// Appends ".so" when missing and looks as FindProgramData() does. Null, without a message, on failure.

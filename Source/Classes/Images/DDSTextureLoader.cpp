@@ -179,7 +179,7 @@ void FillTexture(const ImageReader& reader, const Layout& layout, const WString&
                                    .format = layout.format.texture,
                                    .flags = layout.levels > 1 ? TEXTURE_MIPMAPS : TEXTURE_DEFAULT,
                                    .filter = layout.format.filter};
-    ApplyTextureMeta(path, description);
+    ApplyTextureMeta(LoadTextureMeta(path), description);
     texture.BeginImage(description);
     const auto upload = layout.type == TEXTURE_3D ? UploadVolume : UploadLayers;
     upload(reader, layout, texture, flags & LOAD_KEEP_PIXMAPS);

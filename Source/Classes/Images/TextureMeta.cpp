@@ -15,9 +15,12 @@ constexpr TextureFlags AXES[] = {TEXTURE_CLAMP_U, TEXTURE_CLAMP_V, TEXTURE_CLAMP
 
 } // namespace
 
-void ApplyTextureMeta(const WString& texturePath, TextureDescription& description) {
-    if (texturePath.empty()) return;
-    const Json settings = Member(Member(LoadJson(texturePath + ".meta", LOAD_QUIET), "metaInfo"), "texture");
+Json LoadTextureMeta(const WString& texturePath) {
+    return texturePath.empty() ? Json() : LoadJson(texturePath + ".meta", LOAD_QUIET);
+}
+
+void ApplyTextureMeta(const Json& meta, TextureDescription& description) {
+    const Json settings = Member(Member(meta, "metaInfo"), "texture");
 
     if (const Json clamp = Member(settings, "clamp"); clamp.is_array())
         for (size_t axis = 0; axis < std::min(clamp.size(), std::size(AXES)); ++axis)
@@ -36,7 +39,7 @@ std::string DescribeTextureMeta(TextureFlags flags, TextureFilter filter) {
 
 std::string DescribeTextureMeta(const WString& texturePath) {
     TextureDescription description;
-    ApplyTextureMeta(texturePath, description);
+    ApplyTextureMeta(LoadTextureMeta(texturePath), description);
     return DescribeTextureMeta(description.flags, description.filter);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Classes/Core/Json.h"
 #include "Classes/Core/String.h"
 #include "Classes/Images/TextureFormat.h"
 
@@ -7,9 +8,12 @@ namespace BrelkEngine {
 
 struct TextureDescription;
 
-/// Adds the clamp flags and takes the filter that "metaInfo" > "texture" gives in the ".meta" file beside a texture.
-/// Whatever is missing or malformed changes nothing.
-void ApplyTextureMeta(const WString& texturePath, TextureDescription& description);
+/// The ".meta" file beside a texture; null when there is none.
+Json LoadTextureMeta(const WString& texturePath);
+
+/// Adds the clamp flags and takes the filter that "metaInfo" > "texture" gives in such a file. Whatever is missing or
+/// malformed changes nothing.
+void ApplyTextureMeta(const Json& meta, TextureDescription& description);
 
 /// The text of such a file. Empty for a texture that is smooth and repeats, which needs none.
 std::string DescribeTextureMeta(TextureFlags flags, TextureFilter filter);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Classes/Core/Json.h"
 #include "Classes/Core/WeakList.h"
 #include "Classes/Files/Asset.h"
 #include "Classes/Images/TextureTarget.h"
@@ -134,7 +135,7 @@ private:
     /// SetPixels() without the copy: nobody may write to the buffer any more.
     void HandOver(std::shared_ptr<Buffer> pixels, int level, int layer);
     bool LoadWithPlugins(const std::shared_ptr<Stream>& stream, int loadFlags);
-    bool ReadPluginRecord(const PluginTexture& record, const WString& filePath, int loadFlags);
+    bool ReadPluginRecord(const PluginTexture& record, const Json& meta, int loadFlags);
     bool GenerateLevelsBelow(std::shared_ptr<Pixmap> pixmap, int level, int layer);
 
     TextureType type = TEXTURE_2D;

@@ -2,7 +2,6 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Buffer.h"
-#include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Loader.h"
 #include "Classes/Files/Plugin.h"
 #include "Classes/Files/Stream.h"
@@ -18,17 +17,16 @@ namespace BrelkEngine {
 namespace {
 
 /// The side file's older form, which has "clamp" at its top level.
-TextureFlags ReadPlainClamp(const WString& texturePath) {
+TextureFlags ReadPlainClamp(const Json& meta) {
     TextureFlags flags = TEXTURE_DEFAULT;
-    if (texturePath.empty() || IsUrl(texturePath)) return flags;
-    const Json clamp = Member(LoadJson(texturePath + ".meta", LOAD_QUIET), "clamp");
+    const Json clamp = Member(meta, "clamp");
     constexpr TextureFlags AXES[] = {TEXTURE_CLAMP_U, TEXTURE_CLAMP_V, TEXTURE_CLAMP_W};
     for (size_t axis = 0; clamp.is_array() && axis < std::min(clamp.size(), std::size(AXES)); ++axis)
         if (ValueOr(clamp[axis], false)) flags |= AXES[axis];
     return flags;
 }
 
-TextureDescription Describe(const PluginTextureHeader& header, const WString& texturePath) {
+TextureDescription Describe(const PluginTextureHeader& header, const Json& meta) {
     TextureDescription description;
     description.type = header.target == PLUGIN_TEXTURE_CUBE ? TEXTURE_CUBE
                        : header.target == PLUGIN_TEXTURE_3D ? TEXTURE_3D
@@ -38,8 +36,8 @@ TextureDescription Describe(const PluginTextureHeader& header, const WString& te
     description.layers = header.faces;
     description.format = Core::GetTextureFormat(header);
     description.filter = TextureFilter(header.filter);
-    description.flags = ReadPlainClamp(texturePath);
-    ApplyTextureMeta(texturePath, description);
+    description.flags = ReadPlainClamp(meta);
+    ApplyTextureMeta(meta, description);
 
     if (header.mipmaps == 1 && !header.genmipmaps) return description;
     if (!std::has_single_bit<unsigned>(header.width) || !std::has_single_bit<unsigned>(header.height)) {
@@ -69,18 +67,18 @@ bool Texture::LoadWithPlugins(const std::shared_ptr<Stream>& stream, int loadFla
     const auto file = stream->ReadRemaining();
     stream->Seek(start);
     const WString name = path.empty() ? stream->GetPath() : path;
+    const Json meta = LoadTextureMeta(stream->GetPath()); // while no plug-in is locked that a package may need
     if (const auto decoded = loadFlags & LOAD_KEEP_PIXMAPS ? nullptr : Core::ImageDecoder::Find(*file, name))
-        return ReadPluginRecord(*decoded, stream->GetPath(), loadFlags);
+        return ReadPluginRecord(*decoded, meta, loadFlags);
     for (const auto& plugin : GetPlugins()) {
-        if (const auto record = plugin->LoadTexture(*file, name))
-            return ReadPluginRecord(*record, stream->GetPath(), loadFlags);
+        if (const auto record = plugin->LoadTexture(*file, name)) return ReadPluginRecord(*record, meta, loadFlags);
     }
     WarnWithoutPlugins(name);
     return false;
 }
 
-bool Texture::ReadPluginRecord(const PluginTexture& record, const WString& filePath, int loadFlags) {
-    const TextureDescription description = Describe(record.header, filePath);
+bool Texture::ReadPluginRecord(const PluginTexture& record, const Json& meta, int loadFlags) {
+    const TextureDescription description = Describe(record.header, meta);
     if (GetBytesPerBlock(record.header.format) == 0) return false;
     if (description.type == TEXTURE_CUBE && description.layers != CUBE_FACE_COUNT) return false;
     Initialize(description);

@@ -38,7 +38,7 @@ public:
     /// Carries the data textures, and gives unpainted ground its colour.
     const std::shared_ptr<Material>& material;
 
-    // Heights (TerrainHeights.cpp). An elevation is a height times the vertical scale.
+    // Heights (TerrainHeights.cpp). An elevation is a height times the vertical scale, above the terrain's position.
 
     /// Takes an R16 image of the terrain's resolution. False, with nothing changed, for any other.
     bool LoadHeightmap(const WString& path, int flags = LOAD_DEFAULT);

@@ -4,7 +4,9 @@
 #include "Tests/Base/Files/InTempFolder.h"
 #include "Tests/Support/PrintCapture.h"
 
+#include <latch>
 #include <sys/resource.h>
+#include <thread>
 
 using namespace BrelkEngine;
 using namespace BrelkEngine::Testing;
@@ -63,6 +65,21 @@ TEST_F(Plugins, ExchangeTextures) {
     EXPECT_FALSE(plugin->ConvertPixmap(2, 1, 9, level0, 37, converted));
     EXPECT_TRUE(plugin->ConvertPixmap(2, 1, 9, level0, 10, converted));
     EXPECT_THAT(converted, ElementsAre(60, 60));
+}
+
+TEST_F(Plugins, NeverWaitForEachOther) {
+    const auto other = LoadPlugin(folder.Write("other.so", ReadBytes(path + ".so")));
+    const auto file = BufferOf("GREYabc");
+    std::latch ready(2);
+    const auto decodeAndConvert = [&](Plugin& reader, Plugin& converter) {
+        ready.arrive_and_wait();
+        for (int i = 0; i < 10'000; ++i) {
+            const auto texture = reader.LoadTexture(*file, "a.grey");
+            EXPECT_TRUE(texture && converter.CanConvertPixmap(3, 1, 9, 10));
+        }
+    };
+    const std::jthread thread([&] { decodeAndConvert(*other, *plugin); });
+    decodeAndConvert(*plugin, *other);
 }
 
 TEST_F(Plugins, ExchangeModelsAndMaterials) {

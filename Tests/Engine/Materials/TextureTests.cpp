@@ -1,6 +1,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Files/Package.h"
 #include "Classes/Files/Plugin.h"
 #include "Classes/Images/Pixmap.h"
 #include "Classes/Materials/ImageDecoder.h"
@@ -96,6 +97,17 @@ TEST(Texture, PluginFilesLoadOnceWithTheirSideFile) {
     EXPECT_FALSE(LoadTexture(ReadFile(folder / "bad.png")));
     EXPECT_EQ(printed.Count("Error: Failed to load texture"), 2);
     EXPECT_FALSE(printed.Contains("Deleting"));
+}
+
+TEST(Texture, LoadsWhileItsPluginReadsAPackageForAnotherThread) {
+    const auto plugin = LoadPlugin(BuildFolder() + "/TestPlugins/SamplePlugin");
+    TempFolder folder;
+    const auto package = LoadPackage(folder.Write("a.lines", "GREYabc\n"));
+    const WString picture = folder / "GREYabc";
+    const std::jthread thread([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) EXPECT_TRUE(ReadFile(picture));
+    });
+    for (int i = 0; i < 300; ++i) EXPECT_TRUE(LoadTexture(picture, LOAD_UNMANAGED | LOAD_QUIET));
 }
 
 TEST(ImageDecoder, GivesTheLevelsThatATextureWouldMakeItself) {

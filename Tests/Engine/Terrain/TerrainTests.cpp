@@ -410,6 +410,28 @@ TEST_F(Terrains, BodiesMeetTheSameDiagonalAsPicks) {
     EXPECT_THAT(ball->GetPosition(), IsNear(Vec3(10, 0.4f, 10), 0.25));
 }
 
+TEST_F(Terrains, BodiesStandOnMirroredGroundAndRiseWithIt) {
+    const auto build = [&](float base) {
+        Shape([&](int x, int y) { return base + (x < 64 ? 0 : 0.2f) + (y < 32 ? 0 : 0.4f); });
+    };
+    for (const Vec3& scale : {Vec3(-1, 10, 1), Vec3(1, 10, -1), Vec3(-1, 10, -1)}) {
+        terrain->SetScale(scale);
+        build(0.1f);
+        std::vector<std::shared_ptr<Model>> balls;
+        for (const Vec3& place : {Vec3(-20, 0, -10), Vec3(20, 0, -10), Vec3(-20, 0, 10), Vec3(20, 0, 10)}) {
+            balls.push_back(CreateSphere(world));
+            balls.back()->SetPosition(place + Vec3(0, terrain->GetElevation(place) + 0.6f, 0));
+            balls.back()->SetMass(1);
+        }
+        for (const float base : {0.1f, 0.3f}) {
+            build(base);
+            for (int step = 0; step < 50; ++step) world->Update();
+            for (const auto& ball : balls)
+                EXPECT_NEAR(ball->GetPosition().y, terrain->GetElevation(ball->GetPosition()) + 0.5f, 0.05f);
+        }
+    }
+}
+
 TEST_F(Terrains, PaintingKeepsFourWeightedMaterialsOutOf255) {
     const auto a = CreateMaterial(), b = CreateMaterial();
     EXPECT_TRUE(terrain->SetMaterial(1, 1, nullptr));

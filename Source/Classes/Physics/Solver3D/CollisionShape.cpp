@@ -54,18 +54,25 @@ float FindInnerRadius(const btConvexShape& shape) {
 }
 
 /// Reads the shared samples under their lock, and leaves out the holes. Cells are split from (x, y) to
-/// (x + 1, y + 1), as a terrain draws them.
+/// (x + 1, y + 1), as a terrain draws them. Bullet knows no mirrored fields, so it is asked about the other side.
 class HeightfieldShape : public btHeightfieldTerrainShape {
 public:
-    explicit HeightfieldShape(std::shared_ptr<HeightSamples> field)
+    HeightfieldShape(std::shared_ptr<HeightSamples> field, const btVector3& scale)
         : btHeightfieldTerrainShape(field->width + 1, field->height + 1, field->elevations.data(), 0.0f, 1.0f, 1, true),
-          field(std::move(field)) {}
+          field(std::move(field)), scale(scale), mirror(scale / scale.absolute()) {
+        setLocalScaling(scale.absolute());
+    }
 
     void processAllTriangles(btTriangleCallback* callback, const btVector3& low, const btVector3& high) const override {
+        btVector3 least = low * mirror, most = least;
+        least.setMin(high * mirror);
+        most.setMax(high * mirror);
         HoleFilter filter(*this, *callback);
         std::shared_lock lock(field->mutex);
-        btHeightfieldTerrainShape::processAllTriangles(&filter, low, high);
+        btHeightfieldTerrainShape::processAllTriangles(&filter, least, most);
     }
+
+    const btVector3& getLocalScaling() const override { return scale; }
 
 private:
     struct HoleFilter : btTriangleCallback {
@@ -73,17 +80,19 @@ private:
 
         void processTriangle(btVector3* corners, int part, int index) override {
             const HeightSamples& field = *shape.field;
-            const btVector3 center = (corners[0] + corners[1] + corners[2]) / 3 / shape.getLocalScaling();
+            btVector3 placed[] = {corners[0] * shape.mirror, corners[1] * shape.mirror, corners[2] * shape.mirror};
+            const btVector3 center = (placed[0] + placed[1] + placed[2]) / 3 / shape.scale;
             const int x = Clamp(Floor(center.x() + field.width / 2.0f), 0, field.width);
             const int y = Clamp(Floor(center.z() + field.height / 2.0f), 0, field.height);
-            if (field.attributes[field.IndexOf(x, y)] == 0) next.processTriangle(corners, part, index);
+            if (field.attributes[field.IndexOf(x, y)] == 0) next.processTriangle(placed, part, index);
         }
 
         const HeightfieldShape& shape;
         btTriangleCallback& next;
     };
 
-    std::shared_ptr<HeightSamples> field;
+    const std::shared_ptr<HeightSamples> field;
+    const btVector3 scale, mirror;
 };
 
 /// Has its tree of children built in one go: Bullet adds them one by one, which takes very long where many lie in one
@@ -297,11 +306,10 @@ void CollisionShape::AddMesh(const PhysicsShape& source, const Vec3& scale) {
 }
 
 void CollisionShape::AddHeightfield(PhysicsShape& source, const Vec3& scale) {
-    const Vec3 size = Abs(scale * Vec3(1, source.size.y, 1));
+    const Vec3 size(scale.x, Abs(scale.y * source.size.y), scale.z);
     if (source.gridWidth < 1 || source.gridHeight < 1 || size.x * size.y * size.z == 0) return;
     samples = source.GetSamples();
-    auto shape = std::make_unique<HeightfieldShape>(samples);
-    shape->setLocalScaling(ToBullet(size));
+    auto shape = std::make_unique<HeightfieldShape>(samples, ToBullet(size));
 
     // Bullet centres the field on its bounds, while ours starts at height 0 and at a whole number of cells.
     AddPart(std::move(shape), Translation(Vec3(source.gridWidth % 2, 1, source.gridHeight % 2) * size / 2));
