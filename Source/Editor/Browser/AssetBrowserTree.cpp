@@ -192,7 +192,7 @@ void AssetBrowser::HandleChanged(const WString& path) {
         if (item.thumbnailSize == 0 || !isStale) continue;
         item.thumbnailSize = 0;
         item.request.reset();
-        ScheduleRefresh(path);
+        ScheduleRefresh(item.file.path); // the picture may lie in another folder
     }
 
     // A package that was still being written when it appeared opens only now.

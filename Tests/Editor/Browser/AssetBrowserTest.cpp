@@ -134,15 +134,18 @@ TEST_F(Browser, TheTreeAndTheViewFollowTheDisk) {
 
 TEST_F(Browser, AMaterialFollowsItsPicture) {
     folder.Write("Textures/Stone/Paint.json", R"({"material": {"texture0": "Wall.dds"}})");
-    View().SelectFolder("Textures/Stone");
+    folder.Write("Textures/Paint.json", R"({"material": {"texture0": "Stone/Wall.dds"}})");
     const auto color = [] {
-        const auto image = Tiles().size() < 2 ? nullptr : Tiles()[0]->GetKids()[0]->GetPixmap();
+        const auto image = Tiles().empty() ? nullptr : Tiles()[0]->GetKids()[0]->GetPixmap();
         return image ? image->ReadPixel(image->size.x / 2, image->size.y / 2) : 0;
     };
-    ASSERT_TRUE(PumpUntil([&] { return color() != 0; }));
-    const uint32_t before = color();
-    SavePicture(folder, "Textures/Stone/Wall.dds", BLUE);
-    EXPECT_TRUE(PumpUntil([&] { return color() != before; }));
+    for (const auto& [shown, paint] : {std::pair("Textures/Stone", BLUE), std::pair("Textures", RED)}) {
+        View().SelectFolder(shown);
+        ASSERT_TRUE(PumpUntil([&] { return color() != 0; })) << shown;
+        const uint32_t before = color();
+        SavePicture(folder, "Textures/Stone/Wall.dds", paint);
+        EXPECT_TRUE(PumpUntil([&] { return color() != before; })) << shown;
+    }
 }
 
 TEST_F(Browser, OpeningAFileNeverRunsIt) {
