@@ -336,7 +336,7 @@ void PhysicsPlayer::Move() {
 /// A lift raises whoever stands on it, however far it goes in one step. Where it is thin, it would otherwise be above
 /// the feet before anybody looks for the ground.
 void PhysicsPlayer::RideScenery() {
-    const auto [former, point] = std::exchange(footing, {}); // until it stands on something again
+    const auto [former, point, isWithin] = std::exchange(footing, {}); // until it stands on something again
     const auto body = former.lock();
     if (!stepsDown || !body) return;
     for (const Neighbour& other : nearby) {
@@ -511,7 +511,8 @@ void PhysicsPlayer::StandOn(const Ground& ground) {
     position.y = height;
     airborne = false;
     groundNormal = touch.normal;
-    footing = {node->weak_from_this(), below->shape.pose.Inverse() * position};
+    const Vec3 point = below->shape.pose.Inverse() * position;
+    footing = {node->weak_from_this(), point, GetBounds(below->shape.shape).IntersectsPoint(point)};
 
     // Beyond its edge, a small thing that spins would lend the player far more speed than it has.
     Vec3 groundVelocity = node->GetPointVelocity(center + Max(Min(position, below->bounds.max), below->bounds.min));
@@ -608,7 +609,7 @@ void PhysicsPlayer::Report(const PhysicsNode& other, const Touch& touch, const V
 /// cart by pushing at its front from within, since the feet push back.
 void PhysicsPlayer::Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap) {
     const float otherMass = other.GetSettings().mass;
-    if (otherMass <= 0 || footing.body.lock().get() == &other) return;
+    if (otherMass <= 0 || (footing.isWithin && footing.body.lock().get() == &other)) return;
     const float sharedMass = settings.mass * otherMass / (settings.mass + otherMass);
     const float force = Min(sharedMass * overlap.Length() / (duration * duration),
                             Min(settings.mass * PUSH_STRENGTH, otherMass * MAX_PUSH) / parts);

@@ -62,6 +62,7 @@ private:
     struct Footing {
         std::weak_ptr<const Object> body;
         Vec3 point;
+        bool isWithin = false; ///< The body's bounds, as in a cart, and not just with the toes on the foot of a lamp.
     };
 
     /// Stands upright beside the player, whose position times the normal is the offset.

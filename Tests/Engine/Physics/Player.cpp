@@ -321,6 +321,16 @@ TEST(Player, DrivesNoCartByPushingAtItFromWithin) {
     EXPECT_NEAR(walker.Position().z, 1.55f, 0.01f);
 }
 
+TEST(Player, KnocksOverASignWhoseFootItStepsOn) {
+    Walker walker;
+    walker.Add(CreateCompoundCollider({CreateBoxCollider(0.6f, 0.1f, 0.6f, 0, 0.05f, 0),
+                                       CreateBoxCollider(0.06f, 1.6f, 0.06f, 0, 0.9f, 0),
+                                       CreateBoxCollider(0.6f, 0.6f, 0.05f, 0, 1.6f, 0)}),
+               15, {0, 0, 2});
+    walker.Walk(0, 3, 2);
+    EXPECT_GT(walker.Position().z, 3);
+}
+
 TEST(Player, WeighsOnWhatItStandsOn) {
     for (const float mass : {50.0f, 90.0f}) { // of a crate at the other end of a see-saw
         Walker walker;
