@@ -350,7 +350,7 @@ void Entity::AddTorque(const Vec3& torque, bool global) {
 
 void Entity::AddPointForce(const Vec3& force, const Vec3& point, bool global) {
     if (global)
-        PostToBody(&PhysicsNode::AddForceAt, force, GetBodyPlace(ownMatrix).Inverse() * point);
+        PostToBody(&PhysicsNode::AddForceAt, GetBodyPlace(ownMatrix), force, point);
     else
         PostToBody(&PhysicsNode::AddPointForce, force, point, false);
 }

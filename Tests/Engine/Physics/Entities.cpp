@@ -180,6 +180,21 @@ TEST_F(PhysicsEntities, TakePointsWhereTheGameSeesThemHoweverFastTheyMove) {
     const auto hand = CreateBallJoint(place, nullptr, ball);
     Update(30);
     EXPECT_THAT(ball->GetPosition(), IsWithin(0.02f, place)) << "caught";
+
+    const auto top = CreateBox(world);
+    const Vec3 center(0.5f, 0, 0);
+    top->SetCollider(CreateBoxCollider(1, 1, 1, center.x, center.y, center.z));
+    top->SetPosition(0, 10, 0);
+    top->SetMass(1);
+    top->SetDamping(0, 0);
+    top->SetOmega(0, 6, 0);
+    Update(5);
+    for (int i = 0; i < 10; ++i) {
+        for (const Vec3& arm : {Vec3(1, 0, 0), Vec3(-1, 0, 0)})
+            top->AddPointForce(top->GetQuaternion(true) * arm * -20, top->GetMatrix() * (center + arm));
+        Update(1);
+    }
+    EXPECT_THAT(top->GetOmega(), IsWithin(0.01f, Vec3(0, 6, 0))) << "thrusts through its middle";
 }
 
 TEST_F(PhysicsEntities, KeepTheirSizeUnderWhateverParent) {
