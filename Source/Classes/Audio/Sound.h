@@ -48,6 +48,9 @@ public:
     /// Starts the sound's own speaker over. The sound stays alive until it has played out. Null without audio.
     std::shared_ptr<Speaker> Play();
 
+    /// That speaker; null until then.
+    const std::shared_ptr<Speaker>& GetSpeaker() const { return speaker; }
+
     /// Lets go of the sounds that Play() keeps alive: those that have ended, or `all`.
     static void ReleasePlayed(bool all = false);
 

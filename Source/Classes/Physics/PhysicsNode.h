@@ -53,6 +53,8 @@ public:
     void AddForce(const Vec3& force);
     void AddTorque(const Vec3& torque);
     void AddPointForce(const Vec3& force, const Vec3& point, bool global);
+    /// The force is global, and the point in the body's own space.
+    void AddForceAt(const Vec3& force, const Vec3& point) { AddPointForce(force, matrix * point, true); }
 
     /// The next body with a mass above the entity, if any, which does not stand on this one. One without a mass moves
     /// along with it.

@@ -133,6 +133,7 @@ struct PhysicsPlayer::Neighbour {
     int response;
     MovingShape shape;
     Aabb bounds;
+    bool rides; ///< It is a player whom the ground takes along, too, and whom nothing stops.
 
     /// Whether a part of the player touches the bounds on its way.
     bool IsNear(const CollisionShape& part, const Vec3& place, const Vec3& travel = {}) const {
@@ -205,6 +206,7 @@ void PhysicsPlayer::Update(float seconds) {
     TakeShoves();
     if (resting && input.strafe == 0 && input.move == 0 && input.jump == 0 && input.crouch == crouched) return;
 
+    movedIn = world->GetStepCount();
     Recenter();
     triggers.clear();
     duration = seconds;
@@ -248,9 +250,13 @@ std::vector<PhysicsPlayer::Neighbour> PhysicsPlayer::FindNearby() const {
          world->GetSimulation().FindSolids(Aabb(center - reach, center + reach + Vec3(0, HEIGHT, 0)))) {
         const int response = world->GetCollisionResponse(*this, node);
         if (&node == this || response == RESPONSE_NONE) continue;
+        const auto* player = node.MovesItself() ? static_cast<const PhysicsPlayer*>(&node) : nullptr;
+        const bool rides =
+            player && Level(player->velocity - platformVelocity).Length() < Level(platformVelocity).Length();
+        const bool waits = rides && player->movedIn != movedIn; // to be taken along in this step, too
         Mat4 pose = solid.pose;
-        pose.SetPosition(pose.GetPosition() - center);
-        found.push_back({node, response, {solid.shape, pose}, TransformAABB(GetBounds(solid.shape), pose)});
+        pose.SetPosition(pose.GetPosition() - center + (waits ? Level(player->platformVelocity) * duration : Vec3()));
+        found.push_back({node, response, {solid.shape, pose}, TransformAABB(GetBounds(solid.shape), pose), rides});
     }
     return found;
 }
@@ -306,12 +312,16 @@ void PhysicsPlayer::Move() {
     walls.clear();
     carriedSpeed = (wasStanding ? platformVelocity : velocity).Length();
     Vec3 push = given * duration / parts, carry = ride * duration / parts, step = walk * duration / parts;
+    riding = carry != Vec3(); // by itself, since walls turn only the player's own walk
+    for (int i = 0; riding && i < parts; ++i) {
+        Advance(carry, ride);
+        TellTriggers();
+    }
+    riding = false;
     for (int i = 0; i < parts; ++i) {
         if (push != Vec3()) Advance(push, given);
-        if (carry != Vec3()) Advance(carry, ride); // by itself, since walls turn only the player's own walk
         Advance(step, walk);
-        for (const Neighbour& other : nearby)
-            if (other.response != RESPONSE_COLLIDE) TellTrigger(other);
+        TellTriggers();
     }
 
     // Whoever cannot fall stands, even if it is between two steep faces.
@@ -468,6 +478,7 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY, floa
     std::optional<Ground> best;
     for (const Neighbour& other : nearby) {
         if (other.response != RESPONSE_COLLIDE || !other.IsNear(foot.shape, start, drop)) continue;
+        if (other.node.MovesItself() && other.bounds.max.y > fromY) continue; // nobody stands on another's shins
         const auto touch = FindFirstTouch(foot, other.shape, best ? best->touch.fraction : 1, isGround);
         if (touch && (!best || touch->fraction < best->touch.fraction)) best = {&other, *touch};
     }
@@ -544,7 +555,7 @@ std::optional<PhysicsPlayer::Obstacle> PhysicsPlayer::FindObstacle(const Vec3& b
 
     std::optional<Obstacle> first;
     for (const Neighbour& other : nearby) {
-        if (other.response != RESPONSE_COLLIDE) continue;
+        if (other.response != RESPONSE_COLLIDE || (riding && other.rides)) continue;
         for (const CollisionShape* part : GetParts()) {
             if (!other.IsNear(*part, start, way)) continue;
             const auto touch =
@@ -566,6 +577,11 @@ void PhysicsPlayer::Hit(const Obstacle& obstacle, const Vec3& rest) {
     if (Abs(barrier.y) <= MIN_SLIDE) walls.push_back({barrier, barrier.Dot(position)});
     Push(*node, center + touch.point, barrier * barrier.Dot(rest));
     Report(*node, touch, velocity);
+}
+
+void PhysicsPlayer::TellTriggers() {
+    for (const Neighbour& other : nearby)
+        if (other.response != RESPONSE_COLLIDE) TellTrigger(other);
 }
 
 /// Once in each update, whether the player walks or stands there.

@@ -95,6 +95,7 @@ private:
     void StandOn(const Ground& ground);
     std::optional<Obstacle> FindObstacle(const Vec3& before, const std::optional<Ground>& ground) const;
     void Hit(const Obstacle& obstacle, const Vec3& rest);
+    void TellTriggers();
     void TellTrigger(const Neighbour& trigger);
     void Report(const PhysicsNode& other, const Touch& touch, const Vec3& ownVelocity);
     void Push(PhysicsNode& other, const Vec3& point, const Vec3& overlap);
@@ -121,6 +122,8 @@ private:
     std::vector<const PhysicsNode*> triggers; ///< Those that the last update has told of the player.
     float duration = 0;                       ///< Of the last update, in seconds.
     int parts = 1;                            ///< Of its move.
+    unsigned movedIn = 0;                     ///< The world's step of the last update.
+    bool riding = false;                      ///< Being taken along by the ground. Others who ride are not in the way.
     bool airborne = true;
     bool wasStanding = false; ///< Before this step.
     bool stepsDown = false;   ///< Keeps its feet on the ground, as it neither jumps nor is thrown.

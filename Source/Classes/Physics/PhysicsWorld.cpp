@@ -34,6 +34,7 @@ Simulation& PhysicsWorld::GetSimulation() {
 std::shared_ptr<PhysicsThreadResult> PhysicsWorld::Step(const StepSettings& step) {
     using std::chrono::steady_clock;
     const auto start = steady_clock::now();
+    ++stepCount;
     for (PhysicsNode* node : updatedNodes) node->Update(step.GetDuration());
     GetSimulation().Step(step);
 

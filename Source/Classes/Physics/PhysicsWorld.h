@@ -54,6 +54,9 @@ public:
     Dimension GetDimension() const { return dimension; }
     Simulation& GetSimulation();
 
+    /// Of the step that is under way, from 1.
+    unsigned GetStepCount() const { return stepCount; }
+
     /// With `updated`, the node's Update() runs in each step, before the solver.
     void AddNode(PhysicsNode& node, bool updated);
     void RemoveNode(PhysicsNode& node);
@@ -72,6 +75,7 @@ private:
     Vec3 gravity = Vec3(0, -9.81f, 0);
     CollisionResponses responses;
     bool recordStats = false;
+    unsigned stepCount = 0;
 
     std::unordered_set<PhysicsNode*> nodes;
     std::vector<PhysicsNode*> updatedNodes;

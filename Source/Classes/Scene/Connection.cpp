@@ -1,6 +1,7 @@
 #include "Classes/Scene/Connection.h"
 
 #include "Classes/Scene/Entity.h"
+#include "Classes/Scripting/Lua.h"
 #include "Classes/Scripting/ScopedGlobal.h"
 
 namespace BrelkEngine {

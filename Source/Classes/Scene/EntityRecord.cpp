@@ -206,7 +206,13 @@ bool Entity::Load(const Json& record, const std::shared_ptr<Stream>& side, Scene
 
     UpdateBounds();
     Sync();
-    if (ValueOr(Member(record, "static"), false)) MakeStatic();
+    if (!ValueOr(Member(record, "static"), false)) return true;
+    if (!record.contains("uuid")) { // written by hand, where the word stands for the children too
+        MakeStatic();
+    } else {
+        isStatic = true;
+        QueueRenderSync();
+    }
     return true;
 }
 

@@ -116,6 +116,12 @@ void VisitParts(const Speaker& speaker, const Visitor& visit) {
     visit(speaker.GetSound());
 }
 
+/// Its own speaker may in turn play any sound, even this one, so it counts only for its own fields.
+template <class Visitor>
+void VisitParts(const Sound& sound, const Visitor& visit) {
+    if (const auto& speaker = sound.GetSpeaker(); speaker && speaker->scriptFields) visit(speaker);
+}
+
 template <class Visitor>
 void VisitParts(const NavAgent& agent, const Visitor& visit) {
     visit(agent.GetNavMesh());
@@ -154,8 +160,8 @@ void VisitScriptedPartsOf(const Object& object, const Visitor& visit) {
 /// Leaves out the parts that lead to no script fields, which are nearly all.
 template <class Visitor>
 void VisitScriptedParts(const Object& object, const Visitor& visit) {
-    VisitScriptedPartsOf<Model, Camera, Entity, TextureBuffer, Lod, Mesh, Material, Skeleton, Bone, Speaker, NavAgent,
-                         NavMesh, BufferStream>(object, visit);
+    VisitScriptedPartsOf<Model, Camera, Entity, TextureBuffer, Lod, Mesh, Material, Skeleton, Bone, Speaker, Sound,
+                         NavAgent, NavMesh, BufferStream>(object, visit);
 }
 
 } // namespace BrelkEngine::Lua::Detail

@@ -184,15 +184,16 @@ void AssetBrowser::HandleAdded(const WString& path) {
 
 void AssetBrowser::HandleChanged(const WString& path) {
     ThumbnailManager& thumbnails = *program.thumbnailManager;
-    const bool isPicture = GetSupportedExtensions(ASSET_TEXTURE).contains(ExtractExt(path).Lower());
+    const WString extension = ExtractExt(path).Lower();
+    const bool isPart = extension == "bin" || GetSupportedExtensions(ASSET_TEXTURE).contains(extension);
     thumbnails.Forget(path);
-    if (isPicture) thumbnails.ForgetDrawn();
+    if (isPart) thumbnails.ForgetDrawn(); // materials and models, which may be in other folders
     for (FileItem& item : files) {
-        const bool isStale = item.file.path == path || (isPicture && thumbnails.IsDrawn(item.file.path));
+        const bool isStale = item.file.path == path || (isPart && thumbnails.IsDrawn(item.file.path));
         if (item.thumbnailSize == 0 || !isStale) continue;
         item.thumbnailSize = 0;
         item.request.reset();
-        ScheduleRefresh(path);
+        ScheduleRefresh(item.file.path);
     }
 
     // A package that was still being written when it appeared opens only now.

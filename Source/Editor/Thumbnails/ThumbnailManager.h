@@ -60,10 +60,11 @@ public:
     /// Drops the images of a file, package or folder on disk that has changed.
     void Forget(const WString& path);
 
-    /// Whether the image is drawn with other files as well: that of a material or a model, with its textures.
+    /// Whether the image is drawn with other files as well: that of a material or a model, with its
+    /// textures and geometry.
     bool IsDrawn(const WString& path) const;
 
-    /// Drops all images of that kind, after a picture has changed.
+    /// Drops all images of that kind, after such a file has changed.
     void ForgetDrawn();
 
 private:

@@ -132,17 +132,28 @@ TEST_F(Browser, TheTreeAndTheViewFollowTheDisk) {
     EXPECT_EQ(View().GetCurrentPath(), folder.Path());
 }
 
-TEST_F(Browser, AMaterialFollowsItsPicture) {
+TEST_F(Browser, ThumbnailsFollowTheFilesThatTheyAreDrawnFrom) {
     folder.Write("Textures/Stone/Paint.json", R"({"material": {"texture0": "Wall.dds"}})");
-    View().SelectFolder("Textures/Stone");
+    folder.Write("Textures/Paint.json", R"({"material": {"texture0": "Stone/Wall.dds"}})");
+    const fs::path box = "/usr/share/assimp/models/glTF2/BoxTextured-glTF";
+    fs::create_directory("Models");
+    fs::copy_file(box / "BoxTextured.gltf", "Models/Box.gltf");
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"Textures/Stone", [&] { SavePicture(folder, "Textures/Stone/Wall.dds", BLUE); }},
+        {"Textures", [&] { SavePicture(folder, "Textures/Stone/Wall.dds", RED); }},
+        {"Models", [&] { fs::copy_file(box / "BoxTextured0.bin", "Models/BoxTextured0.bin"); }},
+    };
     const auto color = [] {
-        const auto image = Tiles().size() < 2 ? nullptr : Tiles()[0]->GetKids()[0]->GetPixmap();
+        const auto image = Tiles().empty() ? nullptr : Tiles()[0]->GetKids()[0]->GetPixmap();
         return image ? image->ReadPixel(image->size.x / 2, image->size.y / 2) : 0;
     };
-    ASSERT_TRUE(PumpUntil([&] { return color() != 0; }));
-    const uint32_t before = color();
-    SavePicture(folder, "Textures/Stone/Wall.dds", BLUE);
-    EXPECT_TRUE(PumpUntil([&] { return color() != before; }));
+    for (const auto& [shown, change] : cases) {
+        View().SelectFolder(shown);
+        ASSERT_TRUE(PumpUntil([&] { return color() != 0; })) << shown;
+        const uint32_t before = color();
+        change();
+        EXPECT_TRUE(PumpUntil([&] { return color() != before; })) << shown;
+    }
 }
 
 TEST_F(Browser, OpeningAFileNeverRunsIt) {

@@ -334,8 +334,16 @@ TEST_F(Sounds, DroppedEntitiesEndAlthoughTheirSoundsLeadBackToThem) {
         local bell, toll = CreatePivot(world), sound:Copy()
         bell:EmitSound(toll, 10, 1, 1, true)
         toll.source = bell
+
+        local parrot = CreatePivot(world)
+        parrot.cry = sound:Copy()
+        parrot.voice = parrot.cry:Play()
+        parrot.voice.source = parrot
+        parrot.voice:Stop()
+        parrot.voice:SetSound(parrot.cry)
     )"));
-    EXPECT_EQ(world->GetEntities().size(), 2);
+    Sound::ReleasePlayed();
+    EXPECT_EQ(world->GetEntities().size(), 3);
     Lua::CollectGarbage();
     EXPECT_EQ(world->GetEntities().size(), 0);
 }

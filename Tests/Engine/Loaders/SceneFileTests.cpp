@@ -879,6 +879,24 @@ TEST_F(SceneFile, WhatThePlayerCarriedReturnsToHimOrToItsPlace) {
     }
 }
 
+TEST_F(SceneFile, ADoorHungIntoAStaticHouseStillOpens) {
+    const auto house = CreatePivot(world), door = CreatePivot(world);
+    house->MakeStatic();
+    door->SetParent(house);
+    original.entities = {house};
+    ASSERT_TRUE(original.Save(path));
+    const auto loaded = LoadScene(world, path);
+    ASSERT_TRUE(original.Reload(path));
+    for (const auto& home : {house, std::static_pointer_cast<Pivot>(loaded->entities.at(0))}) {
+        EXPECT_TRUE(home->IsStatic());
+        EXPECT_FALSE(home->GetKids().at(0)->IsStatic());
+    }
+
+    const auto byHand =
+        LoadScene(world, folder.Write("hand.json", R"({"scene": {"entities": [{"static": true, "kids": [{}]}]}})"));
+    EXPECT_TRUE(byHand->entities.at(0)->GetKids().at(0)->IsStatic());
+}
+
 TEST_F(SceneFile, APrefabsLiftHoversAndItsGhostIsNotSolid) {
     const auto hall = CreatePivot(world);
     const auto lift = CreateBox(world), ghost = CreateBox(world);

@@ -258,7 +258,7 @@ TEST_F(Network, APeerCannotPileUpMessages) {
         return intruder.connection->packetThrottleDeceleration == 0;
     }));
 
-    constexpr int AT_ONCE = 25, BURST = 8000, NUMBERS = 22000;
+    constexpr int AT_ONCE = 32, BURST = 8000, NUMBERS = 24000;
     int received = 0;
     const auto send = [&](int first) {
         std::string commands;
@@ -268,6 +268,7 @@ TEST_F(Network, APeerCannotPileUpMessages) {
         }
         intruder.Send(commands);
         while (server->Update().id == 7) ++received;
+        intruder.Update(); // or else the server gives it up on a slow machine
     };
 
     // A line that mixes up an honest burst costs nothing of it.

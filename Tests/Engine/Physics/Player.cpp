@@ -512,6 +512,29 @@ TEST(Player, StaysInItsPlaceOnWhatTheGameMovesAndSoDoesACrate) {
     }
 }
 
+TEST(Player, KeepsItsPlaceInACrowdOnABus) {
+    for (const int frequency : {20, 60}) {
+        Walker walker;
+        std::vector<std::shared_ptr<PhysicsPlayer>> crowd;
+        for (const float x : {-0.5f, 0.5f})
+            for (const float z : {0.0f, 0.9f, 1.8f, 2.7f})
+                crowd.push_back(std::make_shared<PhysicsPlayer>(
+                    walker.world, std::weak_ptr<Entity>(), walker.player->GetSettings(), Mat4({x, 10, z}, Quat())));
+        for (const auto& player : crowd) player->Build();
+        const auto bus = walker.Add(CreateBoxCollider(9, 0.2f, 9, 0, -0.1f, 0), 0, {0, 10, 0});
+        float speed = 0, way = 0;
+        for (int step = 0; step < 8 * frequency; ++step) {
+            speed = Min(speed + 2.0f / frequency, 14.0f);
+            way += speed / frequency;
+            bus->SetMatrix(Mat4({0, 10, way}, Quat()));
+            walker.world->Step({.frequency = frequency, .iterations = 10});
+        }
+        for (size_t i = 0; i < crowd.size(); ++i)
+            EXPECT_THAT(PositionOf(crowd[i]) - PositionOf(crowd[0]), IsWithin(0.01f, Vec3(i / 4, 0, 0.9f * (i % 4))))
+                << frequency << " Hz, player " << i;
+    }
+}
+
 TEST(Player, IsRaisedByLiftsHoweverThinAndFast) {
     for (const float thickness : {0.02f, 0.05f, 1.0f}) {
         for (const float rise : {0.05f, 0.3f, 0.5f, 0.9f}) { // in one step

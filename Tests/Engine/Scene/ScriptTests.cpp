@@ -381,6 +381,20 @@ TEST_F(SceneScripts, ConnectionsFireInOrder) {
     )lua"));
 }
 
+TEST_F(SceneScripts, GamesMayForbidUnknownGlobals) {
+    folder.Write("Door.lua", "function entity:Open() self.isOpen = true end");
+    EXPECT_TRUE(RunLua(R"lua(
+        local function Forbid(_, name) error("unknown global " .. name, 2) end
+        setmetatable(_G, {__index = Forbid, __newindex = Forbid})
+        local door = CreatePivot(world)
+        assert(door:AddComponent(folder .. "/Door.lua"))
+        door:Connect("Use", "self:Open()", door)
+        door:FireOutputs("Use")
+        assert(door.isOpen)
+        fails(function() return entity end, "unknown global entity")
+    )lua"));
+}
+
 TEST_F(SceneScripts, StatisticsAreCopies) {
     world->renderstats.polygons = 12;
     world->renderstats.vertices = 24;

@@ -276,6 +276,18 @@ TEST_F(PostEffects, DepthOutlivesACameraThatClearsOnlyACorner) {
     EXPECT_THAT(picture.At(128 + 32, 96), IsColor(GREEN));
 }
 
+TEST_F(PostEffects, NoDepthIsLeftBesideTheFirstCamera) {
+    camera->SetViewport(0, 96, 256, 96);
+    const auto addition = CreateCamera(world);
+    addition->SetClearMode(CLEAR_NONE);
+    addition->SetRenderMask(2);
+    const auto thing = AddBox({0, 1, 2}, {0, 1, 0, 1});
+    thing->SetRenderMask(2);
+    Draw();
+    thing->SetPosition(0, 2, 4);
+    EXPECT_THAT(Draw().At(128, 48), IsColor(GREEN)) << "behind where it was before";
+}
+
 TEST_F(PostEffects, TheRefractionShaderBearsMissingSamplers) {
     camera->AddPostEffect(LoadFromText(
         EffectFile(R"({"shader": {"float32": {"fragment": "Shaders/PostEffects/Refraction.frag.spv"}}})")));

@@ -88,6 +88,10 @@ TEST_F(Choices, ADropDownListTakesClicksKeysAndTheWheel) {
     Key(KEY_DOWN);
     Wheel(20, 20, -1);
     Wheel(20, 20, -1);
+    Click(box);
+    box->Disable();
+    target = ShownPopups().at(0);
+    Click(20, 5);
     EXPECT_THAT(log.Data(EVENT_WIDGETSELECT), ElementsAre(2, 3, 2));
     EXPECT_EQ(ok.Count(EVENT_WIDGETACTION), 0);
 }
@@ -291,6 +295,9 @@ TEST_F(Choices, TabsAndStripsReportTheirItem) {
     Release(75, 210);
     Press(5, 210);
     Release(5, 250);
+    Press(5, 210);
+    strip->Disable();
+    Release(5, 210);
     EXPECT_THAT(buttons.Data(EVENT_WIDGETACTION), ElementsAre(1));
 
     page->SetLayout(1, 1, 1, 1);
@@ -327,6 +334,10 @@ TEST_F(Choices, ATrackbarFollowsThePointerAndAHeldStepperRepeats) {
     Press(3, 12);
     Release(50, 12);
     EXPECT_EQ(track->GetValue(), 15);
+    Press(50, 12);
+    track->Disable();
+    Release(90, 12);
+    EXPECT_EQ(track->GetValue(), 15) << "disabled while it was held";
 
     EventLog log(CreateSlider(0, 100, 20, 24, root, SLIDER_STEPPER | SLIDER_VERTICAL));
     const size_t listeners = Core::CountListeners();

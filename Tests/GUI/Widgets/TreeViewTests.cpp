@@ -162,6 +162,10 @@ TEST_F(Trees, ReportWhereANodeIsDropped) {
     Move(100, Middle(3));
     Key(KEY_ESCAPE);
     Release(101, Middle(3));
+    Press(100, Middle(2));
+    Move(100, Middle(3));
+    tree->Disable();
+    Release(101, Middle(3));
     EXPECT_EQ(log.Count(EVENT_WIDGETDROP), 0);
 }
 

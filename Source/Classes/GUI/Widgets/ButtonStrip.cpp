@@ -37,7 +37,7 @@ void ButtonStrip::MouseDown(int button, int, int) {
 void ButtonStrip::MouseUp(int, int, int) {
     const int index = std::exchange(pressedIndex, -1);
     Redraw();
-    if (hoverIndex >= 0) Emit(EVENT_WIDGETACTION, index);
+    if (hoverIndex >= 0 && !GetDisabled()) Emit(EVENT_WIDGETACTION, index);
 }
 
 void ButtonStrip::Draw(int, int, int, int) {

@@ -150,7 +150,7 @@ void ComboBox::Draw(int, int, int, int) {
 }
 
 void ComboBox::Choose(int index) {
-    if (index == selectedItem) return;
+    if (index == selectedItem || GetDisabled()) return; // perhaps since the list was opened
     SelectItem(index);
     Emit(EVENT_WIDGETSELECT, index);
 }

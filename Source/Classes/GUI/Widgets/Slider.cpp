@@ -42,6 +42,7 @@ void Slider::SetValue(double newValue) {
 }
 
 void Slider::Change(double newValue) {
+    if (GetDisabled()) return; // while it was held
     const int before = WholePart(value);
     SetValue(newValue);
     if (WholePart(value) != before) Emit(EVENT_WIDGETACTION, WholePart(value));

@@ -138,6 +138,7 @@ void TreeView::MouseUp(int, int x, int y) {
     const int index = insertIndex;
     const bool isInsertion = dropMark && dropMark->position != DROP_INTO;
     CancelDrag();
+    if (GetDisabled()) return; // since the drag began
     if (!(style & TREEVIEW_DRAGANDDROP) || !IsInside(x, y) || !dragged || !target || target == dragged) return;
     if (isInsertion || target != dragged->GetParent()) EmitEvent(EVENT_WIDGETDROP, dragged, index, 0, 0, 0, 0, target);
 }

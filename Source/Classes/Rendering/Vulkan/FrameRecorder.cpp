@@ -86,7 +86,10 @@ void FrameRecorder::RecordFrame() {
 
     const auto& image = window->GetColorAttachment(0)->GetCore();
     commands.TransitionLayout(image, VK_IMAGE_LAYOUT_UNDEFINED, VK_IMAGE_LAYOUT_GENERAL);
-    if (!IsWindowOverwritten()) commands.ClearImage(image);
+    if (!IsWindowOverwritten()) {
+        commands.ClearImage(image);
+        if (const auto& depth = window->GetDepthAttachment()) commands.ClearImage(depth->GetCore());
+    }
 
     auto view = views.begin();
     for (; view != views.end() && view->stage == Stage::Shadow; ++view)
