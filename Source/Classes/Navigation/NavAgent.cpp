@@ -118,8 +118,9 @@ void NavAgent::Recover() {
 
     // Where the way was barred it has gone as far as it could. The crowd only sometimes looks whether it is free again.
     constexpr float SECONDS_BETWEEN_ATTEMPTS = 1;
-    const bool waits = walker.partial && walker.ncorners == 0 && walker.targetReplanTime > SECONDS_BETWEEN_ATTEMPTS;
-    if (destination && (hasNoGoal || waits)) HeadFor(*destination);
+    const bool isBarred = walker.partial && (waits || walker.ncorners == 0);
+    const bool triesAgain = isBarred && walker.targetReplanTime > SECONDS_BETWEEN_ATTEMPTS;
+    if (destination && (hasNoGoal || triesAgain)) HeadFor(*destination);
 }
 
 void NavAgent::Stop() {
@@ -139,6 +140,12 @@ void NavAgent::SetRotation(float degrees) {
     if (std::exchange(rotation, degrees) != degrees) UpdateEntities();
 }
 
+/// As the crow flies, to its destination or, where the way is barred, as far as it can go.
+float NavAgent::GetWayLeft() const {
+    const float* end = mesh->detour->crowd.getAgent(crowdIndex)->corridor.getTarget();
+    return GetLevelDistance(position, {end[0], end[1], end[2]});
+}
+
 /// `step` is the way that the agent has made in that time.
 void NavAgent::UpdateWidth(const Vec3& step, float seconds) {
     if (!(seconds > 0)) return;
@@ -146,7 +153,7 @@ void NavAgent::UpdateWidth(const Vec3& step, float seconds) {
     const float crowdedDistance = CROWDED_DISTANCE * radius;
     const bool isCrowded =
         walker.nneis > 0 && walker.neis[0].dist < crowdedDistance * crowdedDistance; // it is a square
-    const bool isUnderway = destination && position.DistanceToPoint(*destination) > ARRIVAL_DISTANCE * radius;
+    const bool isUnderway = destination && GetWayLeft() > ARRIVAL_DISTANCE * radius;
 
     // Over a second, so that being pushed to and fro does not count.
     progress = Mix(progress, step / seconds, Min(seconds, 1.0f));
@@ -179,8 +186,8 @@ bool NavAgent::IsGoalTaken(float distance) const {
         const float reach = radius + other.radius;
         if (!other.destination || GetLevelDistance(*destination, *other.destination) > reach) return false;
         const float otherDistance = GetLevelDistance(other.position, *destination);
-        const bool isBehind = otherDistance < distance && (other.waits || otherDistance < reach);
-        return (isBehind || (other.waits && distance < reach)) &&
+        const bool isBehind = otherDistance < distance && (other.waits || other.GetWayLeft() < reach);
+        return (isBehind || (other.waits && GetWayLeft() < reach)) &&
                GetLevelDistance(position, other.position) < reach * (waits ? LEAVING_DISTANCE : TOUCHING_DISTANCE);
     });
 }

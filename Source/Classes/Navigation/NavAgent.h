@@ -59,6 +59,7 @@ private:
     dtCrowdAgentParams GetCrowdParameters() const;
     void SendCrowdParameters();
     Vec3 GetReach() const;
+    float GetWayLeft() const;
     bool AddToCrowd();
     bool HeadFor(const Vec3& target);
     void Recover();

@@ -38,6 +38,9 @@ std::shared_ptr<Joint> Joint::Create(JointKind kind, const Vec3& pivot, const Ve
     joint->child = child;
     joint->parentHadBody = parent && parent->body;
     joint->mirror = std::make_shared<PhysicsJoint>(kind, pivot, axis, joint);
+    if (kind != JointKind::Kinematic)
+        joint->mirror->SetOrigin(joint->parentHadBody ? GetBodyPlace(parent->matrix) : Mat4(),
+                                 GetBodyPlace(child->matrix));
     joint->Reconnect();
     return joint;
 }

@@ -53,6 +53,9 @@ public:
     /// body was replaced: the pivot and the pose that counts as 0 are still those of the first time.
     void Build(const std::shared_ptr<PhysicsNode>& parentNode, const std::shared_ptr<PhysicsNode>& childNode);
 
+    /// Before building: where the bodies were when the pivot was chosen, if they have moved on.
+    void SetOrigin(const Mat4& parentPlace, const Mat4& childPlace) { origin = {parentPlace, childPlace}; }
+
     /// Also happens when either body is destroyed.
     void Release();
 

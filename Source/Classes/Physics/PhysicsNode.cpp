@@ -111,6 +111,13 @@ void PhysicsNode::AddPointForce(const Vec3& force, const Vec3& point, bool globa
         body->AddPointForce(matrix.TransformVector(force), matrix * point);
 }
 
+void PhysicsNode::AddForceAt(const Mat4& place, const Vec3& force, const Vec3& point) {
+    const Mat4 move = matrix * place.Inverse();
+    const Vec3 turned = move.TransformVector(force);
+    AddPointForce(turned, move * point, true);
+    AddForce(force - turned);
+}
+
 void PhysicsNode::SetCarrier(const std::shared_ptr<PhysicsNode>& value) {
     LeaveCarrier();
     for (const PhysicsNode* above = value.get(); above; above = above->carrier)

@@ -53,6 +53,8 @@ public:
     void AddForce(const Vec3& force);
     void AddTorque(const Vec3& torque);
     void AddPointForce(const Vec3& force, const Vec3& point, bool global);
+    /// Both are global, and turn the body as they would have where it was when the game chose them.
+    void AddForceAt(const Mat4& place, const Vec3& force, const Vec3& point);
 
     /// The next body with a mass above the entity, if any, which does not stand on this one. One without a mass moves
     /// along with it.

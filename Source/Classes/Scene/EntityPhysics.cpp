@@ -142,7 +142,7 @@ void Entity::SendPhysicsMatrix(World& home) {
 
 void Entity::NoteBodyPlace() {
     physics.hasMoved = false;
-    physics.bodyShape = Mat4(ownMatrix.GetPosition(), ownMatrix.GetQuaternion()).Inverse() * ownMatrix;
+    physics.bodyShape = GetBodyPlace(ownMatrix).Inverse() * ownMatrix;
 }
 
 void Entity::ApplyBodyState(const Physics::PhysicsBodyDescription& state, uint64_t step) {
@@ -349,7 +349,10 @@ void Entity::AddTorque(const Vec3& torque, bool global) {
 }
 
 void Entity::AddPointForce(const Vec3& force, const Vec3& point, bool global) {
-    PostToBody(&PhysicsNode::AddPointForce, force, point, global);
+    if (global)
+        PostToBody(&PhysicsNode::AddForceAt, GetBodyPlace(ownMatrix), force, point);
+    else
+        PostToBody(&PhysicsNode::AddPointForce, force, point, false);
 }
 
 void Entity::SetVelocity(const Vec3& value, bool global) {

@@ -18,6 +18,12 @@ namespace Physics {
 class PhysicsNode;
 }
 
+/// Where the game sees the body of an entity with that matrix. The body itself is a step further by then, so what the
+/// game says of a point on it in world space reaches it in its own.
+inline Mat4 GetBodyPlace(const Mat4& matrix) {
+    return Mat4(matrix.GetPosition(), matrix.GetQuaternion());
+}
+
 /// What an entity keeps for its body, whether or not it has one.
 struct EntityPhysics {
     PhysicsMode mode = PHYSICS_DISABLED;

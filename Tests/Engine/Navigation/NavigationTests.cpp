@@ -336,6 +336,19 @@ TEST_F(Patrolling, ThoseWithOneGoalGatherAroundItAndStand) {
     }
 }
 
+TEST_F(Patrolling, ThoseBeforeAClosedGateStandBesideEachOther) {
+    const auto gate = CreateBox(world, 1, 3, 60);
+    gate->SetPosition(0, 1.5f, 0);
+    mesh->Build();
+    for (int i = 0; i < 12; ++i) Add({-12, 0, i * 1.5f - 8}, {20, 0, 0});
+    Walk(15);
+    EXPECT_GT(closest, 0.5f);
+    gate->SetHidden(true);
+    mesh->Build();
+    Walk(5);
+    for (const auto& guard : guards) EXPECT_GT(guard.agent->GetPosition().x, 4);
+}
+
 TEST_F(Patrolling, WalksOnWhenItsTilesAreBuiltAgain) {
     floor = nullptr;
     const auto terrain = CreateTerrain(world, 64, 64);

@@ -146,6 +146,57 @@ TEST_F(PhysicsEntities, RunOneStepBehindAndKeepTheirScale) {
     EXPECT_LT(copy->GetVelocity().y, 0);
 }
 
+TEST_F(PhysicsEntities, TakePointsWhereTheGameSeesThemHoweverFastTheyMove) {
+    world->SetGravity(0, 0, 0);
+    const auto trailer = CreateBox(world);
+    trailer->SetMass(1);
+    trailer->SetPosition(0, 0, -1.5f);
+    for (const auto& wagon : {box, trailer}) {
+        wagon->SetDamping(0, 0);
+        wagon->SetVelocity(0, 0, 50);
+    }
+    Update(5);
+
+    for (int i = 0; i < 10; ++i) {
+        box->AddPointForce(Vec3(0, 60, 0), box->GetPosition());
+        trailer->AddPointForce(Vec3(0, 60, 0), trailer->GetPosition());
+        Update(1);
+    }
+    EXPECT_THAT(box->GetOmega(), IsWithin(0.01f, Vec3()));
+
+    const Vec3 ofBox(0, 0, -0.75f), ofTrailer(0, 0, 0.75f);
+    const auto hitch = CreateHingeJoint(box->GetMatrix() * ofBox, Vec3(0, 1, 0), box, trailer);
+    trailer->SetOmega(0, 3, 0);
+    Update(20);
+    EXPECT_GT(Abs(DeltaAngle(box->GetRotation().y, trailer->GetRotation().y)), 20);
+    EXPECT_THAT(trailer->GetMatrix() * ofTrailer, IsWithin(0.02f, box->GetMatrix() * ofBox));
+
+    const auto ball = CreateSphere(world);
+    ball->SetPosition(5, 0, 0);
+    ball->SetMass(1);
+    ball->SetVelocity(0, 0, 50);
+    Update(5);
+    const Vec3 place = ball->GetPosition();
+    const auto hand = CreateBallJoint(place, nullptr, ball);
+    Update(30);
+    EXPECT_THAT(ball->GetPosition(), IsWithin(0.02f, place)) << "caught";
+
+    const auto top = CreateBox(world);
+    const Vec3 center(0.5f, 0, 0);
+    top->SetCollider(CreateBoxCollider(1, 1, 1, center.x, center.y, center.z));
+    top->SetPosition(0, 10, 0);
+    top->SetMass(1);
+    top->SetDamping(0, 0);
+    top->SetOmega(0, 6, 0);
+    Update(5);
+    for (int i = 0; i < 10; ++i) {
+        for (const Vec3& arm : {Vec3(1, 0, 0), Vec3(-1, 0, 0)})
+            top->AddPointForce(top->GetQuaternion(true) * arm * -20, top->GetMatrix() * (center + arm));
+        Update(1);
+    }
+    EXPECT_THAT(top->GetOmega(), IsWithin(0.01f, Vec3(0, 6, 0))) << "thrusts through its middle";
+}
+
 TEST_F(PhysicsEntities, KeepTheirSizeUnderWhateverParent) {
     world->SetGravity(0, 0, 0);
     const auto add = [&](const Vec3& position, const std::shared_ptr<Entity>& parent) {
