@@ -74,7 +74,7 @@ Render::GPUVertex PackVertex(const Vertex& vertex, bool skinned) {
 }
 
 bool IsDisplaced(const Mesh& mesh) {
-    return mesh.material && mesh.material->GetTessellation() && mesh.material->GetTexture(TEXTURE_DISPLACEMENT);
+    return mesh.material && mesh.material->IsDisplacing();
 }
 
 /// Tells the vertices about the seams. One whose polygons differ in that is doubled.
@@ -153,6 +153,7 @@ void Mesh::Upload() {
     for (Vertex& vertex : data.vertices) vertex.boneweights = Max(vertex.boneweights, Vec4());
     if (!primitives.empty() && primitives.size() < CountPrimitives()) data.primitives.resize(CountPrimitives());
 
+    seamsUploaded = IsDisplaced(*this);
     PackedMesh packed = PackMesh(*this);
     Post(&Render::RenderMesh::SetVertices, renderMesh, std::move(packed.vertices), std::move(packed.indices),
          bounds.min, bounds.max, std::move(packed.primitives));
