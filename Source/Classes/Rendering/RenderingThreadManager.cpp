@@ -142,6 +142,16 @@ void RenderingThreadManager::Retire(std::shared_ptr<Object> object) {
     retired.push_back({GetNextCullingSerial(), std::move(object)});
 }
 
+// All frames share one reference to the object, so whatever it has beyond that is the game's.
+std::shared_ptr<Object> RenderingThreadManager::Borrow(const std::shared_ptr<Object>& object) {
+    constexpr int OWN_REFERENCES = 2; // the caller's and the loan's
+    for (const auto& loan : loans.Lock())
+        if (loan == object) return object.use_count() > OWN_REFERENCES ? loan : nullptr;
+    auto loan = EndOnMain(object);
+    loans.Add(loan);
+    return loan;
+}
+
 void RenderingThreadManager::Fail(const WString& message) {
     if (!std::exchange(failed, true)) ReportFailure(message);
 }
