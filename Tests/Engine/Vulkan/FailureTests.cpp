@@ -100,7 +100,8 @@ TEST_P(RenderFailure, ARefusedSwapchainIsToldOnce) {
 
 TEST_P(RenderFailure, ALostDeviceIsToldOnce) {
     Run([](RenderScene& scene) {
-        EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return picture.At(0, 0) == BLACK; }));
+        const EventLog events;
+        EXPECT_TRUE(WaitUntil([&] { return scene.Step(), events.Count(EVENT_STARTRENDERER) > 0; }));
         submitResult = VK_ERROR_DEVICE_LOST;
         ExpectOneMessage(scene, "Vulkan error :-4");
     });
