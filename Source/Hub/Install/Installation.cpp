@@ -26,6 +26,9 @@ export LC_ALL=C # other languages write the times with a comma
 if [ -d "$INSTALLPATH" ]; then echo >>"$LISTPATH"; fi # ends a line that was cut off
 
 keep() {
+    for file do
+        case /$file/ in //* | */../*) echo "\"$file\" is not in the install folder" >&2 && exit 1 ;; esac
+    done
     found=$(cd "$INSTALLPATH" && stat -c "$NOTE" -- "$@" 2>/dev/null) || [ $? -eq 1 ] # some are not there
     users=$(printf '%s\n' "$found" | grep -avxF -f "$LISTPATH") || [ $? -eq 1 ] # none
     if [ -z "$users" ]; then return; fi
@@ -89,7 +92,7 @@ bool IsRealFolder(const WString& path) {
 }
 
 bool MayRemove(const WString& path) {
-    if (path.empty() || LeavesFolder(path)) return false;
+    if (PathInFolder(path).value_or("").empty()) return false;
     const auto illegal = FindIllegalCharacter(path);
     if (illegal) ShowError("Illegal character \"" + ChrW(*illegal) + "\" detected in uninstall file(" + path + ")");
     return !illegal;

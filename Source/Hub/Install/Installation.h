@@ -49,7 +49,7 @@ String ReleaseNote(const WString& path, uint64_t size, uint64_t time);
 
 /// Defines the script's own commands, for files named relative to the install folder. "claim FILE..." comes right
 /// before staged files are moved there, and "remove FILE..." deletes. Both first move to "backup/" what is not as the
-/// list says.
+/// list says. Neither takes a path that leads out of the folder.
 void AddFileCommands(InstallScript& script);
 
 /// Ends the list of the last release and begins that of this one.

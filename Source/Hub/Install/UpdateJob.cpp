@@ -149,7 +149,7 @@ std::vector<UpdateJob::Entry> UpdateJob::SelectEntries(const Json& list) {
 
         const WString platform = name.substr(0, name.find(u'/'));
         if (platform != "common" && platform != "linux") continue;
-        if (entry.path.empty() || entry.path.Contains("..")) continue;
+        if (entry.path.empty() || PathInFolder(entry.path) != entry.path || entry.path.Contains("..")) continue;
         if (entry.path.find_first_not_of(ALLOWED_CHARACTERS) != WString::npos) continue;
         if (Member(item, "size").is_number() && !IsInstalled(entry)) {
             if (!paths.insert(entry.path).second) continue;
@@ -213,11 +213,10 @@ void UpdateJob::ListContents(const Entry& entry) {
         DeleteFile(entry.CachePath());
         throw UpdateError{"The archive \"" + StripDir(entry.path) + "\" is damaged or unsafe."};
     }
+    const WString folder = ExtractDir(entry.path);
     for (const String& member : *members) {
-        WString path = ExtractDir(entry.path);
-        for (const WString& name : SplitPath(member))
-            if (name != ".") path = JoinPath(path, name);
-        AddPath(path, member.EndsWith("/"));
+        const WString inside = PathInFolder(member).value_or("");
+        AddPath(inside.empty() ? folder : JoinPath(folder, inside), member.EndsWith("/"));
     }
 }
 
@@ -308,7 +307,7 @@ void UpdateJob::FindObsoleteFiles() {
     };
     for (const String& file : earlierFiles)
         if (!installedFiles.contains(file) && !unchangedFiles.contains(file) && !mayComeFromArchive(file) &&
-            !LeavesFolder(file) && !FindIllegalCharacter(file))
+            PathInFolder(file) && !FindIllegalCharacter(file))
             obsoleteFiles.insert(file);
 }
 

@@ -116,6 +116,7 @@ TEST_F(ModInstallerTest, ConflictingAndHostileModsChangeNothing) {
         {MakeZip({harmless, {"saves", "x"}}), {"id1/saves"}},
         {MakeZip({harmless, Describe({{"subFolder", "game"}})}), {"game"}},
         {MakeZip({harmless, Describe({{"subFolder", "../up"}})})},
+        {MakeZip({harmless, Describe({{"subFolder", "."}})})},
         {MakeZip({harmless, Describe({{"subFolder", "..\\up"}})})},
         {MakeZip({harmless, Describe({{"modFolder", home.Path()}})})},
         {MakeZip({harmless, Describe({{"subFolder", "a +exec"}})})},

@@ -1,6 +1,7 @@
 #include "Hub/Install/UpdateJob.h"
 
 #include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/Shell.h"
 #include "Classes/Images/Pixmap.h"
 #include "Fixtures.h"
 #include "Hub/DownloadInfo.h"
@@ -110,7 +111,8 @@ TEST_F(UpdateJobTest, InstallsOddNamesLiterallyAndSkipsHostileOnes) {
     Offer("common/$(touch ran)", "inert");
     Offer("linux/-rf", "");
     for (const String name : {"common/../escaped", "common/a/../../escaped", "common/a';touch ran;'", "common/a\"b",
-                              "common/`touch ran`", "common/a\nb", "common/", "win32/Editor.exe", "/etc/escaped"})
+                              "common/`touch ran`", "common/a\nb", "common/", "win32/Editor.exe", "/etc/escaped",
+                              "common//etc/escaped", "common/./a", "common/a//b", "common/a/.", "common/a/"})
         Offer(name, "hostile");
     list.push_back({{"type", 2}, {"name", "common/folder"}, {"size", 1}});
     list.push_back({{"type", 1}, {"name", "common/unsized"}, {"size", "1"}});
@@ -126,6 +128,28 @@ TEST_F(UpdateJobTest, InstallsOddNamesLiterallyAndSkipsHostileOnes) {
     EXPECT_EQ(job->installedFiles.size(), 3u);
     EXPECT_EQ(job->GetProgress(), 1);
     EXPECT_EQ(GetFileMode(GetUpdateFolder()) & 0777, 0700);
+}
+
+TEST_F(UpdateJobTest, NoRowOfReleasesDeletesAFileElsewhere) {
+    const String thesis = data.Write("thesis", "the user's");
+    const String inside = "common" + thesis, outside = "common/" + thesis;
+    const std::vector<String> releases[] = {{inside}, {inside, outside}, {outside + "/folder"}};
+    for (const auto& release : releases) {
+        list.clear();
+        for (const String& name : release) Offer(name, "hostile " + name);
+        ASSERT_EQ(Update(), "");
+        EXPECT_EQ(ReadBytes(thesis), "the user's");
+    }
+
+    for (const char* command : {"claim ", "remove "}) {
+        InstallScript script(install);
+        AddFileCommands(script);
+        script.AddLine(command + QuoteArgument(thesis));
+        ASSERT_TRUE(script.Save(patch, "", false));
+        String complaint;
+        EXPECT_EQ(InstallScript::Run(patch, install, &complaint), InstallScript::Outcome::Failed);
+        EXPECT_EQ(complaint, "\"" + thesis + "\" is not in the install folder");
+    }
 }
 
 TEST_F(UpdateJobTest, UnpacksArchivesOnceAndFetchesOnlyWhatChanged) {
