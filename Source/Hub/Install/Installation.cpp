@@ -122,6 +122,12 @@ std::optional<char16_t> FindIllegalCharacter(const WString& path) {
     return illegal == path.end() ? std::nullopt : std::optional(*illegal);
 }
 
+bool MayInstall(const WString& path) {
+    const WString place = "/" + path;
+    return !path.empty() && PathInFolder(path) == path && !place.StartsWith(INSTALLED_LIST) &&
+           !place.StartsWith(InstallScript::STAGE_FOLDER);
+}
+
 std::set<String> LoadInstalledFiles() {
     std::set<String> files = FileSet(Member(LoadJson(GetInstallRecordPath()), "files"));
     files.merge(LoadPendingFiles());

@@ -22,6 +22,10 @@ void ClearUpdateCache();
 /// backslashes with which bsdtar lists them.
 std::optional<char16_t> FindIllegalCharacter(const WString& path);
 
+/// Whether a release may put something there, relative to the install folder: below it, in the one plain spelling, and
+/// not among the files by which the scripts do their work.
+bool MayInstall(const WString& path);
+
 /// The recorded and the pending files.
 std::set<String> LoadInstalledFiles();
 

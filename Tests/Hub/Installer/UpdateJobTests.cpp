@@ -110,9 +110,10 @@ TEST_F(UpdateJobTest, InstallsOddNamesLiterallyAndSkipsHostileOnes) {
     Offer("common/Templates/C++/$PROJECTNAME #1.txt", "template");
     Offer("common/$(touch ran)", "inert");
     Offer("linux/-rf", "");
-    for (const String name : {"common/../escaped", "common/a/../../escaped", "common/a';touch ran;'", "common/a\"b",
-                              "common/`touch ran`", "common/a\nb", "common/", "win32/Editor.exe", "/etc/escaped",
-                              "common//etc/escaped", "common/./a", "common/a//b", "common/a/.", "common/a/"})
+    for (const String name :
+         {"common/../escaped", "common/a/../../escaped", "common/a';touch ran;'", "common/a\"b", "common/`touch ran`",
+          "common/a\nb", "common/", "win32/Editor.exe", "/etc/escaped", "common//etc/escaped", "common/./a",
+          "common/a//b", "common/a/.", "common/a/", "common/.installed", "common/.incoming/a"})
         Offer(name, "hostile");
     list.push_back({{"type", 2}, {"name", "common/folder"}, {"size", 1}});
     list.push_back({{"type", 1}, {"name", "common/unsized"}, {"size", "1"}});
@@ -350,6 +351,7 @@ TEST_F(UpdateJobTest, RefusesArchivesThatReachOutside) {
         MakeZip({{"fine", "1"}, {"../escaped", "x"}}),
         MakeZip({{"a\\..\\..\\escaped", "x"}}),
         MakeZip({{machine / "escaped", "x"}}),
+        MakeZip({{".installed", "the user's file", ZipMember::LINK}}),
         MakeZip({{"out", machine.Path(), ZipMember::LINK}, {"out/escaped", "x"}}),
         MakeZip({{"here", ".", ZipMember::LINK}, {"up", "here/..", ZipMember::LINK}}),
         MakeZip({{"cut", std::string(500, 'x')}}).substr(0, 100),
