@@ -105,6 +105,13 @@ TEST_F(ModInstallerTest, RemovalKeepsWhatTheGameWroteLater) {
     EXPECT_EQ(ReadTree(home / game + "/hills"), (Tree{{"quick.sav", "saved"}}));
 }
 
+TEST_F(ModInstallerTest, ALinkThatLeadsNowhereTakesNoFileOutOfTheGame) {
+    std::filesystem::create_symlink((home / "missing").c_str(), (home / game + "/id1/readme.txt").c_str());
+    ASSERT_TRUE(Install(MakeZip({{"readme.txt", "the mod's"}})));
+    EXPECT_EQ(ReadBytes(home / game + "/id1/readme.txt"), "the mod's");
+    EXPECT_EQ(FileType(home / "missing", false), FILE_NONE);
+}
+
 TEST_F(ModInstallerTest, ConflictingAndHostileModsChangeNothing) {
     const ZipMember harmless{"a.txt", "a"};
     const struct {
