@@ -273,10 +273,6 @@ void Mesh::SetMaterial(std::shared_ptr<Material> value) {
     Post(&Render::RenderMesh::SetMaterial, renderMesh, material ? material->GetRenderMaterial() : nullptr);
 }
 
-void Mesh::OnDisplacement() {
-    if (uploaded && !seamsUploaded) Finalize();
-}
-
 void Mesh::SetSkinned(bool value) {
     if (value == skinned) return;
     skinned = value;

@@ -74,7 +74,8 @@ Render::GPUVertex PackVertex(const Vertex& vertex, bool skinned) {
 }
 
 bool IsDisplaced(const Mesh& mesh) {
-    return mesh.material && mesh.material->IsDisplacing();
+    const auto canMove = [](const Vertex& vertex) { return vertex.displacement != 0; };
+    return mesh.material && mesh.material->IsDisplacing() && std::ranges::any_of(mesh.vertices, canMove);
 }
 
 /// Tells the vertices about the seams. One whose polygons differ in that is doubled.
@@ -144,6 +145,10 @@ PackedMesh PackMesh(const Mesh& mesh) {
 
 void Mesh::Finalize() {
     if (!std::exchange(queued, true)) Core::Global<UploadQueue>().Add(Self<Mesh>());
+}
+
+void Mesh::OnDisplacement() {
+    if (uploaded && !seamsUploaded && IsDisplaced(*this)) Finalize();
 }
 
 void Mesh::Upload() {
