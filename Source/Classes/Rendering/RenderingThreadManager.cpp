@@ -87,6 +87,7 @@ void RenderingThreadManager::OnFinish() {
     underlayShader.reset();
     blurShaders = {};
     retired.clear();
+    for (const auto& parcel : parcels.Lock()) parcel->reset(); // the main thread waits for this one, and takes no more
     GPUDevice::Get().Shutdown();
 }
 
@@ -150,6 +151,12 @@ std::shared_ptr<Object> RenderingThreadManager::Borrow(const std::shared_ptr<Obj
     auto loan = EndOnMain(object);
     loans.Add(loan);
     return loan;
+}
+
+void RenderingThreadManager::SendToMain(std::shared_ptr<void> object) {
+    auto parcel = std::make_shared<std::shared_ptr<void>>(std::move(object));
+    parcels.Add(parcel);
+    ReleaseOnMain(std::move(parcel));
 }
 
 void RenderingThreadManager::Fail(const WString& message) {

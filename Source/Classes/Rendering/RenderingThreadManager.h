@@ -124,7 +124,7 @@ public:
     template <class T>
     std::shared_ptr<T> EndOnMain(std::shared_ptr<T> object) {
         T* const pointer = object.get();
-        return {pointer, [this, object = std::move(object)](T*) mutable { ReleaseOnMain(std::move(object)); }};
+        return {pointer, [this, object = std::move(object)](T*) mutable { SendToMain(std::move(object)); }};
     }
 
     /// What frames keep an object of the game with until the GPU has drawn them. Null once nothing but frames holds it.
@@ -168,6 +168,7 @@ private:
     void DropVisibilityList();
     bool DrawFrame();
     void ReportPass(bool newList, bool drawn);
+    void SendToMain(std::shared_ptr<void> object);
     void PostPassResult(const std::shared_ptr<RenderThreadResult>& result);
     std::shared_ptr<RenderThreadResult> MakeResult();
 
@@ -198,7 +199,8 @@ private:
     std::vector<std::weak_ptr<RenderMaterial>> materialUploads;
     std::deque<RetiredObject> retired;
     std::vector<std::shared_ptr<void>> releaseOnMain;
-    WeakList<Object> loans; // what Borrow() has given
+    WeakList<Object> loans;                  // what Borrow() has given
+    WeakList<std::shared_ptr<void>> parcels; // what is on its way to the main thread, and may own Vulkan objects
 };
 
 /// The one manager, made on first use and never destroyed. Any thread.

@@ -247,8 +247,20 @@ TEST(ThreadedRendering, AReleasedWindowGoesWithoutAnotherFrame) {
 }
 
 TEST(ThreadedRendering, ExitLeavesNoVulkanObjectBehind) {
+    struct Fence : Object {
+        ~Fence() override { vkDestroyFence(device, fence, nullptr); }
+        VkDevice device = VK_NULL_HANDLE;
+        VkFence fence = VK_NULL_HANDLE;
+    };
     RunInOwnProcess([] {
         RenderScene scene(true);
+        const auto fence = std::make_shared<Fence>();
+        const auto create = [](const Render::VkRenderer& renderer, std::shared_ptr<Object> object) {
+            Fence& own = static_cast<Fence&>(*object);
+            const VkFenceCreateInfo info{VK_STRUCTURE_TYPE_FENCE_CREATE_INFO, nullptr, 0};
+            if (!own.fence) vkCreateFence(own.device = renderer.device, &info, nullptr, &own.fence);
+        };
+        scene.world->AddHook(HOOKID_TRANSFER, create, fence);
         scene.AddBox(BOX_POSITION, {1, 0, 0, 1});
         EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return CoveredArea(picture) == BOX_AREA; }));
     });
