@@ -149,6 +149,25 @@ TEST(ThreadedRendering, HooksEndWithTheirObjectsAndLeaveThemToTheMainThread) {
     });
 }
 
+TEST(ThreadedRendering, WhatHooksHoldEndsAsTheProgramExits) {
+    RunInOwnProcess([] {
+        static bool hasEnded = false;
+        static const std::shared_ptr<void> exitCheck(&hasEnded, [](void*) {
+            if (!hasEnded) std::_Exit(EXIT_FAILURE);
+        });
+        auto& scene = *new RenderScene(true); // whose end would still take results
+        static std::atomic<bool> isCalled = false;
+        std::shared_ptr<Object> object(new Object, [](Object* ended) {
+            hasEnded = true;
+            delete ended;
+        });
+        scene.world->AddHook(HOOKID_RENDER, [](const auto&, const auto&) { isCalled = true; }, object);
+        EXPECT_TRUE(WaitUntil([&] { return scene.Step(), isCalled.load(); }));
+        object.reset();
+        scene.framebuffer.reset();
+    });
+}
+
 TEST_F(WindowRendering, TheValidationLayersNoticeAMissingBarrier) {
     const auto overwriteTwice = [](const Render::VkRenderer& renderer, std::shared_ptr<Object>) {
         const VkBuffer spare = Render::GPUDevice::Get().GetBuffer(Render::BUFFER_SPARE).storage->GetHandle();
@@ -247,20 +266,8 @@ TEST(ThreadedRendering, AReleasedWindowGoesWithoutAnotherFrame) {
 }
 
 TEST(ThreadedRendering, ExitLeavesNoVulkanObjectBehind) {
-    struct Fence : Object {
-        ~Fence() override { vkDestroyFence(device, fence, nullptr); }
-        VkDevice device = VK_NULL_HANDLE;
-        VkFence fence = VK_NULL_HANDLE;
-    };
     RunInOwnProcess([] {
         RenderScene scene(true);
-        const auto fence = std::make_shared<Fence>();
-        const auto create = [](const Render::VkRenderer& renderer, std::shared_ptr<Object> object) {
-            Fence& own = static_cast<Fence&>(*object);
-            const VkFenceCreateInfo info{VK_STRUCTURE_TYPE_FENCE_CREATE_INFO, nullptr, 0};
-            if (!own.fence) vkCreateFence(own.device = renderer.device, &info, nullptr, &own.fence);
-        };
-        scene.world->AddHook(HOOKID_TRANSFER, create, fence);
         scene.AddBox(BOX_POSITION, {1, 0, 0, 1});
         EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return CoveredArea(picture) == BOX_AREA; }));
     });
