@@ -98,9 +98,10 @@ public:
     }
 
     bool Admits(const ENetProtocol& command) {
-        // The answer to a request that was given up would end the next one.
+        // What was meant for an earlier connection, or answers a request that was given up, would end the next one.
         if (GetType(command) == ENET_PROTOCOL_COMMAND_VERIFY_CONNECT)
             return command.verifyConnect.connectID == peer.connectID;
+        if (peer.state == ENET_PEER_STATE_CONNECTING) return false;
         if (command.header.channelID >= peer.channelCount) return true; // not a message, or enet refuses it
         switch (GetType(command)) {
         case ENET_PROTOCOL_COMMAND_SEND_RELIABLE:

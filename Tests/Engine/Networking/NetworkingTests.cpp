@@ -349,15 +349,18 @@ TEST_F(Network, AClientCanGiveUpAndTryAgain) {
     EXPECT_EQ(client->Update().id, MESSAGE_NONE);
     client->Connect("127.0.0.1", port);
     client->Disconnect();
-    client->Connect("127.0.0.1", port);
     std::shared_ptr<Peer> peer;
-    std::vector<int> heard;
-    ASSERT_TRUE(WaitUntil([&] {
-        if (const int id = client->Update().id) heard.push_back(id);
-        if (const NetworkMessage message = server->Update(); message.peer) peer = message.peer;
-        return peer && !heard.empty();
-    }));
-    EXPECT_THAT(heard, testing::ElementsAre(MESSAGE_CONNECT));
+    for (const bool isSentAway : {false, true}) {
+        if (isSentAway) server->Disconnect(std::exchange(peer, nullptr), true);
+        client->Connect("127.0.0.1", port);
+        std::vector<int> heard;
+        ASSERT_TRUE(WaitUntil([&] {
+            if (const int id = client->Update().id) heard.push_back(id);
+            if (const NetworkMessage message = server->Update(); message.id == MESSAGE_CONNECT) peer = message.peer;
+            return peer && !heard.empty();
+        })) << isSentAway;
+        EXPECT_THAT(heard, testing::ElementsAre(MESSAGE_CONNECT));
+    }
 
     // While it has no connection, nobody else takes its place.
     client->Disconnect(true);
