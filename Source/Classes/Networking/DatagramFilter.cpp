@@ -124,6 +124,7 @@ public:
           now(host.serviceTime * STEPS_PER_MILLISECOND) {
         for (ENetChannel& channel : std::span(peer.channels, peer.channelCount))
             unreliable += enet_list_size(&channel.incomingUnreliableCommands);
+        CountWaitingData();
     }
 
     bool Admits(const ENetProtocol& command) {
@@ -179,6 +180,23 @@ private:
     void CountSteps(uint64_t steps) {
         costs.all.Add(now, steps);
         costs.peers[peer.incomingPeerID].Add(now, steps * host.connectedPeers);
+    }
+
+    /// enet goes on counting outdated messages that it has discarded, and takes no more once they come to its maximum.
+    void CountWaitingData() {
+        if (peer.totalWaitingData < host.maximumWaitingData / 2 || !MaySearch(1)) return;
+        size_t messages = 0;
+        peer.totalWaitingData = 0;
+        const auto add = [&](const ENetList& list) {
+            for (const ENetListNode* node = list.sentinel.next; node != &list.sentinel; node = node->next, ++messages)
+                peer.totalWaitingData += reinterpret_cast<const ENetIncomingCommand*>(node)->packet->dataLength;
+        };
+        add(peer.dispatchedCommands);
+        for (const ENetChannel& channel : std::span(peer.channels, peer.channelCount)) {
+            add(channel.incomingReliableCommands);
+            add(channel.incomingUnreliableCommands);
+        }
+        CountSteps(messages);
     }
 
     /// Where all take up too much, the peer with the most has to go.

@@ -310,6 +310,28 @@ TEST_F(Network, PeersCannotPileUpMessages) {
     EXPECT_EQ(received, NUMBERS);
 }
 
+TEST_F(Network, OutdatedMessagesLeaveRoomForOthers) {
+    Intruder intruder(port);
+    ASSERT_TRUE(WaitUntil([&] { return intruder.Update(), server->Update().id == MESSAGE_CONNECT; }));
+
+    // Each part of a large message, whose rest is lost, is outdated by the next event.
+    constexpr int SIZE = 10 << 20, PARTS = 1 << 14;
+    for (int number = 1; number < 10; ++number) {
+        const ENetProtocolSendFragment part{Intruder::GetHeader(ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE_FRAGMENT, number),
+                                            ENET_HOST_TO_NET_16(1),
+                                            ENET_HOST_TO_NET_16(1),
+                                            ENET_HOST_TO_NET_32(PARTS),
+                                            0,
+                                            ENET_HOST_TO_NET_32(SIZE),
+                                            0};
+        const ENetProtocolSendReliable event{Intruder::GetHeader(ENET_PROTOCOL_COMMAND_SEND_RELIABLE, number),
+                                             ENET_HOST_TO_NET_16(4)};
+        intruder.Send(Bytes(part) + "x");
+        intruder.Send(Bytes(event) + std::string("\7\0\0\0", 4));
+        EXPECT_EQ(server->Update().id, 7) << number;
+    }
+}
+
 TEST_F(Network, UnfinishedMessagesMakeRoomForOthers) {
     constexpr int SIZE = 30 << 20, PARTS = 1 << 15;
     std::vector<std::unique_ptr<Intruder>> intruders;
