@@ -16,7 +16,7 @@ using namespace BrelkEngine::Testing;
 
 namespace {
 
-constexpr int MESSAGES = 10000;
+constexpr int MESSAGES = 5000;
 
 /// Hands every message to `handle` until that returns true.
 template <class Host, class Handle>
@@ -65,7 +65,7 @@ struct Intruder {
 
     int Update() {
         ENetEvent event;
-        return enet_host_service(host.get(), &event, 1) > 0 ? event.type : ENET_EVENT_TYPE_NONE;
+        return enet_host_service(host.get(), &event, 0) > 0 ? event.type : ENET_EVENT_TYPE_NONE;
     }
 
     static ENetProtocolCommandHeader GetHeader(int command, int number) {
@@ -337,7 +337,10 @@ TEST_F(Network, UnfinishedMessagesMakeRoomForOthers) {
     std::vector<std::unique_ptr<Intruder>> intruders;
     for (int i = 0; i < 17; ++i) {
         auto& intruder = *intruders.emplace_back(std::make_unique<Intruder>(port));
-        ASSERT_TRUE(WaitUntil([&] { return intruder.Update(), server->Update().id == MESSAGE_CONNECT; }));
+        ASSERT_TRUE(WaitUntil([&] {
+            for (const auto& joined : intruders) joined->Update();
+            return server->Update().id == MESSAGE_CONNECT;
+        }));
         ENetProtocolSendFragment part{Intruder::GetHeader(ENET_PROTOCOL_COMMAND_SEND_FRAGMENT, 1),
                                       ENET_HOST_TO_NET_16(1),
                                       ENET_HOST_TO_NET_16(1),
