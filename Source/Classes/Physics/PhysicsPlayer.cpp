@@ -67,6 +67,12 @@ constexpr float MAX_LOAD = 2;
 /// How fast the feet take over the speed of light things, in metres per second squared.
 constexpr float FOOT_GRIP = 10;
 
+/// The player is so many steps late where the ground takes it along.
+constexpr float RIDE_DELAY = 2;
+
+/// What is no lower than this below the feet still bears them.
+constexpr float FOOT_GIVE = 0.002f;
+
 /// The most that a player pushes with, in newtons for each kilogram of its own.
 constexpr float PUSH_STRENGTH = 10;
 
@@ -505,6 +511,17 @@ Vec3 PhysicsPlayer::LimitCarrying(const PhysicsNode& ground, const Vec3& groundV
     return groundVelocity.Normalize() * (carriedSpeed + most);
 }
 
+/// Where the weight presses on the ground: below the middle of the feet or, as on a ball, where they touch it. Pressing
+/// where the player still is, it would drive a swing.
+Vec3 PhysicsPlayer::FindPressure(const Ground& ground) const {
+    const auto& [below, touch, height] = ground;
+    Vec3 middle = position + platformVelocity * (RIDE_DELAY * duration);
+    middle.y = touch.point.y;
+    const auto nearest = FindNearest(below->shape.shape, below->shape.pose.Inverse() * middle);
+    const Vec3 point = nearest ? below->shape.pose * nearest->point : middle;
+    return center + (touch.normal.Dot(touch.point - point) < FOOT_GIVE ? point : touch.point);
+}
+
 void PhysicsPlayer::StandOn(const Ground& ground) {
     const auto& [below, touch, height] = ground;
     PhysicsNode* const node = &below->node;
@@ -523,7 +540,7 @@ void PhysicsPlayer::StandOn(const Ground& ground) {
     // Standing, the player falls onto the ground by what gravity adds in each step.
     const float fall = Clamp((groundVelocity.y - velocity.y) / duration, 0.0f, world->GetGravity().Length());
     const float load = Min(settings.mass, node->GetSettings().mass * MAX_LOAD);
-    node->AddPointForce(Vec3(0, -load * fall, 0), center + position, true);
+    if (load * fall > 0) node->AddPointForce(Vec3(0, -load * fall, 0), FindPressure(ground), true);
 
     const float landingSpeed = wasStanding ? 0 : Max(groundVelocity.y - velocity.y, 0.0f) * groundNormal.y;
     velocity.y = Max(velocity.y, groundVelocity.y);

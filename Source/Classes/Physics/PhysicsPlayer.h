@@ -93,6 +93,7 @@ private:
     std::optional<Ground> PickGround(float fromY, float toY) const;
     std::optional<Ground> FindGround(const Vec3& before) const;
     Vec3 LimitCarrying(const PhysicsNode& ground, const Vec3& groundVelocity) const;
+    Vec3 FindPressure(const Ground& ground) const;
     void StandOn(const Ground& ground);
     std::optional<Obstacle> FindObstacle(const Vec3& before, const std::optional<Ground>& ground) const;
     void Hit(const Obstacle& obstacle, const Vec3& rest);

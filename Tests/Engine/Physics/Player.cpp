@@ -640,5 +640,25 @@ TEST(Player, IsNotCarriedOffByWhatIsLight) {
     }
 }
 
+TEST(Player, DrivesNoSwingByStandingOnIt) {
+    for (const float mass : {10.0f, 30.0f}) {
+        for (const int frequency : {20, 60}) {
+            Walker walker;
+            const auto board = walker.Add(CreateBoxCollider(2, 0.1f, 2), mass, {0, 1, 0});
+            const auto hinge = walker.Join(JointKind::Hinge, {0, 4, 0}, {0, 0, 1}, board);
+            walker.player->SetMatrix(Mat4({0, 1.06f, 0}, Quat()));
+            walker.Run(0.2f);
+            board->SetVelocity({0.5f, 0, 0});
+            board->SetOmega({0, 0, 0.5f / 3});
+            float farthest = 0;
+            for (int step = 0; step < 40 * frequency; ++step) {
+                walker.world->Step({.frequency = frequency, .iterations = 10});
+                farthest = Max(farthest, Abs(PositionOf(board).x));
+            }
+            EXPECT_LT(farthest, 0.3f) << mass << " kg at " << frequency << " Hz";
+        }
+    }
+}
+
 } // namespace
 } // namespace BrelkEngine::Testing
