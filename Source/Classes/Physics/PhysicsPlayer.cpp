@@ -558,23 +558,21 @@ Vec3 PhysicsPlayer::FindBedVelocity(const Neighbour& body, const Vec3& point) co
 }
 
 /// A loose body takes the player along as what it lies on does, such as a bus. Beyond that it has only its momentum to
-/// give, and loses what the player gains. It gives nothing to those who have just their toes on it.
-Vec3 PhysicsPlayer::ShareMomentum(const Neighbour& ground, const Vec3& groundVelocity, const Vec3& place) const {
+/// give, and loses what the player gains.
+Vec3 PhysicsPlayer::ShareMomentum(const Neighbour& ground, const Vec3& groundVelocity, const Vec3& point) const {
     if (groundVelocity == carried) return groundVelocity;
-    const Vec3 point = center + place, bed = FindBedVelocity(ground, point);
-    const Vec3 before = Level(carried) - bed, now = Level(groundVelocity) - bed, way = now.Normalize();
+    const Vec3 bed = FindBedVelocity(ground, point), before = Level(carried) - bed;
+    const Vec3 now = Level(groundVelocity) - bed, way = now.Normalize();
     const float speed = Max(way.Dot(before), 0.0f), gain = now.Length() - speed;
-
-    const bool isOnToes = Level(place) != Level(position);
-    const float joined = footing.looseMass - ground.node.GetSettings().mass;
-    const auto pull = [&](const Vec3& lead) { // gives the player's share of it
-        if (isOnToes) return 0.0f;
-        return Max(ground.node.GetBody()->TakeAlong(settings.mass, point, lead), joined / (joined + settings.mass));
-    };
     const Vec3 rise(0, Min(groundVelocity.y, Max(carried.y, 0.0f) + FOOT_GRIP * duration), 0);
-    if (gain > 0) return bed + way * (speed + gain * pull(way * gain)) + rise;
-    if (wasStanding) pull(now - before);
-    return Level(groundVelocity) + rise;
+    Body& body = *ground.node.GetBody();
+    if (gain <= 0) {
+        if (wasStanding) body.TakeAlong(settings.mass, point, now - before);
+        return Level(groundVelocity) + rise;
+    }
+    const float joined = footing.looseMass - ground.node.GetSettings().mass;
+    const float share = Max(body.TakeAlong(settings.mass, point, way * gain), joined / (joined + settings.mass));
+    return bed + way * (speed + gain * share) + rise;
 }
 
 /// Where the weight presses on the ground: below the middle of the feet or, as on a ball, where they touch it. Pressing
@@ -600,8 +598,8 @@ void PhysicsPlayer::StandOn(const Ground& ground) {
     footing = {node->weak_from_this(), point, GetBounds(below->shape.shape).IntersectsPoint(point), looseMass};
 
     // Beyond its edge, a small thing that spins would lend the player far more speed than it has.
-    const Vec3 place = Max(Min(position, below->bounds.max), below->bounds.min);
-    Vec3 groundVelocity = node->GetPointVelocity(center + place);
+    const Vec3 place = center + Max(Min(position, below->bounds.max), below->bounds.min);
+    Vec3 groundVelocity = node->GetPointVelocity(place);
     if (node->GetSettings().mass > 0) // scenery gives the way round the bend by itself
         groundVelocity += node->GetOmega().Cross(groundVelocity - node->GetVelocity()) * (duration / 2);
     if (looseMass == 0)

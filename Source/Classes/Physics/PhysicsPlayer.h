@@ -95,7 +95,7 @@ private:
     std::optional<Ground> FindGround(const Vec3& before) const;
     Vec3 LimitCarrying(const PhysicsNode& ground, const Vec3& groundVelocity) const;
     Vec3 FindBedVelocity(const Neighbour& body, const Vec3& point) const;
-    Vec3 ShareMomentum(const Neighbour& ground, const Vec3& groundVelocity, const Vec3& place) const;
+    Vec3 ShareMomentum(const Neighbour& ground, const Vec3& groundVelocity, const Vec3& point) const;
     Vec3 FindPressure(const Ground& ground) const;
     void StandOn(const Ground& ground);
     std::optional<Obstacle> FindObstacle(const Vec3& before, const std::optional<Ground>& ground) const;

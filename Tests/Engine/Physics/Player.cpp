@@ -665,9 +665,9 @@ TEST(Player, IsNotCarriedOffByWhatIsLight) {
 }
 
 TEST(Player, SlowsALooseRaftByWhatItTakesOver) {
-    for (const int count : {1, 4}) { // players
+    for (const int count : {1, 4}) { // players, the outer two of whom stand on its edges
         Walker walker;
-        const auto raft = walker.Add(CreateBoxCollider(6, 0.2f, 6), 70, {0, 0.1f, 20});
+        const auto raft = walker.Add(CreateBoxCollider(6, 0.2f, 2.6f), 70, {0, 0.1f, 20});
         Set(raft, &BodySettings::staticFriction, 0);
         Set(raft, &BodySettings::kineticFriction, 0);
         std::vector<std::shared_ptr<PhysicsPlayer>> crew;
@@ -682,6 +682,7 @@ TEST(Player, SlowsALooseRaftByWhatItTakesOver) {
         walker.Run(0.5f);
         EXPECT_GT(raft->GetVelocity().x, 0) << count;
         EXPECT_LT(raft->GetVelocity().x, 5.0f / (count + 1) + 0.1f) << count;
+        for (const auto& player : crew) EXPECT_NEAR(PositionOf(player).x, PositionOf(raft).x, 0.4f) << count;
     }
 }
 
