@@ -575,15 +575,18 @@ Vec3 PhysicsPlayer::ShareMomentum(const Neighbour& ground, const Vec3& groundVel
     return bed + way * (speed + gain * share) + rise;
 }
 
-/// Where the weight presses on the ground: below the middle of the feet or, as on a ball, where they touch it. Pressing
-/// where the player still is, it would drive a swing.
-Vec3 PhysicsPlayer::FindPressure(const Ground& ground) const {
+/// Presses below the middle of the feet or, as on a ball, where they touch it and towards its inside. Pressing where
+/// the player still is, its weight would drive a swing.
+void PhysicsPlayer::PressOn(const Ground& ground, float weight) const {
     const auto& [below, touch, height] = ground;
     Vec3 middle = position + platformVelocity * (RIDE_DELAY * duration);
     middle.y = touch.point.y;
     const auto nearest = FindNearest(below->shape.shape, below->shape.pose.Inverse() * middle);
     const Vec3 point = nearest ? below->shape.pose * nearest->point : middle;
-    return center + (touch.normal.Dot(touch.point - point) < FOOT_GIVE ? point : touch.point);
+    if (touch.normal.Dot(touch.point - point) < FOOT_GIVE)
+        below->node.AddPointForce(Vec3(0, -weight, 0), center + point, true);
+    else
+        below->node.AddPointForce(touch.normal * -weight, center + touch.point, true);
 }
 
 void PhysicsPlayer::StandOn(const Ground& ground) {
@@ -610,7 +613,7 @@ void PhysicsPlayer::StandOn(const Ground& ground) {
     // Standing, the player falls onto the ground by what gravity adds in each step.
     const float fall = Clamp((groundVelocity.y - velocity.y) / duration, 0.0f, world->GetGravity().Length());
     const float load = Min(settings.mass, node->GetSettings().mass * MAX_LOAD);
-    if (load * fall > 0) node->AddPointForce(Vec3(0, -load * fall, 0), FindPressure(ground), true);
+    if (load * fall > 0) PressOn(ground, load * fall);
 
     const float landingSpeed = wasStanding ? 0 : Max(groundVelocity.y - velocity.y, 0.0f) * groundNormal.y;
     velocity.y = Max(velocity.y, groundVelocity.y);

@@ -96,7 +96,7 @@ private:
     Vec3 LimitCarrying(const PhysicsNode& ground, const Vec3& groundVelocity) const;
     Vec3 FindBedVelocity(const Neighbour& body, const Vec3& point) const;
     Vec3 ShareMomentum(const Neighbour& ground, const Vec3& groundVelocity, const Vec3& point) const;
-    Vec3 FindPressure(const Ground& ground) const;
+    void PressOn(const Ground& ground, float weight) const;
     void StandOn(const Ground& ground);
     std::optional<Obstacle> FindObstacle(const Vec3& before, const std::optional<Ground>& ground) const;
     void Hit(const Obstacle& obstacle, const Vec3& rest);
