@@ -131,7 +131,8 @@ float SlopeOf(const Vec3& normal) {
     return ACos(Clamp(normal.y, -1.0f, 1.0f));
 }
 
-/// The mass of a body that neither the world nor scenery holds, together with all that is joined to it. 0 for others.
+/// The mass of a body that neither the world, scenery nor a player's feet hold, together with all that is joined to it.
+/// 0 for others.
 float GetLooseMass(const PhysicsNode& body) {
     std::unordered_set<const PhysicsNode*> found{&body};
     std::vector<const PhysicsNode*> queue{&body};
@@ -139,7 +140,7 @@ float GetLooseMass(const PhysicsNode& body) {
     while (!queue.empty()) {
         const PhysicsNode* const next = queue.back();
         queue.pop_back();
-        if (!next || next->GetSettings().mass <= 0) return 0;
+        if (!next || next->GetSettings().mass <= 0 || next->MovesItself()) return 0;
         mass += next->GetSettings().mass;
         for (const PhysicsJoint* joint : next->GetJoints())
             for (const PhysicsNode* other : {joint->GetParent(), joint->GetChild()})
