@@ -211,7 +211,7 @@ private:
     /// Recast takes no heights within a polygon that is narrower than two sample distances, and its time for a wide one
     /// grows with the square of the samples. So each polygon has a distance that suits its width.
     bool SampleHeights() {
-        constexpr float SAMPLES_ACROSS = 8, SHORTEST = 2, LONGEST = 6; // in cells
+        constexpr float SAMPLES_ACROSS = 4, SHORTEST = 2, LONGEST = 6; // in cells
         std::vector<Owned<rcPolyMeshDetail>> parts;
         std::vector<rcPolyMeshDetail*> list;
         for (int i = 0; i < polygons->npolys; ++i) {
