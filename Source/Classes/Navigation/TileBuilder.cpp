@@ -26,7 +26,7 @@ constexpr int MAX_LAYERS = RC_SPAN_MAX_HEIGHT - 1;
 
 // How the hills of a large tile are divided, in cells.
 constexpr int LARGE_TILE = 256;
-constexpr int HILL_SQUARE = 80;
+constexpr int HILL_SQUARE = 64;
 constexpr int MAX_CELLS_PER_STEP = 16; ///< On ground that is more level, polygons may be as large as they like.
 
 /// Beyond any obstacle.
