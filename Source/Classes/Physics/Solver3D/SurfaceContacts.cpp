@@ -21,6 +21,12 @@ constexpr float SAME_DIRECTION = 0.9999f;
 constexpr float SAME_PLANE = 0.995f;
 constexpr float OPPOSITE = -0.7f;
 
+/// What comes faster than this, in metres per second, and steeper does not rest on a thing but hits it.
+constexpr float RESTING_SPEED = 1, IMPACT_COSINE = 0.7f;
+
+/// A triangle that is steeper than this to its neighbour does not continue it.
+constexpr float LEVEL_COSINE = 0.7f;
+
 /// Finds the end of a face or a flat side: the point farthest in its direction, if that is tilted by this.
 constexpr float SLIGHT = 0.02f;
 
@@ -150,6 +156,9 @@ bool TurnLikeNeighbour(const Surface& piece, btManifoldPoint& contact, const Sur
         const btVector3 up = neighbour.PushOf(support), level = neighbour.PointOf(support);
         const float alignment = up.dot(push);
         if (alignment > SAME_DIRECTION) continue;
+        const Vec3 motion = body.GetVelocity() - neighbour.body.GetPointVelocity(FromBullet(level));
+        if (-up.dot(ToBullet(motion)) > Max(RESTING_SPEED, motion.Length() * IMPACT_COSINE)) continue;
+
         const btVector3 back = (push - up * alignment).safeNormalize();
         const btVector3 end = neighbour.GetFarthestPoint(support, up + back * SLIGHT);
         if (back.dot(end) - Max(back.dot(level), back.dot(place)) < PLANE_THICKNESS) continue;
@@ -158,6 +167,7 @@ bool TurnLikeNeighbour(const Surface& piece, btManifoldPoint& contact, const Sur
         const float depth = up.dot(level) - Max(up.dot(place), up.dot(body.GetFarthestPoint(-up)));
         if (depth > PLANE_THICKNESS - Min(support.getDistance(), 0.0f)) continue;
         if (up.dot(piece.GetFarthestPoint(contact, up) - level) > FLUSH) continue;
+        if (piece.part.shape->isConcave() && Abs(up.dot(piece.FindNormal(contact))) < LEVEL_COSINE) continue;
         PushOut(piece, contact, up, body.GetFarthestPoint(-up - back * SLIGHT));
         return true;
     }
