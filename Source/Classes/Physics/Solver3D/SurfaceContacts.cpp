@@ -101,9 +101,10 @@ struct Surface {
     const CollisionShape::Part& part;
 };
 
-/// Has the contact push that point of the body out of the plane through the place where it is.
-void PushOut(const Surface& surface, btManifoldPoint& contact, const btVector3& normal, const btVector3& deepest) {
-    const btVector3 place = surface.PointOf(contact), above = deepest - normal * normal.dot(deepest - place);
+/// Has the contact push the deepest point of the body out of the plane through `place`.
+void PushOut(const Surface& surface, btManifoldPoint& contact, const btVector3& normal, const btVector3& place,
+             const btVector3& deepest) {
+    const btVector3 above = deepest - normal * normal.dot(deepest - place);
     contact.m_normalWorldOnB = surface.side == 0 ? -normal : normal;
     contact.m_positionWorldOnA = surface.side == 0 ? above : deepest;
     contact.m_positionWorldOnB = surface.side == 0 ? deepest : above;
@@ -120,7 +121,7 @@ void TurnBack(const Surface& surface, btManifoldPoint& contact, btVector3 normal
     if (normal.dot(center - place + travel) < 0) normal = -normal;
     if (surface.PushOf(contact).dot(normal) > OPPOSITE) return;
 
-    PushOut(surface, contact, normal, surface.other.GetFarthestPoint(-normal));
+    PushOut(surface, contact, normal, place, surface.other.GetFarthestPoint(-normal));
 }
 
 bool IsSeam(const Surface& surface, const btManifoldPoint& contact, const btVector3& normal) {
@@ -168,7 +169,7 @@ bool TurnLikeNeighbour(const Surface& piece, btManifoldPoint& contact, const Sur
         if (depth > PLANE_THICKNESS - Min(support.getDistance(), 0.0f)) continue;
         if (up.dot(piece.GetFarthestPoint(contact, up) - level) > FLUSH) continue;
         if (piece.part.shape->isConcave() && Abs(up.dot(piece.FindNormal(contact))) < LEVEL_COSINE) continue;
-        PushOut(piece, contact, up, body.GetFarthestPoint(-up - back * SLIGHT));
+        PushOut(piece, contact, up, level, body.GetFarthestPoint(-up - back * SLIGHT));
         return true;
     }
     return false;
