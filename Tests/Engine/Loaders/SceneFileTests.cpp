@@ -232,6 +232,20 @@ TEST_F(SceneFile, ACopyOfAModelFileKeepsItsGeometry) {
     EXPECT_EQ(part->lods[0]->meshes.at(0)->CountVertices(), 3u);
 }
 
+TEST_F(SceneFile, APartSavedWithoutItsModelKeepsItsShape) {
+    GLTFFile file;
+    file.Patch(R"({"nodes": [{"children": [1]}, {"name": "Turret", "mesh": 0, "children": [2]},
+                             {"name": "Barrel", "mesh": 0}]})");
+    const auto tank = LoadModel(world, folder.Write("tank.glb", file.ToGLB()));
+    const auto turret = tank->FindChild("Turret");
+    const String level = folder / "turret.json";
+    original.entities = {turret};
+    ASSERT_TRUE(turret->SaveBinary(path) && original.Save(level));
+    for (const auto& loaded : {LoadPrefab(CreateWorld(), path), LoadScene(world, level)->entities.at(0)})
+        for (const auto& part : {loaded, loaded->FindChild("Barrel")})
+            EXPECT_EQ(part->As<Model>()->lods[0]->meshes.size(), 1u) << part->name;
+}
+
 TEST_F(SceneFile, MaterialsOutsideAModelFileKeepTheTexturesInsideIt) {
     const auto images = LoadImagePlugin();
     GLTFFile file;
