@@ -4,9 +4,12 @@
 #include "Classes/Files/AssetJson.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BufferStream.h"
+#include "Classes/Files/Companions.h"
+#include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Loader.h"
 #include "Classes/Files/Plugin.h"
+#include "Classes/Loaders/WriterSupport.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Rendering/RenderMaterial.h"
@@ -281,8 +284,22 @@ bool Material::LoadWithPlugins(const std::shared_ptr<Stream>& stream, int flags)
 
 bool Material::Save(const WString& filePath, int) {
     Json document = foreignMembers ? *foreignMembers : Json::object();
-    Save(document["material"] = Json::object(), AbsolutePath(filePath));
-    return SaveJson(document, filePath);
+    Json& record = document["material"] = Json::object();
+    Save(record, AbsolutePath(filePath));
+
+    // A picture from inside another file, which may lose it, goes beside the material, unless files name it there
+    // anyhow.
+    FileSet pictures;
+    Companions companions(filePath);
+    for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
+        const auto& texture = textures[slot];
+        if (!texture || !texture->GetEmbeddedFile() || !GetMissingTexture(slot).empty()) continue;
+        if (texture->isNamedElsewhere) continue;
+        const WString name = Core::AddPicture(pictures, companions, *Core::ReadImageFile(*texture, filePath), *texture);
+        if (name.empty()) return false;
+        record["texture" + std::to_string(slot)] = WStringToJson("./" + name);
+    }
+    return pictures.Commit() && SaveJson(document, filePath);
 }
 
 std::shared_ptr<Material> CreateMaterial() {
