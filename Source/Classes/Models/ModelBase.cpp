@@ -191,19 +191,19 @@ void ModelBase::NoteNumbers(const WString& target, const std::vector<std::shared
         if (IsAt(target) || !embeddedTextures[i]) embeddedTextures[i] = textures[i];
 }
 
-void ModelBase::NoteSave(const Entity& instance) {
-    const auto* model = dynamic_cast<const Model*>(&instance);
+void ModelBase::NoteSave(const Entity& root) {
+    const auto* model = dynamic_cast<const Model*>(&root);
     if (model && model->partNumber >= 0 && model->partNumber < std::ssize(parts)) {
         const auto& saved = model->lods[0]->meshes;
         parts[model->partNumber]->ExchangeMeshes([&](const auto& mesh, size_t lod, size_t place) {
-            const bool isSaved =
-                lod == 0 && place < saved.size() && &saved[place]->GetOriginal() == &mesh->GetOriginal();
+            const bool isSaved = lod == 0 && place < saved.size() &&
+                                 (model->copiedFrom || &saved[place]->GetOriginal() == &mesh->GetOriginal());
             if (!isSaved) return mesh;
             looks.insert_or_assign(&mesh->GetOriginal(), Look(*saved[place]));
-            return saved[place];
+            return mesh->GetTwin(saved[place]->material);
         });
     }
-    for (const auto& kid : instance.GetKids()) NoteSave(*kid);
+    for (const auto& kid : root.GetKids()) NoteSave(*kid);
 }
 
 void ModelBase::RestoreLook(Entity& instance) const {

@@ -86,8 +86,8 @@ public:
     /// For writers, which have given the textures of a file at `target` these numbers.
     void NoteNumbers(const WString& target, const std::vector<std::shared_ptr<Texture>>& textures);
 
-    /// Notes that the file was saved with the materials of that instance, which new ones then have too.
-    void NoteSave(const Entity& instance);
+    /// Notes that the file was saved with the materials of that instance or copy, which new instances then have too.
+    void NoteSave(const Entity& root);
 
     /// Whether that is the path of the file.
     bool IsAt(const WString& target) const;

@@ -441,7 +441,14 @@ TEST_F(SceneFile, InstancesLookAsTheyWereSavedWhateverOthersWear) {
         EXPECT_EQ(widthOf(load()), 3);
         EXPECT_EQ(widthOf(original.entities[0]), 2);
         ASSERT_TRUE(original.Save(path));
-        EXPECT_EQ(widthOf(LoadScene(world, path)->entities.at(0)), 2) << "the file keeps what a level still shows";
+        EXPECT_EQ(widthOf(LoadScene(world, path)->entities.at(0)), 2) << "which the file has no longer";
+
+        // The same when a copy has taken the place of the file.
+        const auto copy = original.entities[0]->Copy()->As<Model>();
+        original.entities = {load()};
+        ASSERT_TRUE(copy->Save(file) && original.Save(path));
+        EXPECT_EQ(widthOf(load()), 2);
+        EXPECT_EQ(widthOf(LoadScene(world, path)->entities.at(0)), 3);
         original.entities.clear();
     }
     EXPECT_EQ(FindCachedAsset(file), nullptr) << "the paint must not keep the model loaded";
