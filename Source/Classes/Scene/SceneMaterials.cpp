@@ -14,6 +14,7 @@
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <optional>
 #include <set>
 
 namespace BrelkEngine {
@@ -146,7 +147,7 @@ int Scene::AddTexture(const std::shared_ptr<Texture>& texture, const std::shared
 
 bool Scene::WritePictures(const std::shared_ptr<Stream>& side) {
     Json& contents = (*document)["scene"];
-    const auto worn = FindWornMaterials(contents);
+    std::optional<std::set<int>> worn; // found only where it matters, since that takes a while in a large scene
     for (int position = 1; const auto material = materials.Get(position); ++position) {
         for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
             const std::string key = TextureKey(slot);
@@ -154,7 +155,8 @@ bool Scene::WritePictures(const std::shared_ptr<Stream>& side) {
             if (!HasOwnPicture(*material, slot)) continue;
             Json& record = contents["materials"][position - 1];
             record.erase(key); // which names it inside its model's file
-            if (!worn.contains(position)) continue;
+            if (!worn) worn = FindWornMaterials(contents);
+            if (!worn->contains(position)) continue;
             const int picture = AddTexture(material->GetTexture(slot), side);
             if (picture == 0) return FailSave("A picture cannot be written");
             record[key] = picture;
