@@ -1,5 +1,6 @@
 #include "Classes/Materials/Material.h"
 
+#include "Classes/Core/JsonText.h"
 #include "Classes/Core/Settings.h"
 #include "Classes/Files/AssetJson.h"
 #include "Classes/Files/AssetLoading.h"
@@ -287,19 +288,19 @@ bool Material::Save(const WString& filePath, int) {
     Json& record = document["material"] = Json::object();
     Save(record, AbsolutePath(filePath));
 
-    // A picture from inside another file, which may lose it, goes beside the material, unless files name it there
-    // anyhow.
-    FileSet pictures;
+    // Another file may lose the pictures inside it, so a copy goes beside the material. Those that are named there
+    // stay.
+    FileSet files;
     Companions companions(filePath);
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
         const auto& texture = textures[slot];
         if (!texture || !texture->GetEmbeddedFile() || !GetMissingTexture(slot).empty()) continue;
         if (texture->isNamedElsewhere) continue;
-        const WString name = Core::AddPicture(pictures, companions, *Core::ReadImageFile(*texture, filePath), *texture);
+        const WString name = Core::AddPicture(files, companions, *Core::ReadImageFile(*texture, filePath), *texture);
         if (name.empty()) return false;
         record["texture" + std::to_string(slot)] = WStringToJson("./" + name);
     }
-    return pictures.Commit() && SaveJson(document, filePath);
+    return files.Add(filePath, Core::WriteJson(document)) && files.Commit();
 }
 
 std::shared_ptr<Material> CreateMaterial() {
