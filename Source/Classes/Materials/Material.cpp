@@ -11,6 +11,7 @@
 #include "Classes/Files/Loader.h"
 #include "Classes/Files/Plugin.h"
 #include "Classes/Loaders/WriterSupport.h"
+#include "Classes/Materials/MaterialWearer.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Rendering/RenderMaterial.h"
@@ -110,6 +111,12 @@ void Material::SetDepthWrite(bool value) {
 }
 void Material::SetTessellation(bool value) {
     Change(tessellation, value, &RenderMaterial::SetTessellation);
+    TellWearers();
+}
+
+void Material::TellWearers() const {
+    if (!IsDisplacing()) return;
+    for (MaterialWearer* wearer : wearers) wearer->OnDisplacement();
 }
 
 void Material::SetDisplacement(float amount, float offset) {
@@ -186,6 +193,7 @@ void Material::SetTexture(std::shared_ptr<Texture> texture, int index) {
     }
     Post(&RenderMaterial::SetTexture, renderMaterial, texture ? texture->GetRenderTexture() : nullptr, index);
     if (texture) texture->users.Add(Self<Material>());
+    if (index == TEXTURE_DISPLACEMENT) TellWearers();
 }
 
 const std::shared_ptr<Texture>& Material::GetTexture(int index) const {
@@ -288,8 +296,7 @@ bool Material::Save(const WString& filePath, int) {
     Json& record = document["material"] = Json::object();
     Save(record, AbsolutePath(filePath));
 
-    // Another file may lose the pictures inside it, so a copy goes beside the material. Those that are named there
-    // stay.
+    // Another file may lose the pictures inside it, so they go beside the material, but for those that it is to keep.
     FileSet files;
     Companions companions(filePath);
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
