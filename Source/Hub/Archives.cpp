@@ -42,8 +42,14 @@ bool IsAllowedKind(const String& name, const String& details, ArchiveLinks links
 
 } // namespace
 
-bool LeavesFolder(const WString& path) {
-    return IsAbsolutePath(path) || std::ranges::count(SplitPath(path), WString("..")) > 0;
+std::optional<WString> PathInFolder(const WString& path) {
+    if (IsAbsolutePath(path)) return std::nullopt;
+    WString inside;
+    for (const WString& name : SplitPath(path)) {
+        if (name == "..") return std::nullopt;
+        if (name != ".") inside = JoinPath(inside, name);
+    }
+    return inside;
 }
 
 std::optional<std::vector<String>> ScreenArchive(const WString& archive, ArchiveLinks links) {
@@ -53,7 +59,7 @@ std::optional<std::vector<String>> ScreenArchive(const WString& archive, Archive
 
     for (size_t i = 0; i < names->size(); ++i) {
         const String& name = (*names)[i];
-        if (LeavesFolder(name) || !IsAllowedKind(name, (*details)[i], links)) return std::nullopt;
+        if (!PathInFolder(name) || !IsAllowedKind(name, (*details)[i], links)) return std::nullopt;
     }
     return names;
 }

@@ -21,7 +21,8 @@ std::vector<String> UnpackCommand(bool restoreTimes);
 /// Screens an archive, refusing links, and unpacks it into an existing folder.
 bool UnpackArchive(const WString& archive, const WString& folder);
 
-/// True for a path that is absolute or has a ".." part, with either kind of separator.
-bool LeavesFolder(const WString& path);
+/// Where a path from outside leads below the folder that it is meant for: "./a//b/" gives "a/b", and "." nothing but
+/// "". No value when it is absolute or has a ".." level. Either kind of separator counts.
+std::optional<WString> PathInFolder(const WString& path);
 
 } // namespace BrelkEngine::Hub

@@ -183,6 +183,12 @@ bool BelongsTo(const WString& file, const WString& document) {
     return (FileSize(path, false) == 0 || Uses(owner, path)) && FindOtherUser(path, owner).empty();
 }
 
+bool IsNamedAsPart(const WString& file, const WString& document, const WString& extension) {
+    const WString path = WithRealFolder(file), first = StripExt(RealPath(AbsolutePath(document))) + "." + extension;
+    const int number = path.Mid(path.rfind(u'_') + 1).ToInt();
+    return path.Lower() == NumberedName(first, std::max(number, 1)).Lower() || path.Lower() == first.Lower();
+}
+
 WString FindOtherUser(const WString& file, const WString& document) {
     const WString owner = RealPath(AbsolutePath(document)), path = WithRealFolder(file);
     for (const WString& name : LoadDir(ExtractDir(path), false)) {

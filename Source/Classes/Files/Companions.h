@@ -52,6 +52,9 @@ private:
 /// document alone. The document's present contents decide, so ask before they are replaced.
 bool BelongsTo(const WString& file, const WString& document);
 
+/// Whether ChoosePart() gives such names to a save of the document.
+bool IsNamedAsPart(const WString& file, const WString& document, const WString& extension);
+
 /// Another document of the same folder that loads `file`; or empty. Reads those that could.
 WString FindOtherUser(const WString& file, const WString& document);
 

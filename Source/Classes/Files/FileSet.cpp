@@ -99,11 +99,10 @@ bool FileSet::Add(const WString& path, std::span<const uint8_t> bytes, int flags
 }
 
 bool FileSet::Commit() {
-    // One time, exact to the nanosecond, marks the files as complete and as belonging together.
     if (entries.size() > 1) {
-        const auto now = fs::file_time_type::clock::now();
-        std::error_code ignored;
-        for (const Entry& entry : entries) fs::last_write_time(entry.temporary.GetPath(), now, ignored);
+        timespec now;
+        timespec_get(&now, TIME_UTC);
+        for (const Entry& entry : entries) entry.temporary.Announce(entry.target, now);
     }
     for (Entry& entry : entries)
         if (!entry.temporary.MoveTo(entry.target)) return FailInSystem();
@@ -112,7 +111,7 @@ bool FileSet::Commit() {
 }
 
 void FileSet::FinishInterrupted(const WString& first, const WString& later) {
-    const fs::path target = ResolveTarget(later, SAVE_DEFAULT);
+    const fs::path target = ResolveTarget(later, SAVE_IN_FOLDER);
     if (!target.empty()) Platform::ScratchFile::Recover(TemporaryStem(target), DiskPath(first), target);
 }
 

@@ -37,7 +37,8 @@ public:
     bool Commit();
 
     /// Call before reading `later`. If a process was killed in Commit() after it had replaced `first`, and `first` has
-    /// not changed since, this does the rename of `later` that is still due.
+    /// not changed since, this does the rename of `later` that is still due. It takes files that came from elsewhere
+    /// for no part of that save, and leaves what they would replace.
     static void FinishInterrupted(const WString& first, const WString& later);
 
 private:

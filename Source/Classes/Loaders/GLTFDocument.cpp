@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Base64.h"
 #include "Classes/Files/BufferStream.h"
+#include "Classes/Files/Companions.h"
 #include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Loaders/LoaderSupport.h"
@@ -144,7 +145,7 @@ std::span<const uint8_t> GLTFDocument::GetBufferBytes(int index) {
         bytes = twin->second;
     } else {
         const WString file = FindFileOf(uri);
-        FileSet::FinishInterrupted(path, file);
+        if (IsNamedAsPart(file, path, "bin")) FileSet::FinishInterrupted(path, file);
         bufferFiles.Note(file);
         bytes = LoadBuffer(file, LOAD_QUIET);
         if (!bytes) throw FormatError("the buffer file \"" + uri + "\" cannot be opened");

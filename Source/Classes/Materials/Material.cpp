@@ -7,6 +7,7 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Loader.h"
 #include "Classes/Files/Plugin.h"
+#include "Classes/Materials/MaterialWearer.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Rendering/RenderMaterial.h"
@@ -106,6 +107,12 @@ void Material::SetDepthWrite(bool value) {
 }
 void Material::SetTessellation(bool value) {
     Change(tessellation, value, &RenderMaterial::SetTessellation);
+    TellWearers();
+}
+
+void Material::TellWearers() const {
+    if (!IsDisplacing()) return;
+    for (MaterialWearer* wearer : wearers) wearer->OnDisplacement();
 }
 
 void Material::SetDisplacement(float amount, float offset) {
@@ -182,6 +189,7 @@ void Material::SetTexture(std::shared_ptr<Texture> texture, int index) {
     }
     Post(&RenderMaterial::SetTexture, renderMaterial, texture ? texture->GetRenderTexture() : nullptr, index);
     if (texture) texture->users.Add(Self<Material>());
+    if (index == TEXTURE_DISPLACEMENT) TellWearers();
 }
 
 const std::shared_ptr<Texture>& Material::GetTexture(int index) const {

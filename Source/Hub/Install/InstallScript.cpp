@@ -23,7 +23,7 @@ constexpr int ELEVATION_DISMISSED = 126, ELEVATION_IMPOSSIBLE = 127;
 InstallScript::InstallScript(const WString& installFolder) {
     AddSection("Directory where program is installed");
     SetVariable(INSTALL, installFolder);
-    SetVariable(STAGE, installFolder + "/.incoming");
+    SetVariable(STAGE, installFolder + STAGE_FOLDER);
 
     AddSection("Wait for any other script that works there, and clear away what it left unfinished");
     AddLine("if [ -d \"$INSTALLPATH\" ]; then exec 9<\"$INSTALLPATH\"; flock 9 || true; fi");

@@ -19,6 +19,7 @@ public:
     /// The variables for the install folder, and for a folder inside it where new files wait for their final names.
     /// That one is deleted when the script ends, or by the next one.
     static constexpr const char *INSTALL = "INSTALLPATH", *STAGE = "STAGEPATH";
+    static constexpr const char* STAGE_FOLDER = "/.incoming";
 
     explicit InstallScript(const WString& installFolder);
 

@@ -26,6 +26,9 @@ export LC_ALL=C # other languages write the times with a comma
 if [ -d "$INSTALLPATH" ]; then echo >>"$LISTPATH"; fi # ends a line that was cut off
 
 keep() {
+    for file do
+        case /$file/ in //* | */../*) echo "\"$file\" is not in the install folder" >&2 && exit 1 ;; esac
+    done
     found=$(cd "$INSTALLPATH" && stat -c "$NOTE" -- "$@" 2>/dev/null) || [ $? -eq 1 ] # some are not there
     users=$(printf '%s\n' "$found" | grep -avxF -f "$LISTPATH") || [ $? -eq 1 ] # none
     if [ -z "$users" ]; then return; fi
@@ -89,7 +92,7 @@ bool IsRealFolder(const WString& path) {
 }
 
 bool MayRemove(const WString& path) {
-    if (path.empty() || LeavesFolder(path)) return false;
+    if (PathInFolder(path).value_or("").empty()) return false;
     const auto illegal = FindIllegalCharacter(path);
     if (illegal) ShowError("Illegal character \"" + ChrW(*illegal) + "\" detected in uninstall file(" + path + ")");
     return !illegal;
@@ -117,6 +120,12 @@ void ClearUpdateCache() {
 std::optional<char16_t> FindIllegalCharacter(const WString& path) {
     const auto illegal = std::ranges::find_if(path, [](char16_t unit) { return unit < u' ' || unit == u'\\'; });
     return illegal == path.end() ? std::nullopt : std::optional(*illegal);
+}
+
+bool MayInstall(const WString& path) {
+    const WString place = "/" + path;
+    return !path.empty() && PathInFolder(path) == path && !place.StartsWith(INSTALLED_LIST) &&
+           !place.StartsWith(InstallScript::STAGE_FOLDER);
 }
 
 std::set<String> LoadInstalledFiles() {

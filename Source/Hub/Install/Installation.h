@@ -22,6 +22,10 @@ void ClearUpdateCache();
 /// backslashes with which bsdtar lists them.
 std::optional<char16_t> FindIllegalCharacter(const WString& path);
 
+/// Whether a release may put something there, relative to the install folder: below it, in the one plain spelling, and
+/// not among the files by which the scripts do their work.
+bool MayInstall(const WString& path);
+
 /// The recorded and the pending files.
 std::set<String> LoadInstalledFiles();
 
@@ -49,7 +53,7 @@ String ReleaseNote(const WString& path, uint64_t size, uint64_t time);
 
 /// Defines the script's own commands, for files named relative to the install folder. "claim FILE..." comes right
 /// before staged files are moved there, and "remove FILE..." deletes. Both first move to "backup/" what is not as the
-/// list says.
+/// list says. Neither takes a path that leads out of the folder.
 void AddFileCommands(InstallScript& script);
 
 /// Ends the list of the last release and begins that of this one.

@@ -149,7 +149,7 @@ std::vector<UpdateJob::Entry> UpdateJob::SelectEntries(const Json& list) {
 
         const WString platform = name.substr(0, name.find(u'/'));
         if (platform != "common" && platform != "linux") continue;
-        if (entry.path.empty() || entry.path.Contains("..")) continue;
+        if (!MayInstall(entry.path) || entry.path.Contains("..")) continue;
         if (entry.path.find_first_not_of(ALLOWED_CHARACTERS) != WString::npos) continue;
         if (Member(item, "size").is_number() && !IsInstalled(entry)) {
             if (!paths.insert(entry.path).second) continue;
@@ -208,17 +208,19 @@ void UpdateJob::ListContents(const Entry& entry) {
     if (!entry.IsArchive()) return AddPath(entry.path, false);
 
     const auto members = ScreenArchive(entry.CachePath(), ArchiveLinks::AllowDownward);
-    const auto isUnlisted = [](const String& name) { return FindIllegalCharacter(name).has_value(); };
-    if (!members || std::ranges::any_of(*members, isUnlisted)) {
+    const auto findPlace = [folder = ExtractDir(entry.path)](const String& member) {
+        const WString inside = PathInFolder(member).value_or("");
+        return inside.empty() ? folder : JoinPath(folder, inside);
+    };
+    const auto isRefused = [&](const String& member) {
+        const WString place = findPlace(member);
+        return FindIllegalCharacter(member) || (!place.empty() && !MayInstall(place));
+    };
+    if (!members || std::ranges::any_of(*members, isRefused)) {
         DeleteFile(entry.CachePath());
         throw UpdateError{"The archive \"" + StripDir(entry.path) + "\" is damaged or unsafe."};
     }
-    for (const String& member : *members) {
-        WString path = ExtractDir(entry.path);
-        for (const WString& name : SplitPath(member))
-            if (name != ".") path = JoinPath(path, name);
-        AddPath(path, member.EndsWith("/"));
-    }
+    for (const String& member : *members) AddPath(findPlace(member), member.EndsWith("/"));
 }
 
 void UpdateJob::AddPath(const WString& path, bool isFolder) {
@@ -308,7 +310,7 @@ void UpdateJob::FindObsoleteFiles() {
     };
     for (const String& file : earlierFiles)
         if (!installedFiles.contains(file) && !unchangedFiles.contains(file) && !mayComeFromArchive(file) &&
-            !LeavesFolder(file) && !FindIllegalCharacter(file))
+            PathInFolder(file) && !FindIllegalCharacter(file))
             obsoleteFiles.insert(file);
 }
 

@@ -81,7 +81,7 @@ Json ListNewPaths(const std::vector<ModItem>& items, const WString& game) {
 bool CopyModFiles(const std::vector<ModItem>& items, const WString& game) {
     return std::ranges::all_of(items, [&](const ModItem& item) {
         const WString target = game + "/" + item.path;
-        return item.source.empty() ? CreateDir(target) : CopyFile(item.source, target);
+        return item.source.empty() ? CreateDir(target) : CopyFile(item.source, target, SAVE_IN_FOLDER);
     });
 }
 
@@ -103,7 +103,7 @@ bool RemoveModFiles(const Json& created, const WString& game) {
     std::set<WString> parents;
     for (const Json& entry : created) {
         const WString relative = JsonToWString(entry), path = game + "/" + relative;
-        if (relative.empty() || LeavesFolder(relative)) continue;
+        if (PathInFolder(relative).value_or("").empty()) continue;
         if (FileType(path, false) == FILE_FILE)
             removedAll &= DeleteFile(path);
         else

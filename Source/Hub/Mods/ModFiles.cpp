@@ -15,7 +15,8 @@ ModFiles::ModFiles(int id) {
 }
 
 bool IsAllowedModName(const WString& name) {
-    return !LeavesFolder(name) && std::ranges::none_of(name, [](char16_t unit) { return unit <= ' ' || unit == '"'; });
+    return !name.empty() && PathInFolder(name) == CleanPath(name) &&
+           std::ranges::none_of(name, [](char16_t unit) { return unit <= ' ' || unit == '"'; });
 }
 
 WString GetModFolder(const Json& mod) {

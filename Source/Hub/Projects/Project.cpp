@@ -163,7 +163,7 @@ bool BackUpProjectFile(const Project& project, const WString& name) {
         Print("Error: Failed to create folder \"" + ExtractDir(backup) + "\"");
         return false;
     }
-    if (CopyFile(original, backup)) return true;
+    if (CopyFile(original, backup, SAVE_IN_FOLDER)) return true;
     Notify("Error: Failed to copy backup file \"" + original + "\" to \"" + backup + "\"", "");
     return false;
 }

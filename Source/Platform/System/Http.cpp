@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <cstdlib>
 #include <curl/curl.h>
 #include <exception>
 #include <ifaddrs.h>
@@ -63,6 +64,16 @@ int OnProgress(void* user, curl_off_t total, curl_off_t received, curl_off_t, cu
     return blockCount > 0 || (report && !transfer.Guard([&] { return report(received, total); }));
 }
 
+/// What the variables say, and this machine, since a proxy is another one: it would hear the passwords for a service
+/// that runs here, and answer in its place. A redirect to this machine counts too.
+std::string GetHostsWithoutProxy() {
+    constexpr const char* EVERY_HOST = "*"; // only means that when it stands alone
+    std::string hosts;
+    for (const char* name : {"no_proxy", "NO_PROXY"})
+        if (const char* value = std::getenv(name); value && hosts.empty()) hosts = value;
+    return hosts == EVERY_HOST ? hosts : hosts + ",localhost,127.0.0.0/8,::1";
+}
+
 void Configure(CURL* curl, Transfer& transfer) {
     const HttpRequest& request = transfer.request;
     curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
@@ -71,6 +82,7 @@ void Configure(CURL* curl, Transfer& transfer) {
     const bool httpsOnly =
         request.redirects == Redirects::HttpsOnly || curl_strnequal(request.url.c_str(), SECURE.data(), SECURE.size());
     curl_easy_setopt(curl, CURLOPT_REDIR_PROTOCOLS_STR, httpsOnly ? "https" : PROTOCOLS);
+    curl_easy_setopt(curl, CURLOPT_NOPROXY, GetHostsWithoutProxy().c_str());
     curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, static_cast<long>(request.redirects != Redirects::Never));
     curl_easy_setopt(curl, CURLOPT_MAXREDIRS, MAX_REDIRECTS);
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);

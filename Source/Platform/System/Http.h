@@ -55,7 +55,7 @@ bool HasNetworkConnection();
 /// The host of an address as a request would read it; empty when it is malformed.
 std::string GetUrlHost(const std::string& url);
 
-/// Blocks; any thread. Verifies certificates and honours the proxy variables.
+/// Blocks; any thread. Verifies certificates and honours the proxy variables, but for addresses of this machine.
 HttpResponse SendHttpRequest(const HttpRequest& request);
 
 /// Percent-encodes everything but letters, digits and "-._~".

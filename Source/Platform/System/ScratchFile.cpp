@@ -31,6 +31,13 @@ bool Claim(const Descriptor& file, const std::string& path) {
     return flock(file.Get(), LOCK_EX | LOCK_NB) == 0 ? IsStillAt(file, path) : errno != EWOULDBLOCK;
 }
 
+/// What an announced file replaces is marked as this much older.
+constexpr time_t REPLACED_SECONDS = 1;
+
+bool IsOlderBy(time_t seconds, const timespec& time, const timespec& other) {
+    return time.tv_sec == other.tv_sec - seconds && time.tv_nsec == other.tv_nsec;
+}
+
 } // namespace
 
 ScratchFile::ScratchFile(const std::string& stem) {
@@ -54,14 +61,27 @@ bool ScratchFile::MoveTo(const std::string& target) {
     return true;
 }
 
+void ScratchFile::Announce(const std::string& target, const timespec& now) const {
+    const timespec own[] = {{0, UTIME_OMIT}, now};
+    const timespec replaced[] = {{0, UTIME_OMIT}, {now.tv_sec - REPLACED_SECONDS, now.tv_nsec}};
+    utimensat(AT_FDCWD, path.c_str(), own, 0);
+
+    // A file with a second name, in a snapshot for instance, lives on under that.
+    struct stat present;
+    if (lstat(target.c_str(), &present) == 0 && present.st_nlink == 1)
+        utimensat(AT_FDCWD, target.c_str(), replaced, AT_SYMLINK_NOFOLLOW);
+}
+
 void ScratchFile::Recover(const std::string& stem, const std::string& sibling, const std::string& target) {
     const std::string path = stem + "-0";
     const Descriptor leftover = LockAbandoned(path);
-    struct stat own, other;
+    struct stat own, other, replaced;
     if (!leftover || fstat(leftover.Get(), &own) != 0 || stat(sibling.c_str(), &other) != 0) return;
 
     // Where a file system keeps whole seconds only, equal times prove nothing.
-    if (own.st_mtim.tv_nsec != 0 && own.st_mtim.tv_nsec == other.st_mtim.tv_nsec && own.st_mtime == other.st_mtime)
+    const bool isFree = lstat(target.c_str(), &replaced) != 0;
+    if (own.st_mtim.tv_nsec != 0 && IsOlderBy(0, other.st_mtim, own.st_mtim) &&
+        (isFree || IsOlderBy(REPLACED_SECONDS, replaced.st_mtim, own.st_mtim)))
         std::rename(path.c_str(), target.c_str());
 }
 

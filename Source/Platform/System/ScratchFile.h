@@ -2,6 +2,7 @@
 
 #include "Platform/System/Descriptor.h"
 
+#include <ctime>
 #include <string>
 
 namespace BrelkEngine::Platform {
@@ -22,7 +23,12 @@ public:
     /// Replaces `target` in one step.
     bool MoveTo(const std::string& target);
 
-    /// Moves the leftover `stem`-0 to `target` if it has exactly the modification time of the file `sibling`.
+    /// For files that belong together, before the first of them is moved. Each gets the time `now`, and what it is to
+    /// replace at `target` another one. Whoever can only add files cannot give that to a file of the user's.
+    void Announce(const std::string& target, const timespec& now) const;
+
+    /// Moves the leftover `stem`-0 to `target` if it was announced together with the file `sibling`, and for what is at
+    /// `target` now, if anything.
     static void Recover(const std::string& stem, const std::string& sibling, const std::string& target);
 
 private:

@@ -172,24 +172,40 @@ TEST_F(FileSystem, AKilledSaveLeavesAWholeFileAndNoGrowingLitter) {
 }
 
 TEST_F(FileSystem, ASetKilledBetweenItsRenamesIsFinishedLater) {
-    for (const bool firstRenamed : {false, true}) {
-        folder.Write("first", "old");
-        const auto saveAndDie = [&] {
-            FileSet files;
-            files.Add("first", "new");
-            files.Add("later", "new");
-            CreateDir("later"); // stops Commit() at this file
-            if (firstRenamed) files.Commit();
-            DeleteDir("later");
-            folder.Write("later", "old");
-            raise(SIGKILL);
-        };
-        DeleteFile("later");
-        EXPECT_EXIT(saveAndDie(), KilledBySignal(SIGKILL), "");
+    for (const bool replaces : {false, true}) {
+        for (const bool firstRenamed : {false, true}) {
+            folder.Write("first", "old");
+            DeleteFile("later");
+            if (replaces) folder.Write("later", "old");
+            const auto saveAndDie = [&] {
+                FileSet files;
+                for (const char* name : {"first", "obstacle", "later"}) files.Add(name, "new");
+                CreateDir("obstacle"); // stops Commit() at this file
+                if (firstRenamed) files.Commit();
+                raise(SIGKILL);
+            };
+            EXPECT_EXIT(saveAndDie(), KilledBySignal(SIGKILL), "");
+            DeleteDir("obstacle");
 
-        FileSet::FinishInterrupted("first", "later");
-        for (const char* name : {"first", "later"}) EXPECT_EQ(ReadBytes(name), firstRenamed ? "new" : "old") << name;
+            FileSet::FinishInterrupted("first", "later");
+            EXPECT_EQ(ReadBytes("first"), firstRenamed ? "new" : "old");
+            EXPECT_EQ(ReadBytes("later"), firstRenamed ? "new" : replaces ? "old" : "");
+        }
     }
+}
+
+TEST_F(FileSystem, WhatASetHasLeftReplacesNoOtherFile) {
+    const auto saveAndDie = [] {
+        FileSet files;
+        for (const char* name : {"first", "obstacle", "later"}) files.Add(name, "theirs");
+        CreateDir("obstacle");
+        files.Commit();
+        raise(SIGKILL);
+    };
+    EXPECT_EXIT(saveAndDie(), KilledBySignal(SIGKILL), "");
+    folder.Write("later", "mine"); // as in a folder into which somebody else's files are unpacked
+    FileSet::FinishInterrupted("first", "later");
+    EXPECT_EQ(ReadBytes("later"), "mine");
 }
 
 TEST_F(FileSystem, ASaveInProgressIsNotTakenForLitter) {

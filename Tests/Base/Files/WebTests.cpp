@@ -75,6 +75,22 @@ TEST_F(Web, RequestsCarryHeadersAndABody) {
     EXPECT_FALSE(Platform::SendHttpRequest(request).complete);
 }
 
+TEST_F(Web, AProxyHearsNothingThatIsMeantForThisMachine) {
+    // The server is the proxy too. Asked as such it gets the whole address, and it answers with what it gets.
+    server.Get("http://.*",
+               [](const httplib::Request& request, httplib::Response& reply) { reply.body = request.target; });
+    for (const char* name : {"no_proxy", "NO_PROXY"}) unsetenv(name);
+    for (const char* name : {"http_proxy", "ALL_PROXY"}) setenv(name, base.c_str(), true);
+    const String port = base.Mid(base.rfind(':')), elsewhere = "http://0.0.0.0" + port + "/echo";
+    EXPECT_EQ(FetchUrl(elsewhere), elsewhere);
+    for (const char* host : {"127.0.0.1", "127.1", "localhost", "LOCALHOST"})
+        EXPECT_EQ(FetchUrl("http://" + String(host) + port + "/echo"), "/echo") << host;
+
+    setenv("no_proxy", "0.0.0.0", true);
+    EXPECT_EQ(FetchUrl(elsewhere), "/echo");
+    for (const char* name : {"http_proxy", "ALL_PROXY", "no_proxy"}) unsetenv(name);
+}
+
 TEST_F(Web, DownloadsReportProgress) {
     std::vector<float> progress;
     const auto extra = std::make_shared<Object>();

@@ -1,5 +1,7 @@
 #include "Classes/Animation/Skeleton.h"
 #include "Classes/Files/Base64.h"
+#include "Classes/Files/FileSet.h"
+#include "Classes/Files/FileSystem.h"
 #include "Classes/Loaders/GLTFDocument.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Models/ModelBase.h"
@@ -10,6 +12,7 @@
 #include "Tests/Support/IsNear.h"
 #include "Tests/Support/PrintCapture.h"
 
+#include <csignal>
 #include <future>
 
 namespace BrelkEngine::Testing {
@@ -291,6 +294,33 @@ TEST(GLTF, FilesMayHavePercentEncodedNames) {
         file.json["buffers"][0]["uri"] = uri;
         folder.Write(name, file.binary);
         EXPECT_TRUE(LoadModel(nullptr, folder.Write("part.gltf", file.json.dump()), LOAD_UNMANAGED)) << uri;
+    }
+}
+
+TEST(GLTF, ReadingAModelFinishesTheSaveOfItsOwnBufferOnly) {
+    const TempFolder folder;
+    folder.Write("Scripts/Main.lua", "");
+    GLTFFile file;
+    for (const auto& [buffer, isOwn] : {std::pair("car.bin", true),
+                                        {"car_2.bin", true},
+                                        {"cargo.bin", false},
+                                        {"car.lua", false},
+                                        {"../Scripts/car.bin", false}}) {
+        const String model = folder / "Models/car.gltf", obstacle = folder / "Models/obstacle";
+        folder.Write("Models/car.gltf", "");
+        const auto saveAndDie = [&] {
+            file.json["buffers"][0]["uri"] = buffer;
+            FileSet files;
+            files.Add(model, file.json.dump());
+            files.Add(obstacle, "");
+            files.Add(folder / "Models/" + buffer, file.binary);
+            CreateDir(obstacle); // stops Commit() at this file
+            files.Commit();
+            raise(SIGKILL);
+        };
+        EXPECT_EXIT(saveAndDie(), testing::KilledBySignal(SIGKILL), "");
+        DeleteDir(obstacle);
+        EXPECT_EQ(LoadModel(nullptr, model, LOAD_UNMANAGED) != nullptr, isOwn) << buffer;
     }
 }
 

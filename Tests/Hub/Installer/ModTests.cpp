@@ -105,6 +105,13 @@ TEST_F(ModInstallerTest, RemovalKeepsWhatTheGameWroteLater) {
     EXPECT_EQ(ReadTree(home / game + "/hills"), (Tree{{"quick.sav", "saved"}}));
 }
 
+TEST_F(ModInstallerTest, ALinkThatLeadsNowhereTakesNoFileOutOfTheGame) {
+    std::filesystem::create_symlink((home / "missing").c_str(), (home / game + "/id1/readme.txt").c_str());
+    ASSERT_TRUE(Install(MakeZip({{"readme.txt", "the mod's"}})));
+    EXPECT_EQ(ReadBytes(home / game + "/id1/readme.txt"), "the mod's");
+    EXPECT_EQ(FileType(home / "missing", false), FILE_NONE);
+}
+
 TEST_F(ModInstallerTest, ConflictingAndHostileModsChangeNothing) {
     const ZipMember harmless{"a.txt", "a"};
     const struct {
@@ -116,6 +123,7 @@ TEST_F(ModInstallerTest, ConflictingAndHostileModsChangeNothing) {
         {MakeZip({harmless, {"saves", "x"}}), {"id1/saves"}},
         {MakeZip({harmless, Describe({{"subFolder", "game"}})}), {"game"}},
         {MakeZip({harmless, Describe({{"subFolder", "../up"}})})},
+        {MakeZip({harmless, Describe({{"subFolder", "."}})})},
         {MakeZip({harmless, Describe({{"subFolder", "..\\up"}})})},
         {MakeZip({harmless, Describe({{"modFolder", home.Path()}})})},
         {MakeZip({harmless, Describe({{"subFolder", "a +exec"}})})},

@@ -1,6 +1,7 @@
 #include "Hub/Install/UpdateJob.h"
 
 #include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/Shell.h"
 #include "Classes/Images/Pixmap.h"
 #include "Fixtures.h"
 #include "Hub/DownloadInfo.h"
@@ -109,8 +110,10 @@ TEST_F(UpdateJobTest, InstallsOddNamesLiterallyAndSkipsHostileOnes) {
     Offer("common/Templates/C++/$PROJECTNAME #1.txt", "template");
     Offer("common/$(touch ran)", "inert");
     Offer("linux/-rf", "");
-    for (const String name : {"common/../escaped", "common/a/../../escaped", "common/a';touch ran;'", "common/a\"b",
-                              "common/`touch ran`", "common/a\nb", "common/", "win32/Editor.exe", "/etc/escaped"})
+    for (const String name :
+         {"common/../escaped", "common/a/../../escaped", "common/a';touch ran;'", "common/a\"b", "common/`touch ran`",
+          "common/a\nb", "common/", "win32/Editor.exe", "/etc/escaped", "common//etc/escaped", "common/./a",
+          "common/a//b", "common/a/.", "common/a/", "common/.installed", "common/.incoming/a"})
         Offer(name, "hostile");
     list.push_back({{"type", 2}, {"name", "common/folder"}, {"size", 1}});
     list.push_back({{"type", 1}, {"name", "common/unsized"}, {"size", "1"}});
@@ -126,6 +129,28 @@ TEST_F(UpdateJobTest, InstallsOddNamesLiterallyAndSkipsHostileOnes) {
     EXPECT_EQ(job->installedFiles.size(), 3u);
     EXPECT_EQ(job->GetProgress(), 1);
     EXPECT_EQ(GetFileMode(GetUpdateFolder()) & 0777, 0700);
+}
+
+TEST_F(UpdateJobTest, NoRowOfReleasesDeletesAFileElsewhere) {
+    const String thesis = data.Write("thesis", "the user's");
+    const String inside = "common" + thesis, outside = "common/" + thesis;
+    const std::vector<String> releases[] = {{inside}, {inside, outside}, {outside + "/folder"}};
+    for (const auto& release : releases) {
+        list.clear();
+        for (const String& name : release) Offer(name, "hostile " + name);
+        ASSERT_EQ(Update(), "");
+        EXPECT_EQ(ReadBytes(thesis), "the user's");
+    }
+
+    for (const char* command : {"claim ", "remove "}) {
+        InstallScript script(install);
+        AddFileCommands(script);
+        script.AddLine(command + QuoteArgument(thesis));
+        ASSERT_TRUE(script.Save(patch, "", false));
+        String complaint;
+        EXPECT_EQ(InstallScript::Run(patch, install, &complaint), InstallScript::Outcome::Failed);
+        EXPECT_EQ(complaint, "\"" + thesis + "\" is not in the install folder");
+    }
 }
 
 TEST_F(UpdateJobTest, UnpacksArchivesOnceAndFetchesOnlyWhatChanged) {
@@ -326,6 +351,7 @@ TEST_F(UpdateJobTest, RefusesArchivesThatReachOutside) {
         MakeZip({{"fine", "1"}, {"../escaped", "x"}}),
         MakeZip({{"a\\..\\..\\escaped", "x"}}),
         MakeZip({{machine / "escaped", "x"}}),
+        MakeZip({{".installed", "the user's file", ZipMember::LINK}}),
         MakeZip({{"out", machine.Path(), ZipMember::LINK}, {"out/escaped", "x"}}),
         MakeZip({{"here", ".", ZipMember::LINK}, {"up", "here/..", ZipMember::LINK}}),
         MakeZip({{"cut", std::string(500, 'x')}}).substr(0, 100),

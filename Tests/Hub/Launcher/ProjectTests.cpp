@@ -77,7 +77,10 @@ TEST_F(ProjectTest, CreationBacksUpWhatItReplaces) {
     const String readme = project.path + "/README.txt";
     DeleteFile(readme);
     std::filesystem::create_symlink(notes.c_str(), readme.c_str());
+    CreateDir(project.path + "/backup");
+    std::filesystem::create_symlink((location / "missing").c_str(), (project.path + "/backup/README.txt.bak1").c_str());
     ASSERT_TRUE(CreateProject(project, "C++"));
+    EXPECT_EQ(FileType(location / "missing"), FILE_NONE);
     EXPECT_EQ(Read("README.txt") + Read("Source/main.cpp"), "templatetemplate");
     EXPECT_EQ(Read("backup/README.txt.bak1") + Read("backup/Source/main.cpp.bak1"), "preciousmine");
     EXPECT_EQ(Read("backup/README.txt.bak2") + ReadBytes(notes), "precious");
