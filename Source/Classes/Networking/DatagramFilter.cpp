@@ -6,6 +6,7 @@
 #include <enet/enet.h>
 #include <enet/time.h>
 #include <span>
+#include <vector>
 
 namespace BrelkEngine::Core {
 
@@ -15,9 +16,10 @@ namespace {
 constexpr int MAX_UNCONFIRMED_PEERS = 128;
 
 /// enet sorts the messages that wait for an earlier one into a list, and looks for the place of each from its end. So
-/// far it may go for one peer, in the long run and at once. A line that mixes up a burst of small messages takes tens
-/// of millions of steps.
+/// far it may go for all peers together, in the long run and at once, and then only for those who took less than their
+/// share. A line that mixes up a burst of small messages takes tens of millions of steps.
 constexpr uint64_t STEPS_PER_MILLISECOND = 20'000, MAX_STEPS = 50'000'000;
+constexpr size_t SEARCHES_PER_FRAGMENT = 3; // one here, and two by enet
 
 /// Of those that need not arrive at all.
 constexpr size_t MAX_WAITING_UNRELIABLE = 1000;
@@ -27,6 +29,31 @@ constexpr size_t MAX_WAITING_UNRELIABLE = 1000;
 constexpr size_t MAX_WAITING_BYTES = 512 << 20;
 constexpr size_t MIN_WAITING_BYTES = 64 << 10;
 constexpr size_t BYTES_PER_MESSAGE = 200; // besides its contents
+
+/// Counts steps, and forgets them with time, which is counted in steps as well.
+class StepCounter {
+public:
+    bool IsFull(uint64_t now) const { return Get(now) >= MAX_STEPS; }
+    void Add(uint64_t now, uint64_t steps) { end = now + std::min(Get(now) + steps, 2 * MAX_STEPS); }
+
+private:
+    uint64_t Get(uint64_t now) const {
+        const uint64_t left = end - now;
+        return left < 3 * MAX_STEPS ? left : 0; // the end has passed
+    }
+
+    uint64_t end = 0; // when all are forgotten
+};
+
+} // namespace
+
+/// Each peer of the host leads here by its own field.
+struct SearchCosts {
+    StepCounter all;
+    std::vector<StepCounter> peers;
+};
+
+namespace {
 
 enet_uint16 ReadNumber(enet_uint16 number) {
     return ENET_NET_TO_HOST_16(number);
@@ -92,15 +119,19 @@ size_t GetWaitingBytes(const ENetPeer& peer) {
 /// Decides which messages of a datagram a peer may add to those that it has waiting.
 class WaitingRoom {
 public:
-    WaitingRoom(ENetHost& host, ENetPeer& peer) : host(host), peer(peer) {
+    WaitingRoom(ENetHost& host, ENetPeer& peer)
+        : host(host), peer(peer), costs(*static_cast<SearchCosts*>(peer.data)),
+          now(host.serviceTime * STEPS_PER_MILLISECOND) {
         for (ENetChannel& channel : std::span(peer.channels, peer.channelCount))
             unreliable += enet_list_size(&channel.incomingUnreliableCommands);
+        CountWaitingData();
     }
 
     bool Admits(const ENetProtocol& command) {
-        // The answer to a request that was given up would end the next one.
+        // What was meant for an earlier connection, or answers a request that was given up, would end the next one.
         if (GetType(command) == ENET_PROTOCOL_COMMAND_VERIFY_CONNECT)
             return command.verifyConnect.connectID == peer.connectID;
+        if (peer.state == ENET_PEER_STATE_CONNECTING) return false;
         if (command.header.channelID >= peer.channelCount) return true; // not a message, or enet refuses it
         switch (GetType(command)) {
         case ENET_PROTOCOL_COMMAND_SEND_RELIABLE:
@@ -121,8 +152,9 @@ private:
         const ENetChannel& channel = peer.channels[command.header.channelID];
         const int ahead = static_cast<int16_t>(number - channel.incomingReliableSequenceNumber);
         if (ahead <= 0) return true; // arrived before, and wants to be confirmed again
-        if (!MaySearch(CountBehind(channel, number))) return false;
-        if (GetType(command) == ENET_PROTOCOL_COMMAND_SEND_RELIABLE) {
+        const bool isWhole = GetType(command) == ENET_PROTOCOL_COMMAND_SEND_RELIABLE;
+        if (!MaySearch(CountBehind(channel, number) * (isWhole ? 1 : SEARCHES_PER_FRAGMENT))) return false;
+        if (isWhole) {
             if (ahead == 1) return true; // need not wait
         } else {
             const ENetListNode *end = &channel.incomingReliableCommands.sentinel, *place = end->previous;
@@ -138,15 +170,33 @@ private:
         return unreliable < MAX_WAITING_UNRELIABLE && MaySearch(unreliable++) && MakeRoom(size);
     }
 
-    /// Keeps in the peer's own field until when its steps are used up, counted in steps. Whoever has some left may go
-    /// as far as it takes, or what waits behind many others would never get in.
+    /// Whoever has some steps left may go as far as it takes, or what waits behind many others would never get in.
     bool MaySearch(uint64_t steps) {
-        const uint64_t now = host.serviceTime * STEPS_PER_MILLISECOND;
-        uint64_t used = reinterpret_cast<uintptr_t>(peer.data) - now;
-        if (used >= 2 * MAX_STEPS) used = 0; // that time has passed
-        if (used >= MAX_STEPS) return false;
-        peer.data = reinterpret_cast<void*>(now + used + steps);
+        if (steps > 0 && costs.all.IsFull(now) && costs.peers[peer.incomingPeerID].IsFull(now)) return false;
+        CountSteps(steps);
         return true;
+    }
+
+    void CountSteps(uint64_t steps) {
+        costs.all.Add(now, steps);
+        costs.peers[peer.incomingPeerID].Add(now, steps * host.connectedPeers);
+    }
+
+    /// enet goes on counting outdated messages that it has discarded, and takes no more once they come to its maximum.
+    void CountWaitingData() {
+        if (peer.totalWaitingData < host.maximumWaitingData / 2 || !MaySearch(1)) return;
+        size_t messages = 0;
+        peer.totalWaitingData = 0;
+        const auto add = [&](const ENetList& list) {
+            for (const ENetListNode* node = list.sentinel.next; node != &list.sentinel; node = node->next, ++messages)
+                peer.totalWaitingData += reinterpret_cast<const ENetIncomingCommand*>(node)->packet->dataLength;
+        };
+        add(peer.dispatchedCommands);
+        for (const ENetChannel& channel : std::span(peer.channels, peer.channelCount)) {
+            add(channel.incomingReliableCommands);
+            add(channel.incomingUnreliableCommands);
+        }
+        CountSteps(messages);
     }
 
     /// Where all take up too much, the peer with the most has to go.
@@ -170,6 +220,8 @@ private:
 
     ENetHost& host;
     ENetPeer& peer;
+    SearchCosts& costs;
+    const uint64_t now; // in steps
     size_t unreliable = 0, total = 0;
     ENetPeer* largest = nullptr;
 };
@@ -212,12 +264,15 @@ int Filter(ENetHost& host, bool isServer) {
 
 } // namespace
 
-int FilterForServer(ENetHost* host, ENetEvent*) {
-    return Filter(*host, true);
-}
-
-int FilterForClient(ENetHost* host, ENetEvent*) {
-    return Filter(*host, false);
+std::shared_ptr<SearchCosts> FilterDatagrams(ENetHost& host, bool isServer) {
+    const auto costs = std::make_shared<SearchCosts>();
+    costs->peers.resize(host.peerCount);
+    for (ENetPeer& peer : std::span(host.peers, host.peerCount)) peer.data = costs.get();
+    if (isServer)
+        host.intercept = [](ENetHost* host, ENetEvent*) { return Filter(*host, true); };
+    else
+        host.intercept = [](ENetHost* host, ENetEvent*) { return Filter(*host, false); };
+    return costs;
 }
 
 } // namespace BrelkEngine::Core

@@ -1,13 +1,15 @@
 #pragma once
 
-struct _ENetEvent;
+#include <memory>
+
 struct _ENetHost;
 
 namespace BrelkEngine::Core {
 
-/// See each datagram before enet does, which lets strangers take every place and joined peers all memory and time.
-/// Return 1 to drop it. What is dropped and matters, an honest peer sends again.
-int FilterForServer(_ENetHost* host, _ENetEvent*);
-int FilterForClient(_ENetHost* host, _ENetEvent*);
+struct SearchCosts;
+
+/// Sees each datagram before enet does, which lets strangers take every place and joined peers all memory and time.
+/// What is dropped and matters, an honest peer sends again. The host needs the result for as long as it lives.
+std::shared_ptr<SearchCosts> FilterDatagrams(_ENetHost& host, bool isServer);
 
 } // namespace BrelkEngine::Core

@@ -78,13 +78,12 @@ std::unique_ptr<NetworkHost> NetworkHost::Create(const NetworkAddress* address, 
     const ENetAddress bound = address ? ENetAddress{address->host, address->port} : ENetAddress{};
     ENetHost* host = enet_host_create(address ? &bound : nullptr, maxPeers, channels, 0, 0);
     if (!host) return nullptr;
-    host->intercept = address ? FilterForServer : FilterForClient;
     Platform::GetArrivalTime(host->socket); // have the system take note from now on
     if (address) {
         for (const ENetSocketOption buffer : {ENET_SOCKOPT_RCVBUF, ENET_SOCKOPT_SNDBUF})
             enet_socket_set_option(host->socket, buffer, SERVER_BUFFER_SIZE);
     }
-    return std::make_unique<NetworkHost>(host);
+    return std::make_unique<NetworkHost>(host, FilterDatagrams(*host, address != nullptr));
 }
 
 NetworkHost::~NetworkHost() {

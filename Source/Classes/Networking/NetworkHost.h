@@ -13,13 +13,16 @@ struct _ENetHost;
 
 namespace BrelkEngine::Core {
 
+struct SearchCosts;
+
 /// One UDP socket with its connections: what clients and servers have in common.
 class NetworkHost {
 public:
     /// Listens on the address if there is one. Null when the socket cannot be made.
     static std::unique_ptr<NetworkHost> Create(const NetworkAddress* address, int maxPeers, int channels);
 
-    explicit NetworkHost(_ENetHost* host) : host(host) {}
+    NetworkHost(_ENetHost* host, std::shared_ptr<SearchCosts> searchCosts)
+        : host(host), searchCosts(std::move(searchCosts)) {}
     NetworkHost(const NetworkHost&) = delete;
 
     /// Closes every connection at once.
@@ -52,6 +55,7 @@ private:
     const std::shared_ptr<Peer>& FindOrAddPeer(_ENetPeer* connection);
 
     _ENetHost* const host;
+    const std::shared_ptr<SearchCosts> searchCosts;
     std::map<_ENetPeer*, std::shared_ptr<Peer>> peers;
     std::vector<std::shared_ptr<Peer>> unreportedEnds; // of connections that enet never reports
     std::optional<Reading> reading;

@@ -63,6 +63,7 @@ private:
         std::weak_ptr<const Object> body;
         Vec3 point;
         bool isWithin = false; ///< The body's bounds, as in a cart, and not just with the toes on the foot of a lamp.
+        float looseMass = 0;   ///< Of the body and what is joined to it, if nothing holds them in their place.
     };
 
     /// Stands upright beside the player, whose position times the normal is the offset.
@@ -93,6 +94,9 @@ private:
     std::optional<Ground> PickGround(float fromY, float toY) const;
     std::optional<Ground> FindGround(const Vec3& before) const;
     Vec3 LimitCarrying(const PhysicsNode& ground, const Vec3& groundVelocity) const;
+    Vec3 FindBedVelocity(const Neighbour& body, const Vec3& point) const;
+    Vec3 ShareMomentum(const Neighbour& ground, const Vec3& groundVelocity, const Vec3& point) const;
+    void PressOn(const Ground& ground, float weight) const;
     void StandOn(const Ground& ground);
     std::optional<Obstacle> FindObstacle(const Vec3& before, const std::optional<Ground>& ground) const;
     void Hit(const Obstacle& obstacle, const Vec3& rest);
@@ -115,8 +119,8 @@ private:
     Vec3 solidPosition; ///< Where the solver was given the player's body, and how fast.
     Vec3 solidVelocity;
     Vec3 platformVelocity;
-    float carriedSpeed = 0; ///< Before this step: that of the platform, or in the air the player's.
-    Vec3 groundNormal;      ///< Points out of the ground.
+    Vec3 carried;      ///< The velocity before this step: that of the platform, or in the air the player's.
+    Vec3 groundNormal; ///< Points out of the ground.
     Footing footing;
     std::span<const Neighbour> nearby;        ///< Only during Update().
     std::vector<Wall> walls;                  ///< Only during Update().

@@ -39,6 +39,10 @@ public:
 
     /// Whether they may also push it up and down.
     virtual void AllowLifting(bool) {}
+
+    /// Takes a load along that this point of the body is faster than, by `lead`. Gives the share of it that the load
+    /// gains. The body loses that momentum at once, so that the next load meets it as slow as it then is.
+    virtual float TakeAlong(float /*loadMass*/, const Vec3& /*point*/, const Vec3& /*lead*/) { return 0; }
 };
 
 /// A body as players meet it.

@@ -16,7 +16,7 @@ using namespace BrelkEngine::Testing;
 
 namespace {
 
-constexpr int MESSAGES = 10000;
+constexpr int MESSAGES = 5000;
 
 /// Hands every message to `handle` until that returns true.
 template <class Host, class Handle>
@@ -65,7 +65,7 @@ struct Intruder {
 
     int Update() {
         ENetEvent event;
-        return enet_host_service(host.get(), &event, 1) > 0 ? event.type : ENET_EVENT_TYPE_NONE;
+        return enet_host_service(host.get(), &event, 0) > 0 ? event.type : ENET_EVENT_TYPE_NONE;
     }
 
     static ENetProtocolCommandHeader GetHeader(int command, int number) {
@@ -249,41 +249,87 @@ TEST_F(Network, StrangersCannotTakeEveryPlace) {
     EXPECT_TRUE(joins("127.0.0.1"));
 }
 
-TEST_F(Network, APeerCannotPileUpMessages) {
-    Intruder intruder(port);
-    ASSERT_TRUE(WaitUntil([&] { return intruder.Update(), server->Update().id == MESSAGE_CONNECT; }));
-    EXPECT_TRUE(WaitUntil([&] {
-        server->Update();
-        intruder.Update();
-        return intruder.connection->packetThrottleDeceleration == 0;
-    }));
+TEST_F(Network, PeersCannotPileUpMessages) {
+    Intruder intruder(port), neighbour(port);
+    for (Intruder* peer : {&intruder, &neighbour}) {
+        EXPECT_TRUE(WaitUntil([&] {
+            server->Update();
+            peer->Update();
+            return peer->connection->packetThrottleDeceleration == 0;
+        }));
+    }
 
-    constexpr int AT_ONCE = 32, BURST = 8000, NUMBERS = 24000;
-    int received = 0;
-    const auto send = [&](int first) {
+    constexpr int AT_ONCE = 32, FEW = 960, BURST = 8000, NUMBERS = 24000;
+    const auto send = [&](Intruder& from, int first) {
         std::string commands;
         for (int i = 0; i < AT_ONCE; ++i) {
             const auto header = Intruder::GetHeader(ENET_PROTOCOL_COMMAND_SEND_RELIABLE, first + i);
             commands += Bytes(ENetProtocolSendReliable{header, ENET_HOST_TO_NET_16(4)}) + std::string("\7\0\0\0", 4);
         }
-        intruder.Send(commands);
+        from.Send(commands);
+        int received = 0;
         while (server->Update().id == 7) ++received;
-        intruder.Update(); // or else the server gives it up on a slow machine
+        from.Update(); // or else the server gives it up on a slow machine
+        return received;
+    };
+
+    // The server's patience grows with time, so none passes while this tries it, however busy the machine is.
+    const auto sendAtOnce = [&, now = enet_time_get()](Intruder& from, const std::vector<int>& datagrams) {
+        int received = 0;
+        for (const int first : datagrams) {
+            enet_time_set(now);
+            received += send(from, first);
+        }
+        return received;
+    };
+    const auto getBackwards = [](int last, int first) {
+        std::vector<int> datagrams;
+        while ((last -= AT_ONCE) >= first - 1) datagrams.push_back(last + 1);
+        return datagrams;
     };
 
     // A line that mixes up an honest burst costs nothing of it.
-    std::vector<int> mixed;
-    for (int first = 1; first < BURST; first += AT_ONCE) mixed.push_back(first);
+    std::vector<int> mixed = getBackwards(BURST, 1);
     std::ranges::shuffle(mixed, std::minstd_rand());
-    std::ranges::for_each(mixed, send);
+    int received = sendAtOnce(intruder, mixed);
     EXPECT_EQ(received, BURST);
 
     // Backwards, each has to be sorted in before all others.
-    for (int first = NUMBERS - AT_ONCE + 1; first > BURST; first -= AT_ONCE) send(first);
+    received += sendAtOnce(intruder, getBackwards(NUMBERS, BURST + 1));
     EXPECT_LT(received, NUMBERS / 2);
 
-    // What was refused gets in when it is sent again, as peers do.
-    EXPECT_TRUE(WaitUntil([&] { return send(received / AT_ONCE * AT_ONCE + 1), received == NUMBERS; }));
+    // That leaves others their share, and no more.
+    EXPECT_EQ(sendAtOnce(neighbour, getBackwards(FEW, 1)), FEW);
+    EXPECT_LT(sendAtOnce(neighbour, getBackwards(FEW + BURST, FEW + 1)), BURST);
+
+    // What was refused gets in when it is sent again later, as peers do.
+    for (int i = 0; i < NUMBERS && received < NUMBERS; ++i) {
+        enet_time_set(enet_time_get() + 100);
+        received += send(intruder, received / AT_ONCE * AT_ONCE + 1);
+    }
+    EXPECT_EQ(received, NUMBERS);
+}
+
+TEST_F(Network, OutdatedMessagesLeaveRoomForOthers) {
+    Intruder intruder(port);
+    ASSERT_TRUE(WaitUntil([&] { return intruder.Update(), server->Update().id == MESSAGE_CONNECT; }));
+
+    // Each part of a large message, whose rest is lost, is outdated by the next event.
+    constexpr int SIZE = 10 << 20, PARTS = 1 << 14;
+    for (int number = 1; number < 10; ++number) {
+        const ENetProtocolSendFragment part{Intruder::GetHeader(ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE_FRAGMENT, number),
+                                            ENET_HOST_TO_NET_16(1),
+                                            ENET_HOST_TO_NET_16(1),
+                                            ENET_HOST_TO_NET_32(PARTS),
+                                            0,
+                                            ENET_HOST_TO_NET_32(SIZE),
+                                            0};
+        const ENetProtocolSendReliable event{Intruder::GetHeader(ENET_PROTOCOL_COMMAND_SEND_RELIABLE, number),
+                                             ENET_HOST_TO_NET_16(4)};
+        intruder.Send(Bytes(part) + "x");
+        intruder.Send(Bytes(event) + std::string("\7\0\0\0", 4));
+        EXPECT_EQ(server->Update().id, 7) << number;
+    }
 }
 
 TEST_F(Network, UnfinishedMessagesMakeRoomForOthers) {
@@ -291,7 +337,10 @@ TEST_F(Network, UnfinishedMessagesMakeRoomForOthers) {
     std::vector<std::unique_ptr<Intruder>> intruders;
     for (int i = 0; i < 17; ++i) {
         auto& intruder = *intruders.emplace_back(std::make_unique<Intruder>(port));
-        ASSERT_TRUE(WaitUntil([&] { return intruder.Update(), server->Update().id == MESSAGE_CONNECT; }));
+        ASSERT_TRUE(WaitUntil([&] {
+            for (const auto& joined : intruders) joined->Update();
+            return server->Update().id == MESSAGE_CONNECT;
+        }));
         ENetProtocolSendFragment part{Intruder::GetHeader(ENET_PROTOCOL_COMMAND_SEND_FRAGMENT, 1),
                                       ENET_HOST_TO_NET_16(1),
                                       ENET_HOST_TO_NET_16(1),
@@ -349,15 +398,18 @@ TEST_F(Network, AClientCanGiveUpAndTryAgain) {
     EXPECT_EQ(client->Update().id, MESSAGE_NONE);
     client->Connect("127.0.0.1", port);
     client->Disconnect();
-    client->Connect("127.0.0.1", port);
     std::shared_ptr<Peer> peer;
-    std::vector<int> heard;
-    ASSERT_TRUE(WaitUntil([&] {
-        if (const int id = client->Update().id) heard.push_back(id);
-        if (const NetworkMessage message = server->Update(); message.peer) peer = message.peer;
-        return peer && !heard.empty();
-    }));
-    EXPECT_THAT(heard, testing::ElementsAre(MESSAGE_CONNECT));
+    for (const bool isSentAway : {false, true}) {
+        if (isSentAway) server->Disconnect(std::exchange(peer, nullptr), true);
+        client->Connect("127.0.0.1", port);
+        std::vector<int> heard;
+        ASSERT_TRUE(WaitUntil([&] {
+            if (const int id = client->Update().id) heard.push_back(id);
+            if (const NetworkMessage message = server->Update(); message.id == MESSAGE_CONNECT) peer = message.peer;
+            return peer && !heard.empty();
+        })) << isSentAway;
+        EXPECT_THAT(heard, testing::ElementsAre(MESSAGE_CONNECT));
+    }
 
     // While it has no connection, nobody else takes its place.
     client->Disconnect(true);

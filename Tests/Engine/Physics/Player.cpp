@@ -638,6 +638,89 @@ TEST(Player, IsNotCarriedOffByWhatIsLight) {
         walker.Run(0.5f);
         EXPECT_LT(walker.Position().Length(), 3) << mass << " kg";
     }
+
+    struct Thing {
+        const char* name;
+        std::shared_ptr<Collider> shape;
+        float mass, radius;
+    };
+    for (const auto& [name, shape, mass, radius] :
+         {Thing{"football", CreateSphereCollider(0.11f), 0.43f, 0.11f},
+          {"bottle", CreateCylinderCollider(0.04f, 0.25f, {}, {90, 0, 0}), 0.5f, 0.04f},
+          {"plate", CreateBoxCollider(0.8f, 0.1f, 0.8f), 1, 0.05f}}) {
+        for (const float speed : {2.0f, 5.0f}) {
+            for (const float ground : {0.0f, 10.0f}) { // the same in a train
+                Walker walker;
+                walker.nodes.front()->SetVelocity({ground, 0, 0});
+                walker.Run(1);
+                const float place = walker.Position().x;
+                const auto thing = walker.Add(shape, mass, {place - 1, radius, 0});
+                thing->SetVelocity({ground + speed, 0, 0});
+                thing->SetOmega({0, 0, -speed / radius});
+                walker.Run(2);
+                EXPECT_NEAR(walker.Position().x, place + 2 * ground, 0.2f) << name << " at " << speed << ", " << ground;
+            }
+        }
+    }
+}
+
+TEST(Player, SlowsALooseRaftByWhatItTakesOver) {
+    for (const int count : {1, 4}) { // players, the outer two of whom stand on its edges
+        Walker walker;
+        const auto raft = walker.Add(CreateBoxCollider(6, 0.2f, 2.6f), 70, {0, 0.1f, 20});
+        Set(raft, &BodySettings::staticFriction, 0);
+        Set(raft, &BodySettings::kineticFriction, 0);
+        std::vector<std::shared_ptr<PhysicsPlayer>> crew;
+        for (int i = 0; i < count; ++i) {
+            crew.push_back(std::make_shared<PhysicsPlayer>(walker.world, std::weak_ptr<Entity>(),
+                                                           walker.player->GetSettings(),
+                                                           Mat4({0, 0.2f, 20 + i - (count - 1) / 2.0f}, Quat())));
+            crew.back()->Build();
+        }
+        walker.Run(0.2f);
+        raft->SetVelocity({5, 0, 0});
+        walker.Run(0.5f);
+        EXPECT_GT(raft->GetVelocity().x, 0) << count;
+        EXPECT_LT(raft->GetVelocity().x, 5.0f / (count + 1) + 0.1f) << count;
+        for (const auto& player : crew) EXPECT_NEAR(PositionOf(player).x, PositionOf(raft).x, 0.4f) << count;
+    }
+}
+
+TEST(Player, StaysOnALightCrateInABus) {
+    for (const int frequency : {20, 60}) {
+        Walker walker;
+        const auto bus = walker.Add(CreateBoxCollider(9, 0.2f, 9, 0, -0.1f, 0), 0, {0, 10, 0});
+        walker.Add(CreateBoxCollider(0.6f, 0.6f, 0.6f), 5, {0, 10.3f, 0});
+        walker.player->SetMatrix(Mat4({0, 10.6f, 0}, Quat()));
+        float speed = 0, way = 0;
+        for (int step = -frequency; step < 12 * frequency; ++step) {
+            if (step >= 0) speed = Max(0.0f, speed + (step < 5 * frequency ? 2.0f : -2.0f) / frequency);
+            way += speed / frequency;
+            bus->SetMatrix(Mat4({0, 10, way}, Quat()));
+            walker.world->Step({.frequency = frequency, .iterations = 10});
+        }
+        EXPECT_THAT(walker.Position() - PositionOf(bus), IsWithin(0.2f, Vec3(0, 0.6f, 0))) << frequency << " Hz";
+    }
+}
+
+TEST(Player, DrivesNoSwingByStandingOnIt) {
+    for (const float mass : {10.0f, 30.0f}) {
+        for (const int frequency : {20, 60}) {
+            Walker walker;
+            const auto board = walker.Add(CreateBoxCollider(2, 0.1f, 2), mass, {0, 1, 0});
+            const auto hinge = walker.Join(JointKind::Hinge, {0, 4, 0}, {0, 0, 1}, board);
+            walker.player->SetMatrix(Mat4({0, 1.06f, 0}, Quat()));
+            walker.Run(0.2f);
+            board->SetVelocity({0.5f, 0, 0});
+            board->SetOmega({0, 0, 0.5f / 3});
+            float farthest = 0;
+            for (int step = 0; step < 40 * frequency; ++step) {
+                walker.world->Step({.frequency = frequency, .iterations = 10});
+                farthest = Max(farthest, Abs(PositionOf(board).x));
+            }
+            EXPECT_LT(farthest, 0.3f) << mass << " kg at " << frequency << " Hz";
+        }
+    }
 }
 
 } // namespace

@@ -246,6 +246,13 @@ float Body3D::GetSwerve(const Vec3& point) const {
     return GetSceneryOmega().Cross(GetPointVelocity(point)).Length() * simulation.GetSubstep();
 }
 
+float Body3D::TakeAlong(float loadMass, const Vec3& point, const Vec3& lead) {
+    const btVector3 place = ToBullet(point), way = ToBullet(lead.Normalize());
+    const float share = 1 / (1 + loadMass * rigid.computeImpulseDenominator(place, way));
+    rigid.applyImpulse(ToBullet(lead * (-share * loadMass)), place - rigid.getCenterOfMassPosition());
+    return share;
+}
+
 void Body3D::Wake() {
     if (IsDynamic()) rigid.activate(true);
 }

@@ -33,6 +33,7 @@ public:
     void Wake() override;
     Vec3 GetPosition() const override { return FromBullet(GetPose().getOrigin()); }
     void AllowLifting(bool value) override { rigid.setLinearFactor({1, value ? 1.0f : 0.0f, 1}); }
+    float TakeAlong(float loadMass, const Vec3& point, const Vec3& lead) override;
 
     PhysicsNode& GetNode() const { return node; }
     btRigidBody& GetRigidBody() { return rigid; }
