@@ -5,9 +5,11 @@
 
 #include <array>
 #include <map>
+#include <unordered_set>
 
 namespace BrelkEngine {
 
+class MaterialWearer;
 class ShaderFamily;
 class Texture;
 
@@ -142,6 +144,9 @@ public:
     void SetDisplacement(float amount, float offset = 0);
     Vec2 GetDisplacement() const { return displacement; }
 
+    /// Whether tessellated surfaces get their shape from a texture.
+    bool IsDisplacing() const { return tessellation && textures[TEXTURE_DISPLACEMENT]; }
+
     /// Negative values count as 0.
     void SetRefractionStrength(float value);
 
@@ -156,9 +161,6 @@ public:
     /// Only for handing to commands: the mirror belongs to the rendering thread.
     const std::shared_ptr<Render::RenderMaterial>& GetRenderMaterial() const { return renderMaterial; }
 
-    /// How many meshes are shown in it.
-    int CountWearers() const { return wearers; }
-
     /// The `extras` of a glTF or material file; null when there are none.
     std::shared_ptr<Json> extras;
 
@@ -172,6 +174,9 @@ private:
     /// Stores a value and, when that changes it, tells the mirror.
     template <class Value, class Setter>
     void Change(Value& field, const Value& value, Setter setter);
+
+    /// Call after a change that may have begun the displacement.
+    void TellWearers() const;
 
     /// Has the mirror use the texture's present mirror in every slot that holds it. False when none does.
     bool RebindTexture(const Texture& texture);
@@ -196,7 +201,7 @@ private:
     bool tessellation = false;
     bool pickable = true;
     int spareMode = 2;
-    int wearers = 0;
+    std::unordered_set<MaterialWearer*> wearers;
     std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT> textures;
     std::map<int, WString> missingTextures;
     WString missingShaderFamily;

@@ -41,7 +41,7 @@ Mesh::Mesh(MeshPrimitives polygonPoints) : mirror(std::make_shared<Render::Rende
 }
 
 Mesh::~Mesh() {
-    if (material) --material->wearers;
+    if (material) material->wearers.erase(this);
     Post(&Render::RenderMesh::CancelUpload, renderMesh);
     Render::RenderMesh::GetThreadManager()->Release(std::move(mirror));
 }
@@ -266,10 +266,10 @@ bool Mesh::SetGeometry(std::vector<Vertex> newVertices, std::vector<uint32_t> ne
 
 void Mesh::SetMaterial(std::shared_ptr<Material> value) {
     if (value == material) return;
-    if (value) ++value->wearers;
-    if (material) --material->wearers;
+    if (value) value->wearers.insert(this);
+    if (material) material->wearers.erase(this);
     data.material = std::move(value);
-    if (uploaded && material && material->GetTessellation()) Finalize(); // which finds the seams
+    if (material && material->IsDisplacing()) OnDisplacement();
     Post(&Render::RenderMesh::SetMaterial, renderMesh, material ? material->GetRenderMaterial() : nullptr);
 }
 

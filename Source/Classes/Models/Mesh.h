@@ -4,6 +4,7 @@
 #include "Classes/Core/Object.h"
 #include "Classes/Core/String.h"
 #include "Classes/Core/WeakList.h"
+#include "Classes/Materials/MaterialWearer.h"
 #include "Classes/Math/Aabb.h"
 #include "Classes/Math/Mat4.h"
 #include "Classes/Models/Vertex.h"
@@ -50,7 +51,7 @@ struct PrimitiveInfo {
 ///
 /// Edits queue the mesh, and the next render uploads it once. Every index is always below the vertex count; passing
 /// a vertex, polygon or index that does not exist raises a runtime error and changes nothing.
-class Mesh : public Object {
+class Mesh : public Object, private MaterialWearer {
     struct Data {
         MeshPrimitives polygonPoints = MESH_TRIANGLES;
         std::vector<Vertex> vertices;
@@ -178,8 +179,6 @@ public:
     void FitModels() const;
     /// The model has come to show the mesh.
     void AddModel(std::weak_ptr<Model> model) { models.Add(std::move(model)); }
-    /// Whether any model but this one shows the mesh.
-    bool IsShownBeside(const Model& model) const;
     /// Adds the normals of the surrounding polygons to each vertex's normal and normalises the sum.
     void UpdateNormals();
     /// False for points and lines.
@@ -257,6 +256,7 @@ private:
     void NumberCorners();
     /// Widens the bounds over the vertices from `first` on; with 0 it starts afresh.
     void EncloseVertices(size_t first);
+    void OnDisplacement() override;
     /// Call after positions or indices changed.
     void ShapeChanged();
 
@@ -268,6 +268,7 @@ private:
     int surfaceValue = -1;
     bool skinned = false;
     bool uploaded = false;
+    bool seamsUploaded = false; ///< the latest upload has looked for them
     bool queued = false;
 };
 

@@ -74,7 +74,8 @@ Render::GPUVertex PackVertex(const Vertex& vertex, bool skinned) {
 }
 
 bool IsDisplaced(const Mesh& mesh) {
-    return mesh.material && mesh.material->GetTessellation() && mesh.material->GetTexture(TEXTURE_DISPLACEMENT);
+    const auto canMove = [](const Vertex& vertex) { return vertex.displacement != 0; };
+    return mesh.material && mesh.material->IsDisplacing() && std::ranges::any_of(mesh.vertices, canMove);
 }
 
 /// Tells the vertices about the seams. One whose polygons differ in that is doubled.
@@ -146,6 +147,10 @@ void Mesh::Finalize() {
     if (!std::exchange(queued, true)) Core::Global<UploadQueue>().Add(Self<Mesh>());
 }
 
+void Mesh::OnDisplacement() {
+    if (uploaded && !seamsUploaded && IsDisplaced(*this)) Finalize();
+}
+
 void Mesh::Upload() {
     uploaded = true;
     EncloseVertices(0);
@@ -153,6 +158,7 @@ void Mesh::Upload() {
     for (Vertex& vertex : data.vertices) vertex.boneweights = Max(vertex.boneweights, Vec4());
     if (!primitives.empty() && primitives.size() < CountPrimitives()) data.primitives.resize(CountPrimitives());
 
+    seamsUploaded = IsDisplaced(*this);
     PackedMesh packed = PackMesh(*this);
     Post(&Render::RenderMesh::SetVertices, renderMesh, std::move(packed.vertices), std::move(packed.indices),
          bounds.min, bounds.max, std::move(packed.primitives));

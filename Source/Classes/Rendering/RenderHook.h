@@ -26,7 +26,8 @@ struct VkRenderer {
     VkCommandBuffer_T* commandbuffer;
 };
 
-/// Called on the rendering thread with the hook's object, which is kept alive until the GPU has run the commands.
+/// Called on the rendering thread with the hook's object, which is kept alive until the GPU has run the commands. Both
+/// the object and what the function holds end on the main thread.
 using HookFunction = std::function<void(const VkRenderer& renderer, std::shared_ptr<Object> object)>;
 
 struct RenderHook {

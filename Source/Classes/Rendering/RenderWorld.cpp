@@ -91,6 +91,10 @@ void RenderWorld::RecordStats(bool value) {
     sampleTime.reset();
 }
 
+void RenderWorld::AddHook(RenderHook hook) {
+    hooks.push_back(GetRenderingThreadManager()->EndOnMain(std::make_shared<RenderHook>(std::move(hook))));
+}
+
 template <class Step>
 void RenderWorld::ForEachWorld(const Step& step) {
     step(*this);

@@ -47,10 +47,10 @@ public:
     void SetOctree(const std::shared_ptr<RenderOctreeNode>& root);
     void RecordStats(bool value);
 
-    void AddHook(RenderHook hook) { hooks.push_back(std::move(hook)); }
+    void AddHook(RenderHook hook);
 
     /// In the order they were added. The frame that runs them removes those that have ended.
-    std::vector<RenderHook>& GetHooks() { return hooks; }
+    std::vector<std::shared_ptr<RenderHook>>& GetHooks() { return hooks; }
 
     /// Lets go of the environment and the linked worlds, which may in turn be linked to this one.
     void Release();
@@ -101,7 +101,7 @@ private:
     const std::shared_ptr<Culling::CullingWorld> cullingWorld;
     std::vector<std::shared_ptr<RenderWorld>> linkedWorlds;
 
-    std::vector<RenderHook> hooks;
+    std::vector<std::shared_ptr<RenderHook>> hooks;
     EnvironmentMaps environmentMaps;
     std::shared_ptr<RenderMesh> skyMesh;
     Vec3 ambientLight{0.25f, 0.25f, 0.25f};

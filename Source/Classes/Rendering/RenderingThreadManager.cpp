@@ -87,6 +87,7 @@ void RenderingThreadManager::OnFinish() {
     underlayShader.reset();
     blurShaders = {};
     retired.clear();
+    for (const auto& parcel : parcels.Lock()) parcel->reset(); // the main thread waits for this one, and takes no more
     GPUDevice::Get().Shutdown();
 }
 
@@ -140,6 +141,22 @@ void RenderingThreadManager::SetDefaultMaterial(const std::shared_ptr<RenderMate
 
 void RenderingThreadManager::Retire(std::shared_ptr<Object> object) {
     retired.push_back({GetNextCullingSerial(), std::move(object)});
+}
+
+// All frames share one reference to the object, so whatever it has beyond that is the game's.
+std::shared_ptr<Object> RenderingThreadManager::Borrow(const std::shared_ptr<Object>& object) {
+    constexpr int OWN_REFERENCES = 2; // the caller's and the loan's
+    for (const auto& loan : loans.Lock())
+        if (loan == object) return object.use_count() > OWN_REFERENCES ? loan : nullptr;
+    auto loan = EndOnMain(object);
+    loans.Add(loan);
+    return loan;
+}
+
+void RenderingThreadManager::SendToMain(std::shared_ptr<void> object) {
+    auto parcel = std::make_shared<std::shared_ptr<void>>(std::move(object));
+    parcels.Add(parcel);
+    ReleaseOnMain(std::move(parcel));
 }
 
 void RenderingThreadManager::Fail(const WString& message) {

@@ -3,6 +3,7 @@
 #include "Classes/Core/Event.h"
 #include "Classes/Core/Statistics.h"
 #include "Classes/Core/ThreadManager.h"
+#include "Classes/Core/WeakList.h"
 
 #include <array>
 #include <optional>
@@ -57,8 +58,8 @@ struct RenderThreadResult : Object {
     bool newVisibility = false;
     std::set<uint16_t> visibleSkeletons;
 
-    std::vector<Event> events;                          ///< to be emitted
-    std::vector<std::shared_ptr<Object>> releaseOnMain; ///< to be let go
+    std::vector<Event> events;                        ///< to be emitted
+    std::vector<std::shared_ptr<void>> releaseOnMain; ///< to be let go
 };
 
 /// The rendering thread. Each pass runs the published commands, asks the culling thread for the next visibility list
@@ -117,7 +118,17 @@ public:
     void Retire(std::shared_ptr<Object> object);
 
     /// Hands a reference to the main thread with the next result.
-    void ReleaseOnMain(std::shared_ptr<Object> object) { releaseOnMain.push_back(std::move(object)); }
+    void ReleaseOnMain(std::shared_ptr<void> object) { releaseOnMain.push_back(std::move(object)); }
+
+    /// A reference whose end hands the object back to the main thread.
+    template <class T>
+    std::shared_ptr<T> EndOnMain(std::shared_ptr<T> object) {
+        T* const pointer = object.get();
+        return {pointer, [this, object = std::move(object)](T*) mutable { SendToMain(std::move(object)); }};
+    }
+
+    /// What frames keep an object of the game with until the GPU has drawn them. Null once nothing but frames holds it.
+    std::shared_ptr<Object> Borrow(const std::shared_ptr<Object>& object);
 
     /// Has the main thread tell the user why a window shows nothing.
     void ReportFailure(const WString& message);
@@ -157,6 +168,7 @@ private:
     void DropVisibilityList();
     bool DrawFrame();
     void ReportPass(bool newList, bool drawn);
+    void SendToMain(std::shared_ptr<void> object);
     void PostPassResult(const std::shared_ptr<RenderThreadResult>& result);
     std::shared_ptr<RenderThreadResult> MakeResult();
 
@@ -186,7 +198,9 @@ private:
     std::vector<std::weak_ptr<RenderMesh>> pendingMeshes;
     std::vector<std::weak_ptr<RenderMaterial>> materialUploads;
     std::deque<RetiredObject> retired;
-    std::vector<std::shared_ptr<Object>> releaseOnMain;
+    std::vector<std::shared_ptr<void>> releaseOnMain;
+    WeakList<Object> loans;                  // what Borrow() has given
+    WeakList<std::shared_ptr<void>> parcels; // what is on its way to the main thread, and may own Vulkan objects
 };
 
 /// The one manager, made on first use and never destroyed. Any thread.

@@ -16,14 +16,25 @@ bool PushMethod(lua_State* L, const Object& object, std::string_view name) {
 
 bool HasFields(const Object& object) {
     const Detail::FieldTable* fields = Detail::GetFieldTable(object);
-    return fields && fields->table;
+    if (!fields) return false;
+    if (!fields->isHanging) return bool(fields->table);
+    lua_State* L = Detail::StateWithRoom();
+    if (!Detail::PushUserdata(L, object)) return false; // it only waits for its finalizer
+    lua_pop(L, 1);
+    return true;
 }
 
 } // namespace
 
 bool Detail::PushFieldTable(lua_State* L, const Object& object) {
     if (!HasFields(object)) return false;
-    GetFieldTable(object)->table.Push(L);
+    if (const FieldTable& fields = *GetFieldTable(object); fields.isHanging) {
+        PushUserdata(L, object);
+        PushFieldTable(L, -1);
+        lua_remove(L, -2);
+    } else {
+        fields.table.Push(L);
+    }
     return true;
 }
 
@@ -137,7 +148,7 @@ bool CallMethod(Object& object, std::string_view name, int argumentCount) {
     }
     lua_State* L = Detail::StateWithRoom();
     Detail::WriteObject(L, &object);
-    lua_getfenv(L, -1);
+    Detail::PushFieldTable(L, -1);
     Detail::WriteText(L, name);
     lua_rawget(L, -2);
     lua_replace(L, -2);

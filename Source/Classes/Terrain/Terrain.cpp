@@ -37,6 +37,7 @@ std::vector<std::shared_ptr<Mesh>> CreatePatchMeshes(const std::shared_ptr<Mater
     std::vector<std::shared_ptr<Mesh>> meshes;
     const auto add = [&](const std::shared_ptr<Mesh>& mesh, Render::DrawKind kind) {
         mesh->SetMaterial(material);
+        for (Vertex& vertex : mesh->EditVertices()) vertex.displacement = 0; // the shaders give the terrain its shape
         mesh->UpdateBounds();
         mesh->Finalize();
         Post(&Render::RenderMesh::SetDrawKind, mesh->renderMesh, kind);

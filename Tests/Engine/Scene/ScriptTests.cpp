@@ -231,6 +231,33 @@ TEST_F(SceneScripts, FieldsOutliveAFinalizerThatFails) {
     EXPECT_TRUE(printed.Contains("broken"));
 }
 
+TEST_F(SceneScripts, TheEngineFindsTheFieldsOfEntitiesFromAFinalizerToo) {
+    EXPECT_TRUE(RunLua(R"(
+        local door, switch = CreatePivot(world), CreatePivot(world)
+        door.updates, door.uses = 0, 0
+        function door:Update() self.updates = self.updates + 1 end
+        function door:Open() self.uses = self.uses + 1 end
+        switch:Connect("Use", "Open", door)
+
+        local dropped, scene = CreatePivot(world), Scene()
+        function dropped:Update() end
+        dropped.itself, dropped.proxy = dropped, newproxy(true)
+        scene.entities = {door}
+        getmetatable(dropped.proxy).__gc = function()
+            world:Update(FAST)
+            switch:FireOutputs("Use")
+            assert(scene:Save(folder .. "/Doors.json"))
+        end
+        dropped = nil
+        collectgarbage()
+        world:Update(FAST)
+        assert(door.updates == 2 and door.uses == 1)
+        assert(LoadScene(world, folder .. "/Doors.json").entities[1].uses == 1)
+    )"));
+    Lua::CollectGarbage();
+    EXPECT_EQ(world->GetEntities().size(), 0);
+}
+
 TEST_F(SceneScripts, ALevelThatIsDroppedWhileItRunsEndsWithTheFrame) {
     folder.Write("Exit.lua", "function entity:Update() if self.restart then self.restart(self) end end");
     const char* const readEvents = "while PeekEvent() do WaitEvent() end";

@@ -20,6 +20,7 @@ std::atomic<VkResult> swapchainResult, pipelineResult, submitResult;
 /// Takes away what the devices offer.
 void (*reduceProperties)(VkPhysicalDeviceProperties&) = [](auto&) {};
 bool hasDepthFormats = true;
+std::atomic<uint32_t> maxImageWidth = UINT32_MAX;
 
 template <class Function>
 Function FindNext(const char* name) {
@@ -60,6 +61,15 @@ void vkGetPhysicalDeviceFormatProperties(VkPhysicalDevice device, VkFormat forma
     if (!hasDepthFormats) properties->optimalTilingFeatures &= ~VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT;
 }
 
+VkResult vkGetPhysicalDeviceImageFormatProperties(VkPhysicalDevice device, VkFormat format, VkImageType type,
+                                                  VkImageTiling tiling, VkImageUsageFlags usage,
+                                                  VkImageCreateFlags flags, VkImageFormatProperties* properties) {
+    const VkResult result = FindNext<PFN_vkGetPhysicalDeviceImageFormatProperties>(__func__)(
+        device, format, type, tiling, usage, flags, properties);
+    properties->maxExtent.width = std::min(properties->maxExtent.width, maxImageWidth.load());
+    return result;
+}
+
 namespace BrelkEngine::Testing {
 namespace {
 
@@ -98,9 +108,30 @@ TEST_P(RenderFailure, ARefusedSwapchainIsToldOnce) {
     });
 }
 
+TEST_P(RenderFailure, AWindowLargerThanTheGPUsImagesIsToldOnceAndDrawnAsSoonAsItFits) {
+    Run([](RenderScene& scene) {
+        const PrintCapture output;
+        scene.camera->SetClearColor(0, 1, 0);
+        scene.camera->SetRefraction(true); // so that it has buffers of its own
+        scene.AddBox({0, 0, 5}, {1, 0, 0, 0.5f});
+        const auto isDrawn = [](const Screenshot& picture) { return picture.At(0, 0) == GREEN; };
+        EXPECT_TRUE(scene.DrawUntil(isDrawn));
+
+        maxImageWidth = 300;
+        scene.window->SetSize(400, 192);
+        const std::string reason = "The window is too large for the GPU.";
+        EXPECT_TRUE(WaitUntil([&] { return scene.Step(), output.Contains(reason); }));
+        for (int i = 0; i < 20; ++i) scene.Step();
+        EXPECT_EQ(output.Count(reason), 1);
+        scene.window->SetSize(300, 192);
+        EXPECT_TRUE(scene.DrawUntil(isDrawn));
+    });
+}
+
 TEST_P(RenderFailure, ALostDeviceIsToldOnce) {
     Run([](RenderScene& scene) {
-        EXPECT_TRUE(scene.DrawUntil([](const Screenshot& picture) { return picture.At(0, 0) == BLACK; }));
+        const EventLog events;
+        EXPECT_TRUE(WaitUntil([&] { return scene.Step(), events.Count(EVENT_STARTRENDERER) > 0; }));
         submitResult = VK_ERROR_DEVICE_LOST;
         ExpectOneMessage(scene, "Vulkan error :-4");
     });

@@ -186,6 +186,18 @@ TEST_F(Shading, TessellationLiftsTrianglesAndQuadsByTheDisplacementMap) {
     }
 }
 
+/// Whether a convex shape is one run of pixels on each row, without the background between its faces.
+void ExpectClosed(const Screenshot& picture, uint32_t background, const std::string& what) {
+    const iVec4 area = CoveredArea(picture, background);
+    EXPECT_GT(area.z, 60) << what;
+    for (int y = area.y + 2; y < area.y + area.w - 2; ++y) {
+        int changes = 0;
+        for (int x = 1; x < picture.size.x; ++x)
+            changes += (picture.At(x, y) == background) != (picture.At(x - 1, y) == background);
+        EXPECT_EQ(changes, 2) << what << ", row " << y;
+    }
+}
+
 TEST_F(Shading, ADisplacedBoxStaysClosedAndItsShadowsFollowIt) {
     world->SetEnvironmentMap(CreateTestCube({RED, RED, RED, RED, RED, RED}), ENVIRONMENTMAP_BACKGROUND);
     material->SetTessellation(true);
@@ -201,16 +213,53 @@ TEST_F(Shading, ADisplacedBoxStaysClosedAndItsShadowsFollowIt) {
             entities.clear();
             Add(CreateBox(world, 1.5f, 1.5f, 1.5f, 1, 1, 1, polygons), {0, 0, 4});
             entities[0]->SetRotation(30, 40, 0);
-            // On each row the box is one run of pixels, without the background between its faces.
             const Screenshot picture = Draw();
-            const iVec4 area = CoveredArea(picture, RED);
-            EXPECT_GT(area.z, 60);
-            for (int y = area.y + 2; y < area.y + area.w - 2; ++y) {
-                int changes = 0;
-                for (int x = 1; x < SIZE.x; ++x) changes += (picture.At(x, y) == RED) != (picture.At(x - 1, y) == RED);
-                EXPECT_EQ(changes, 2) << kind << ", " << polygons << ", row " << y;
-            }
+            ExpectClosed(picture, RED, std::to_string(kind) + ", " + std::to_string(polygons));
             EXPECT_GT(Brightness(picture.At(128, 96)), 60) << "a surface must not stand in its own shadow";
+        }
+    }
+}
+
+TEST_F(Shading, ADisplacedBoxStaysClosedWheneverItsMaterialCameToThat) {
+    const auto heights = CreateTestTexture(1, {WHITE});
+    const auto displacing = CreateUnlitMaterial(Vec4(1));
+    displacing->SetTessellation(true);
+    displacing->SetTexture(heights, TEXTURE_DISPLACEMENT);
+    displacing->SetDisplacement(0.25f, 0);
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"with the texture",
+         [&] {
+             material->SetTessellation(true);
+             Draw();
+             material->SetTexture(heights, TEXTURE_DISPLACEMENT);
+         }},
+        {"with tessellation",
+         [&] {
+             material->SetTexture(heights, TEXTURE_DISPLACEMENT);
+             Draw();
+             material->SetTessellation(true);
+         }},
+        {"with the mesh's next material",
+         [&] {
+             material = displacing;
+             for (const auto& entity : entities) entity->SetMaterial(material);
+         }},
+    };
+    camera->SetTessellation(4);
+    for (const auto& [how, displace] : cases) {
+        entities.clear();
+        material = CreateUnlitMaterial(Vec4(1));
+        material->SetDisplacement(0.25f, 0);
+        for (int i = 0; i < 2; ++i) { // they share the material
+            Add(CreateBox(world, 1.5f, 1.5f, 1.5f), {0, 0, 4});
+            entities.back()->SetRotation(30, 40, 0);
+        }
+        Draw();
+        displace();
+        for (const int shown : {0, 1}) {
+            entities[shown]->SetHidden(false);
+            entities[1 - shown]->SetHidden(true);
+            ExpectClosed(Draw(), BLACK, how);
         }
     }
 }

@@ -128,6 +128,46 @@ TEST_F(WindowRendering, HooksRunUntilTheyOrTheirObjectsEnd) {
     EXPECT_EQ(*calls, "tr1tr");
 }
 
+TEST(ThreadedRendering, HooksEndWithTheirObjectsAndLeaveThemToTheMainThread) {
+    struct Witness : Object {
+        explicit Witness(std::vector<bool>& ends) : ends(ends) {}
+        ~Witness() override { ends.push_back(Core::IsMainThread()); }
+        std::vector<bool>& ends;
+    };
+    RunInOwnProcess([] {
+        RenderScene scene(true);
+        static std::vector<bool> ends;
+        static std::atomic<int> calls;
+        auto object = std::make_shared<Witness>(ends);
+        auto count = [captured = std::make_shared<Witness>(ends)](const auto&, const auto&) { ++calls; };
+        scene.world->AddHook(HOOKID_TRANSFER, count, object);
+        scene.world->AddHook(HOOKID_RENDER, std::move(count), object);
+        ASSERT_TRUE(WaitUntil([&] { return scene.Step(), calls > 10; }));
+        object.reset();
+        EXPECT_TRUE(WaitUntil([&] { return scene.Step(), ends.size() == 2; }));
+        EXPECT_EQ(ends, std::vector<bool>(2, true)) << "the object and what the function holds";
+    });
+}
+
+TEST(ThreadedRendering, WhatHooksHoldEndsAsTheProgramExits) {
+    RunInOwnProcess([] {
+        static bool hasEnded = false;
+        static const std::shared_ptr<void> exitCheck(&hasEnded, [](void*) {
+            if (!hasEnded) std::_Exit(EXIT_FAILURE);
+        });
+        auto& scene = *new RenderScene(true); // whose end would still take results
+        static std::atomic<bool> isCalled = false;
+        std::shared_ptr<Object> object(new Object, [](Object* ended) {
+            hasEnded = true;
+            delete ended;
+        });
+        scene.world->AddHook(HOOKID_RENDER, [](const auto&, const auto&) { isCalled = true; }, object);
+        EXPECT_TRUE(WaitUntil([&] { return scene.Step(), isCalled.load(); }));
+        object.reset();
+        scene.framebuffer.reset();
+    });
+}
+
 TEST_F(WindowRendering, TheValidationLayersNoticeAMissingBarrier) {
     const auto overwriteTwice = [](const Render::VkRenderer& renderer, std::shared_ptr<Object>) {
         const VkBuffer spare = Render::GPUDevice::Get().GetBuffer(Render::BUFFER_SPARE).storage->GetHandle();

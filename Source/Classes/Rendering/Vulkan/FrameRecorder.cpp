@@ -57,23 +57,25 @@ FrameRecorder::FrameRecorder(GPUCommandBuffer& commands, const Culling::Visibili
 }
 
 void FrameRecorder::RunHooks(HookId id, GPUCommandBuffer& target) {
-    const auto& world = GetRenderingThreadManager()->GetFrame().renderWorld;
+    const auto& renderingThread = GetRenderingThreadManager();
+    const auto& world = renderingThread->GetFrame().renderWorld;
     if (!world || world->GetHooks().empty()) return;
     target.SettleBarrier();
     const VkRenderer renderer{target.GetDevice().device, target.GetDevice().instance, target.GetHandle()};
     bool called = false;
-    std::erase_if(world->GetHooks(), [&](const RenderHook& hook) {
-        if (hook.id != id) return false;
-        const auto object = hook.object.lock();
-        if (!object && hook.needsObject) return true;
-        target.Retain(object);
+    std::erase_if(world->GetHooks(), [&](const std::shared_ptr<RenderHook>& hook) {
+        if (hook->id != id) return false;
+        const auto object = hook->object.lock();
+        const auto loan = object ? renderingThread->Borrow(object) : nullptr;
+        if (!loan && hook->needsObject) return true;
+        target.Retain(loan);
         bool succeeded = false;
         Core::ReportExceptions([&] {
-            hook.function(renderer, object);
+            hook->function(renderer, object);
             succeeded = true;
         });
         called = true;
-        return !hook.repeat || !succeeded; // it would fail in every frame
+        return !hook->repeat || !succeeded; // it would fail in every frame
     });
     if (!called) return;
     target.MemoryBarrier();

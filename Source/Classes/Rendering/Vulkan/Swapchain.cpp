@@ -39,13 +39,17 @@ std::unique_ptr<Swapchain> Swapchain::Create(std::shared_ptr<VulkanDevice> devic
     const VkSurfaceCapabilitiesKHR capabilities = surface->GetCapabilities();
     if (capabilities.currentExtent.width == 0 || capabilities.currentExtent.height == 0) return nullptr;
 
+    const VkExtent2D extent = capabilities.currentExtent; // an X11 surface always has its window's size
+    const auto depth = CreateTargetTexture(iVec2(int(extent.width), int(extent.height)), TEXTURE_DEPTH);
+    if (!depth->GetCore()) throw VulkanError("The window is too large for the GPU.");
+
     auto info = MakeInfo<VkSwapchainCreateInfoKHR>(VK_STRUCTURE_TYPE_SWAPCHAIN_CREATE_INFO_KHR);
     info.surface = *surface;
     info.minImageCount = std::max(capabilities.minImageCount, FRAMES_IN_FLIGHT);
     if (capabilities.maxImageCount) info.minImageCount = std::min(info.minImageCount, capabilities.maxImageCount);
     info.imageFormat = device->surfaceFormat.format;
     info.imageColorSpace = device->surfaceFormat.colorSpace;
-    info.imageExtent = capabilities.currentExtent; // an X11 surface always has its window's size
+    info.imageExtent = extent;
     info.imageArrayLayers = 1;
     info.imageUsage =
         VK_IMAGE_USAGE_TRANSFER_SRC_BIT | VK_IMAGE_USAGE_TRANSFER_DST_BIT | VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT;
@@ -66,7 +70,7 @@ std::unique_ptr<Swapchain> Swapchain::Create(std::shared_ptr<VulkanDevice> devic
     swapchain->device = device;
     swapchain->surface = std::move(surface);
     swapchain->handle = {device, handle};
-    swapchain->WrapImages(info.imageExtent);
+    swapchain->WrapImages(extent, depth);
     for (uint32_t i = 0; i < FRAMES_IN_FLIGHT; ++i) swapchain->slots.emplace_back(device);
     return swapchain;
 }
@@ -75,14 +79,12 @@ Swapchain::~Swapchain() {
     vkDeviceWaitIdle(device->device);
 }
 
-void Swapchain::WrapImages(VkExtent2D extent) {
-    const iVec2 size(int(extent.width), int(extent.height));
-    const auto depth = CreateTargetTexture(size, TEXTURE_DEPTH);
+void Swapchain::WrapImages(VkExtent2D extent, const std::shared_ptr<RenderTexture>& depth) {
     for (VkImage image : Enumerate<VkImage>(vkGetSwapchainImagesKHR, device->device, VkSwapchainKHR(handle))) {
         auto color = std::make_shared<RenderTexture>();
         color->Wrap(std::make_shared<RenderTextureCore>(device, image, device->surfaceFormat.format, extent));
         auto buffer = std::make_shared<RenderBuffer>();
-        buffer->Initialize(TEXTURE_DEVICE_COLOR, size.x, size.y);
+        buffer->Initialize(TEXTURE_DEVICE_COLOR, int(extent.width), int(extent.height));
         buffer->SetColorAttachment(color, 0);
         buffer->SetDepthAttachment(depth);
         images.push_back({std::move(buffer), CreateSemaphore(device)});

@@ -8,6 +8,7 @@
 namespace BrelkEngine::Render {
 
 class RenderBuffer;
+class RenderTexture;
 
 /// The images of a window and the frames in flight towards them. A frame is Acquire, recording, Submit and Present.
 class Swapchain {
@@ -22,7 +23,7 @@ public:
         VulkanSemaphore imageAvailable;
     };
 
-    /// Null while the window has no area. Throws when the driver refuses.
+    /// Null while the window has no area. Throws when the driver refuses, or the GPU has no images that large.
     static std::unique_ptr<Swapchain> Create(std::shared_ptr<VulkanDevice> device,
                                              std::shared_ptr<VulkanSurface> surface, bool vsync);
 
@@ -53,7 +54,7 @@ private:
     };
 
     Swapchain() = default;
-    void WrapImages(VkExtent2D extent);
+    void WrapImages(VkExtent2D extent, const std::shared_ptr<RenderTexture>& depth);
     void MarkUnlessShown(VkResult result);
 
     std::shared_ptr<VulkanDevice> device;

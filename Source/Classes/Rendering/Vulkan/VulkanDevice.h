@@ -23,6 +23,9 @@ constexpr uint32_t PUSH_CONSTANT_SIZE = 128;
 struct VulkanError : std::runtime_error {
     explicit VulkanError(VkResult result);
 
+    /// For what the GPU cannot do, so that no call is made.
+    explicit VulkanError(const char* reason) : std::runtime_error(reason), result(VK_ERROR_FEATURE_NOT_PRESENT) {}
+
     /// False when only what was asked for is missing, and other draws can go on.
     bool IsFatal() const { return result == VK_ERROR_DEVICE_LOST; }
 

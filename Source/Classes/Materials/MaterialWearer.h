@@ -1,0 +1,15 @@
+#pragma once
+
+namespace BrelkEngine {
+
+/// What is shown in a material, which does not own it. Main thread only.
+class MaterialWearer {
+public:
+    /// The material has come to displace its surfaces, which takes a look at their seams.
+    virtual void OnDisplacement() = 0;
+
+protected:
+    ~MaterialWearer() = default;
+};
+
+} // namespace BrelkEngine
