@@ -27,6 +27,7 @@ constexpr int MAX_LAYERS = RC_SPAN_MAX_HEIGHT - 1;
 // How the hills of a large tile are divided, in cells.
 constexpr int LARGE_TILE = 256;
 constexpr int HILL_SQUARE = 64;
+constexpr float MIN_OPEN_SHARE = 0.75f;
 constexpr int MAX_CELLS_PER_STEP = 16; ///< On ground that is more level, polygons may be as large as they like.
 
 /// Beyond any obstacle.
@@ -219,7 +220,8 @@ private:
                     open->areas[place] = RC_WALKABLE_AREA - 1 - (row + column) % 2;
     }
 
-    /// The walkable places in some of the cells, or none where these are mostly level.
+    /// The walkable places in some of the cells, or none where these are mostly level, or broken up by obstacles and by
+    /// slopes, which make for small polygons as it is.
     std::vector<int> FindHills(int left, int near, int right, int far) const {
         std::vector<int> places;
         size_t steps = 0;
@@ -236,7 +238,8 @@ private:
                     }
                 }
             }
-        if (steps * MAX_CELLS_PER_STEP < places.size()) places.clear();
+        const bool isOpen = places.size() > MIN_OPEN_SHARE * (right - left) * (far - near);
+        if (!isOpen || steps * MAX_CELLS_PER_STEP < places.size()) places.clear();
         return places;
     }
 
