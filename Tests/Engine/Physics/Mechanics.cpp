@@ -354,6 +354,24 @@ TEST(Mechanics, BodiesCrossAFloorOfFlushPiecesButNoStep) {
     }
 }
 
+TEST(Mechanics, ALidStaysOnItsBoxWhenItsRimIsPushedAgainstAWall) {
+    for (const int frequency : {30, 60, 144}) {
+        Laboratory lab;
+        for (const float side : {-1.05f, 1.05f}) {
+            lab.Add(CreateBoxCollider(2, 1, 0.1f), 0, {0, -0.5f, side});
+            lab.Add(CreateBoxCollider(0.1f, 1, 2.2f), 0, {side, -0.5f, 0});
+        }
+        const auto lid = lab.Add(CreateCompoundCollider({CreateBoxCollider(2.2f, 0.1f, 2.2f, 0, 0.05f),
+                                                         CreateBoxCollider(1.9f, 0.3f, 1.9f, 0, -0.15f)}),
+                                 20, {0, 0, 0});
+        for (int step = 0; step < 3 * frequency; ++step) {
+            lid->AddForce({step / frequency == 1 ? 300.0f : -300.0f, 0, 80});
+            lab.world->Step({.frequency = frequency, .iterations = 10});
+            ASSERT_NEAR(PositionOf(lid).y, 0, 0.02f) << "at " << frequency << " Hz";
+        }
+    }
+}
+
 TEST(Mechanics, AHeightfieldFollowsItsPatchesAndHoles) {
     Laboratory lab;
     const auto field = CreateHeightfieldCollider(nullptr, {9, 1, 9}); // from -4 to 5
