@@ -354,6 +354,25 @@ TEST(Mechanics, BodiesCrossAFloorOfFlushPiecesButNoStep) {
     }
 }
 
+TEST(Mechanics, ABallReportsEachNarrowPieceOfAFlushFloor) {
+    constexpr float HALF = 4, WIDTH = 0.05f;
+    for (int run = 0; run < 10; ++run) {
+        Laboratory lab;
+        lab.Add(MakeMeshFloor(HALF), 0, {-HALF, 0, 0});
+        lab.Add(MakeMeshFloor(HALF), 0, {HALF + WIDTH, 0, 0});
+        const auto strip = lab.Add(
+            MakeCollider(ShapeKind::Mesh, {0, 0, -1, 0, 0, 1, WIDTH, 0, 1, WIDTH, 0, 1, WIDTH, 0, -1, 0, 0, -1}), 0,
+            {});
+        Set(strip, &BodySettings::reportsCollisions, true);
+        const auto ball = lab.Add(CreateSphereCollider(0.4f), 10, {-2 - 0.03f * run, 0.4f, 0});
+        ball->SetVelocity({3, 0, 0});
+        bool reported = false;
+        for (int step = 0; step < 40; ++step)
+            reported |= !lab.world->Step({.frequency = 20, .iterations = 10})->contacts.empty();
+        EXPECT_TRUE(reported) << run;
+    }
+}
+
 TEST(Mechanics, ALidStaysOnItsBoxWhenItsRimIsPushedAgainstAWall) {
     for (const int frequency : {30, 60, 144}) {
         Laboratory lab;

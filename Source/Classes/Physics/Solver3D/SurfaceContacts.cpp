@@ -150,7 +150,7 @@ std::optional<Surface> FindSurface(btPersistentManifold& manifold, int side) {
 bool AreAdjacent(const Surface& a, const Surface& b) {
     const btBroadphaseProxy &first = *a.body.GetRigidBody().getBroadphaseHandle(),
                             &second = *b.body.GetRigidBody().getBroadphaseHandle();
-    const btVector3 gap(PLANE_THICKNESS, PLANE_THICKNESS, PLANE_THICKNESS);
+    const btVector3 gap = btVector3(2, 2, 2) * PLANE_THICKNESS;
     return TestAabbAgainstAabb2(first.m_aabbMin - gap, first.m_aabbMax + gap, second.m_aabbMin, second.m_aabbMax);
 }
 
@@ -184,9 +184,9 @@ bool TurnLikeNeighbour(const Surface& piece, btManifoldPoint& contact, const Sur
         if (piece.part.shape->isConcave() && Abs(up.dot(piece.FindNormal(contact))) < LEVEL_COSINE) continue;
 
         // A tilted face that lies on the edge of the piece is held there, and not where it has sunk into another piece.
-        const bool isFlat = alignment > SAME_FACE && piece.manifold.getNumContacts() > 1;
-        PushOut(piece, contact, up, up.dot(top - level) < 0 ? top : level,
-                isFlat ? foot->PointOf(contact) : foot->GetFarthestPoint(contact, -up - back * SLIGHT));
+        const bool isUpright = alignment > SAME_FACE, isFace = isUpright && piece.manifold.getNumContacts() > 1;
+        const btVector3 deepest = foot->GetFarthestPoint(contact, isUpright ? -up : -up - back * SLIGHT);
+        PushOut(piece, contact, up, up.dot(top - level) < 0 ? top : level, isFace ? foot->PointOf(contact) : deepest);
         return true;
     }
     return false;
@@ -221,11 +221,9 @@ void LevelContacts(const std::vector<Surface>& pieces) {
         btPersistentManifold& manifold = (*piece)->manifold;
         for (int i = manifold.getNumContacts() - 1; i >= 0; --i) {
             btManifoldPoint& contact = manifold.getContactPoint(i);
-            const bool isApart = contact.getDistance() > 0;
-            const auto turns = [&](const Surface* other) {
-                return other != *piece && AreAdjacent(**piece, *other) && TurnLikeNeighbour(**piece, contact, *other);
-            };
-            if (std::ranges::any_of(others, turns) && isApart) manifold.removeContactPoint(i);
+            for (const Surface* other : others)
+                if (other != *piece && AreAdjacent(**piece, *other) && TurnLikeNeighbour(**piece, contact, *other))
+                    break;
         }
     }
 }
