@@ -535,20 +535,21 @@ Vec3 PhysicsPlayer::LimitCarrying(const PhysicsNode& ground, const Vec3& groundV
 
 /// What a loose body gives the player, it loses. Whoever steps on it brings along its whole mass and, as far as that
 /// helps, its own speed. Once the feet hold the two together, the player rides: it goes where the body goes, and slows
-/// that down by no more than it weighs there. Nobody rides on what rolls, or is knocked from under the feet.
+/// that down by no more than it weighs there, unless somebody has knocked at the body. Nobody rides on what rolls.
 void PhysicsPlayer::ShareMomentum(const PhysicsNode& ground) {
-    const float mass = ground.GetSettings().mass, load = Min(settings.mass, mass * MAX_LOAD);
-    const Vec3 gain = Level(ground.GetVelocity() - former.bodyVelocity), loss = gain * (load / (mass + load));
-    const bool isSame = former.body.lock().get() == &ground, holds = (gain - loss).Length() < FOOT_GRIP * duration;
-    const bool rides = isSame && former.carries && holds && !footing.rolls;
+    const bool isSame = former.body.lock().get() == &ground;
+    const bool rides = isSame && former.carries && !footing.rolls;
     Vec3 before = Level(former.velocity);
     if (!isSame && !footing.rolls) {
         const Vec3 own = Level(velocity) - before, way = own.Normalize();
         before += way * Clamp(way.Dot(platformVelocity - before), 0.0f, own.Length());
     }
-    const Vec3 lead = rides ? gain : Level(platformVelocity - before);
+    const Vec3 lead = Level(rides ? ground.GetVelocity() - former.bodyVelocity : platformVelocity - before);
     footing.carries = isSame && (former.carries || lead.Length() < FOOT_GRIP * duration);
     if (rides) {
+        const auto lose = [&](float load) { return lead * (load / (ground.GetSettings().mass + load)); };
+        Vec3 loss = lose(Min(settings.mass, ground.GetSettings().mass * MAX_LOAD));
+        if ((lead - loss).Length() > FOOT_GRIP * duration) loss = lose(settings.mass);
         footing.velocity = platformVelocity - loss;
         ground.GetBody()->SetVelocity(ground.GetVelocity() - loss);
     } else {
