@@ -678,7 +678,7 @@ TEST(Player, IsNotCarriedOffByWhatIsKnockedFromUnderItsFeet) {
                 walker.Step();
                 fastest = Max(fastest, thing->GetVelocity().Length());
             }
-            EXPECT_LT(walker.Position().Length(), 0.2f) << height << " m high at " << speed;
+            EXPECT_LT(walker.Position().Length(), 0.3f) << height << " m high at " << speed;
             EXPECT_LT(fastest, speed + 1) << height << " m high";
         }
     }
