@@ -67,6 +67,26 @@ std::shared_ptr<Buffer> ReadPicture(const Json& record, Stream* side) {
     return side->Read(picture->Data(), size) == size ? picture : nullptr;
 }
 
+/// What a texture's record has besides its picture.
+Json Describe(const Texture& texture) {
+    const std::string sampling = DescribeTextureMeta(texture.GetFlags(), texture.GetFilter());
+    Json record = sampling.empty() ? Json::object() : Json::parse(sampling);
+    if (!texture.name.empty()) record["name"] = WStringToJson(texture.name);
+    return record;
+}
+
+/// The texture among `present` that shows the same, or null.
+std::shared_ptr<Texture> FindTexture(const std::vector<std::shared_ptr<Texture>>& present, Json record,
+                                     const Buffer& picture) {
+    for (const char* key : {"picture", "pictureSize"}) record.erase(key);
+    const auto found = std::ranges::find_if(present, [&](const auto& texture) {
+        const auto& file = texture->GetEmbeddedFile();
+        return file && texture->GetWidth() > 0 && std::ranges::equal(file->Bytes(), picture.Bytes()) &&
+               Describe(*texture) == record;
+    });
+    return found == present.end() ? nullptr : *found;
+}
+
 std::shared_ptr<Texture> MakeTexture(const Json& record, const std::shared_ptr<Buffer>& picture, int flags) {
     auto texture = LoadTexture(CreateBufferStream(picture), flags);
     if (!texture) texture = std::make_shared<Texture>(); // the next save still needs its picture
@@ -80,18 +100,6 @@ std::shared_ptr<Texture> MakeTexture(const Json& record, const std::shared_ptr<B
 }
 
 } // namespace
-
-void Scene::LoadTextures(const Json& records, const std::shared_ptr<Stream>& side, int flags) {
-    textures = {};
-    if (!records.is_array()) return;
-    std::vector<Core::ImageDecoder::File> pictures;
-    for (const Json& record : records) pictures.push_back({ReadPicture(record, side.get()), {}});
-    const Core::ImageDecoder decoder(flags & LOAD_KEEP_PIXMAPS ? decltype(pictures)() : pictures);
-    for (size_t i = 0; i < records.size(); ++i) {
-        const auto& picture = pictures[i].bytes;
-        textures.Append(picture ? MakeTexture(records[i], picture, flags) : nullptr);
-    }
-}
 
 void Scene::LoadMaterials(const Json& contents, int loadFlags) {
     materials = {};
@@ -108,8 +116,35 @@ void Scene::LoadMaterials(const Json& contents, int loadFlags) {
             material = nullptr;
         }
         materials.Append(material);
+    }
+}
+
+void Scene::LoadTextures(const Json& records, const std::shared_ptr<Stream>& side, int flags) {
+    textures = {};
+    if (!records.is_array()) return;
+    const bool mayShare = !(flags & (LOAD_UNMANAGED | LOAD_KEEP_PIXMAPS));
+    const auto present = mayShare ? Texture::ListEmbedded() : std::vector<std::shared_ptr<Texture>>();
+    std::vector<std::shared_ptr<Texture>> found;
+    std::vector<Core::ImageDecoder::File> pictures, unknown;
+    for (const Json& record : records) {
+        const auto& picture = pictures.emplace_back(ReadPicture(record, side.get()), WString()).bytes;
+        found.push_back(picture ? FindTexture(present, record, *picture) : nullptr);
+        if (!found.back()) unknown.push_back(pictures.back());
+    }
+    const Core::ImageDecoder decoder(flags & LOAD_KEEP_PIXMAPS ? decltype(unknown)() : unknown);
+    for (size_t i = 0; i < records.size(); ++i) {
+        const auto& picture = pictures[i].bytes;
+        textures.Append(found[i] || !picture ? found[i] : MakeTexture(records[i], picture, flags));
+    }
+}
+
+void Scene::LoadPictures(const Json& contents, const std::shared_ptr<Stream>& side, int flags) {
+    LoadTextures(Member(contents, "textures"), side, flags);
+    const Json& records = Member(contents, "materials");
+    for (int position = 1; position <= std::ssize(records); ++position) {
+        const auto material = materials.Get(position);
         for (int slot = 0; material && slot < TEXTURE_SLOT_COUNT; ++slot) {
-            const int picture = ValueOr(Member(record, TextureKey(slot).c_str()), 0);
+            const int picture = ValueOr(Member(records[position - 1], TextureKey(slot).c_str()), 0);
             if (const auto texture = textures.Get(picture)) material->SetTexture(texture, slot);
             if (textures.Lacks(picture)) material->SetMissingTexture(UNREAD_PICTURE, slot);
         }
@@ -119,10 +154,8 @@ void Scene::LoadMaterials(const Json& contents, int loadFlags) {
 int Scene::AddTexture(const std::shared_ptr<Texture>& texture, const std::shared_ptr<Stream>& side) {
     if (const int position = textures.Find(texture)) return position;
     const Buffer& picture = *texture->GetEmbeddedFile();
-    const std::string sampling = DescribeTextureMeta(texture->GetFlags(), texture->GetFilter());
     Json& records = (*document)["scene"]["textures"];
-    Json record = sampling.empty() ? Json::object() : Json::parse(sampling);
-    if (!texture->name.empty()) record["name"] = WStringToJson(texture->name);
+    Json record = Describe(*texture);
 
     int same = 1;
     while (textures.Get(same) && !std::ranges::equal(textures.Get(same)->GetEmbeddedFile()->Bytes(), picture.Bytes()))

@@ -336,6 +336,27 @@ TEST_F(SceneFile, AClosedLevelKeepsThePicturesThatItShows) {
     }
 }
 
+TEST_F(SceneFile, PicturesThatAreLoadedAlreadyAreShared) {
+    const auto images = LoadImagePlugin();
+    const WString file = folder.Write("signs.glb", MakeSigns({2, 3}).ToGLB());
+    const String both = folder / "both.json";
+    original.entities = {LoadModel(world, file)->Copy()};
+    ASSERT_TRUE(original.Save(path));
+    original.entities.push_back(LoadModel(world, file));
+    ASSERT_TRUE(original.Save(both));
+    original.entities.clear();
+
+    const auto getPicture = [](const Scene& scene, int place) {
+        return GetPictures(scene.entities.at(place)->FindChild("1")).at(0);
+    };
+    {
+        const auto level = LoadScene(world, path), sameLevel = LoadScene(world, path);
+        EXPECT_EQ(getPicture(*level, 0), getPicture(*sameLevel, 0));
+    }
+    const auto level = LoadScene(world, both);
+    EXPECT_EQ(getPicture(*level, 0), getPicture(*level, 1)) << "the model that the level loads has it";
+}
+
 TEST_F(SceneFile, AMaterialThatTheGameGaveToAModelFileStays) {
     GLTFFile file;
     file.Patch(R"({"nodes": [{"children": [1, 2]}, {"name": "Body", "mesh": 0}, {"name": "Door", "mesh": 1}],
