@@ -14,6 +14,7 @@
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <set>
 
@@ -52,20 +53,35 @@ bool HasOwnPicture(const Material& material, int slot) {
     return texture && texture->GetEmbeddedFile() && material.GetMissingTexture(slot).empty();
 }
 
-/// The image file itself. Null when the side file ends before it does.
-std::shared_ptr<Buffer> ReadPicture(const Json& record, Stream* side) {
-    const Json &place = Member(record, "picture"), &length = Member(record, "pictureSize");
-    if (place.is_string()) {
-        const std::string bytes = DecodeBase64(place.get_ref<const std::string&>());
-        return CreateBuffer(bytes.data(), bytes.size());
+/// Reads the image files of a scene's textures. Several textures may have the same one.
+class PictureReader {
+public:
+    explicit PictureReader(std::shared_ptr<Stream> side)
+        : side(std::move(side)), left(this->side ? this->side->GetSize() : 0) {}
+
+    /// Null when the side file ends before the picture does.
+    std::shared_ptr<Buffer> Read(const Json& record) {
+        const Json &place = Member(record, "picture"), &length = Member(record, "pictureSize");
+        if (place.is_string()) {
+            const std::string bytes = DecodeBase64(place.get_ref<const std::string&>());
+            return CreateBuffer(bytes.data(), bytes.size());
+        }
+        if (!side || !place.is_number_unsigned() || !length.is_number_unsigned()) return nullptr;
+        const uint64_t start = place, size = length;
+        auto& picture = pictures[{start, size}];
+        if (picture || start > side->GetSize() || size > side->GetSize() - start || size > left) return picture;
+        left -= size;
+        picture = CreateBuffer(size);
+        side->Seek(start);
+        if (side->Read(picture->Data(), size) != size) picture = nullptr;
+        return picture;
     }
-    if (!side || !place.is_number_unsigned() || !length.is_number_unsigned()) return nullptr;
-    const uint64_t start = place, size = length;
-    if (start > side->GetSize() || size > side->GetSize() - start) return nullptr;
-    const auto picture = CreateBuffer(size);
-    side->Seek(start);
-    return side->Read(picture->Data(), size) == size ? picture : nullptr;
-}
+
+private:
+    const std::shared_ptr<Stream> side;
+    std::map<std::pair<uint64_t, uint64_t>, std::shared_ptr<Buffer>> pictures; ///< by place and size
+    uint64_t left; ///< They do not overlap, so all together they are no larger than the file.
+};
 
 /// What a texture's record has besides its picture.
 Json Describe(const Texture& texture) {
@@ -126,8 +142,9 @@ void Scene::LoadTextures(const Json& records, const std::shared_ptr<Stream>& sid
     const auto present = mayShare ? Texture::ListEmbedded() : std::vector<std::shared_ptr<Texture>>();
     std::vector<std::shared_ptr<Texture>> found;
     std::vector<Core::ImageDecoder::File> pictures, unknown;
+    PictureReader reader(side);
     for (const Json& record : records) {
-        const auto& picture = pictures.emplace_back(ReadPicture(record, side.get()), WString()).bytes;
+        const auto& picture = pictures.emplace_back(reader.Read(record), WString()).bytes;
         found.push_back(picture ? FindTexture(present, record, *picture) : nullptr);
         if (!found.back()) unknown.push_back(pictures.back());
     }
