@@ -169,7 +169,6 @@ void Scene::LoadPictures(const Json& contents, const std::shared_ptr<Stream>& si
 }
 
 int Scene::AddTexture(const std::shared_ptr<Texture>& texture, const std::shared_ptr<Stream>& side) {
-    if (const int position = textures.Find(texture)) return position;
     const Buffer& picture = *texture->GetEmbeddedFile();
     Json& records = (*document)["scene"]["textures"];
     Json record = Describe(*texture);
@@ -197,6 +196,7 @@ int Scene::AddTexture(const std::shared_ptr<Texture>& texture, const std::shared
 
 bool Scene::WritePictures(const std::shared_ptr<Stream>& side) {
     Json& contents = (*document)["scene"];
+    std::map<std::shared_ptr<Texture>, int> written;
     std::optional<std::set<int>> worn; // found only where it matters, since that takes a while in a large scene
     for (int position = 1; const auto material = materials.Get(position); ++position) {
         for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
@@ -207,7 +207,8 @@ bool Scene::WritePictures(const std::shared_ptr<Stream>& side) {
             record.erase(key); // which names it inside its model's file
             if (!worn) worn = FindWornMaterials(contents);
             if (!worn->contains(position)) continue;
-            const int picture = AddTexture(material->GetTexture(slot), side);
+            int& picture = written[material->GetTexture(slot)];
+            if (picture == 0) picture = AddTexture(material->GetTexture(slot), side);
             if (picture == 0) return FailSave("A picture cannot be written");
             record[key] = picture;
         }
