@@ -154,6 +154,7 @@ std::shared_ptr<Object> RenderingThreadManager::Borrow(const std::shared_ptr<Obj
 }
 
 void RenderingThreadManager::SendToMain(std::shared_ptr<void> object) {
+    if (IsStopping()) return; // nobody would take it
     auto parcel = std::make_shared<std::shared_ptr<void>>(std::move(object));
     parcels.Add(parcel);
     ReleaseOnMain(std::move(parcel));
