@@ -87,8 +87,8 @@ bool Mentions(const std::string& text, const std::string& name, bool isJson) {
     return false;
 }
 
-/// By name, in the formats that load what they name; or else a scene with geometry its side file, and a model the
-/// collider of its name.
+/// By name, in the formats that load what they name; or else a scene with geometry or pictures its side file, and a
+/// model the collider of its name.
 bool Uses(const WString& document, const WString& file) {
     const WString kind = ExtractExt(document).Lower();
     const bool namesFiles = kind == "gltf" || kind == "glb" || kind == "obj";
@@ -98,8 +98,9 @@ bool Uses(const WString& document, const WString& file) {
         return FileType(document, false) == FILE_FILE;
     if (!namesFiles && !mayBeScene) return false;
     const std::string text = Unescape(ReadText(document));
+    const auto has = [&](std::string_view key) { return text.find(key) != text.npos; };
     return (namesFiles && Mentions(text, String(StripDir(file)), kind != "obj")) ||
-           (mayBeScene && text.find("\"vertexCount\"") != text.npos);
+           (mayBeScene && (has("\"vertexCount\"") || has("\"pictureSize\"")));
 }
 
 /// Of the file itself and not of what it may link to.

@@ -18,8 +18,8 @@ namespace BrelkEngine {
 /// the file must outlive it.
 class WordReader {
 public:
-    /// A "#" always opens a comment at the start of a line; with `trailingComments`, anywhere but inside a name. The
-    /// arguments of the keywords in `naming`, which are in lower case, are one name.
+    /// A "#" always opens a comment at the start of a line; with `trailingComments`, anywhere but after the keywords in
+    /// `naming`, which are in lower case. Only the caller can tell a comment there from a name such as "Material #1".
     WordReader(const Buffer& file, bool trailingComments, std::span<const std::string_view> naming = {})
         : text(Core::DecodeText(file.Bytes(), converted)), next(text.data()), end(next + text.size()),
           trailingComments(trailingComments), naming(naming) {}
@@ -33,7 +33,7 @@ public:
             if (IsLineEnd(*at) && !words.empty()) break;
             if (IsSpace(*at)) {
                 ++at;
-            } else if (*at == '#' && (trailingComments || words.empty())) {
+            } else if (*at == '#' && (words.empty() || (trailingComments && !IsNaming()))) {
                 at = std::find_if(at, end, IsLineEnd);
             } else {
                 const char* start = at;

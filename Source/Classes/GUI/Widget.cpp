@@ -88,6 +88,8 @@ void Widget::SetParent(std::shared_ptr<Widget> newParent, int index) {
 
     const auto self = Self<Widget>();
     if (newParent->GetInterface() != GetInterface()) ReleaseFocus();
+    Invalidate();
+    Redraw(); // menus are painted by their bar
     const auto oldParent = GetParent();
     if (oldParent) {
         auto& siblings = oldParent->ownKids;
@@ -97,6 +99,7 @@ void Widget::SetParent(std::shared_ptr<Widget> newParent, int index) {
     newParent->ownKids.insert(newParent->ownKids.begin() + index, self);
     parent = newParent;
     if (oldParent != newParent) AdoptInterface(newParent->GetInterface());
+    Redraw();
 }
 
 /// Follows a change of parent, which may have taken the subtree out of sight or into another interface.

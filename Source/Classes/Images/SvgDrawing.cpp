@@ -16,6 +16,7 @@
 #pragma clang attribute push(__attribute__((no_sanitize("float-cast-overflow", "signed-integer-overflow", "shift"))),  \
                              apply_to = function)
 #endif
+#define NANOSVG_ALL_COLOR_KEYWORDS
 #define NANOSVG_IMPLEMENTATION
 #define NANOSVGRAST_IMPLEMENTATION
 #include <nanosvg/nanosvg.h>

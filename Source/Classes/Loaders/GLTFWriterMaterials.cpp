@@ -148,7 +148,7 @@ std::optional<Json> GLTFWriter::ReferToTexture(const Material& material, Texture
 void GLTFWriter::NumberTextures() {
     if (source) numbered = source->GetEmbeddedTextures();
     for (auto& texture : numbered) {
-        if (texture && !textures.contains(texture) && source->IsNeeded(texture))
+        if (texture && !textures.contains(texture) && texture->isNamedElsewhere)
             textures[texture] = AddTexture(*texture, TEXTURE_BASE);
         if (const auto entry = textures.find(texture); entry == textures.end() || !entry->second) texture = nullptr;
     }

@@ -24,18 +24,39 @@ using MaterialLibrary = std::map<std::string, std::shared_ptr<Material>, std::le
 
 constexpr uint32_t NONE = UINT32_MAX;
 
-/// After these, the rest of the line is one name.
-constexpr std::string_view NAMING[] = {"o", "usemtl", "mtllib"};
+/// After these, the rest of the line is a name, which may hold blanks and "#", and then perhaps a comment.
+constexpr std::string_view NAMING[] = {"o", "g", "usemtl", "mtllib"};
 
-/// For a name that is not known as it stands.
-std::string_view WithoutComment(std::string_view name) {
-    return name.substr(0, name.find('#'));
+std::string_view TrimEnd(std::string_view text) {
+    return text.substr(0, text.find_last_not_of(" \t") + 1);
 }
 
-/// The file that a statement names, blanks and all; if there is none, the one that its first word names.
+/// Only a "#" between blanks opens a comment here: that of "Door #2" belongs to the name.
+std::string_view WithoutComment(std::string_view name) {
+    const auto isBlank = [&](size_t place) {
+        return place >= name.size() || name[place] == ' ' || name[place] == '\t';
+    };
+    for (size_t mark = name.find('#'); mark != std::string_view::npos; mark = name.find('#', mark + 1))
+        if (isBlank(mark - 1) && isBlank(mark + 1)) return TrimEnd(name.substr(0, mark));
+    return name;
+}
+
+/// The longest part of a line's name, up to its end or a "#", that is known; if none is, the name without its comment.
+template <class Known>
+std::string_view FindKnown(std::string_view text, Known isKnown) {
+    std::string_view name = text;
+    for (size_t end = text.size(); end != std::string_view::npos; end = name.rfind('#')) {
+        name = TrimEnd(name.substr(0, end));
+        if (isKnown(name)) return name;
+    }
+    return WithoutComment(text);
+}
+
+/// The file that a statement names, blanks and all; if only the one is there that its first word names, that one.
 WString FindFileOf(const WordReader& line, const WString& modelPath) {
-    const WString path = PathBeside(modelPath, WString(line.GetName()));
-    return line.words.size() == 2 || CanReadFile(path) ? path : PathBeside(modelPath, WString(line.words[1]));
+    const auto isThere = [&](std::string_view name) { return CanReadFile(PathBeside(modelPath, WString(name))); };
+    const std::string_view name = FindKnown(line.GetName(), isThere), first = line.words[1];
+    return PathBeside(modelPath, WString(!isThere(name) && isThere(first) ? first : name));
 }
 
 /// False for a setting that materials have no place for.
@@ -70,8 +91,10 @@ bool ReadLibrary(const WString& modelPath, const WString& path, MaterialLibrary&
     for (WordReader line(*text, false); line.Next();) {
         if (line.words.size() < 2) continue;
         if (line.words[0] == "newmtl") {
+            const std::string_view name = WithoutComment(line.GetName());
             material = library[std::string(line.GetName())] = CreateMaterial();
-            material->name = material->nameInLibrary = WString(line.GetName());
+            if (name != line.GetName()) library.try_emplace(std::string(name), material);
+            material->name = material->nameInLibrary = WString(name);
             material->SetPath(material->name);
         } else if (material) {
             isComplete &= ReadMaterialStatement(line, *material, modelPath);
@@ -183,6 +206,9 @@ private:
         const auto is = [&](std::string_view keyword, size_t arguments) {
             return line.words.size() > arguments && line.StartsWith(keyword);
         };
+        const auto isNamed = [&](std::string_view keyword) {
+            return is(keyword, 1) && !WithoutComment(line.GetName()).empty();
+        };
         if (is("f", 2)) {
             ReadFace(std::span(line.words).subspan(1));
         } else if (is("v", 3)) {
@@ -194,18 +220,17 @@ private:
             normals.push_back(line.GetVec3() * MIRROR);
         } else if (is("o", 0)) {
             FinishMeshes();
-            objectName = line.words.size() > 1 ? WString(line.GetName()) : WString();
-        } else if (is("usemtl", 1)) {
-            auto entry = library.find(line.GetName());
-            if (entry == library.end()) entry = library.find(WithoutComment(line.GetName()));
+            objectName = line.words.size() > 1 ? WString(WithoutComment(line.GetName())) : WString();
+        } else if (isNamed("usemtl")) {
+            const auto isKnown = [this](std::string_view name) { return library.contains(name); };
+            const auto entry = library.find(FindKnown(line.GetName(), isKnown));
             UseMaterial(entry == library.end() ? nullptr : entry->second);
-        } else if (is("mtllib", 1)) {
-            WString file = FindFileOf(line, path);
-            if (!CanReadFile(file)) file = PathBeside(path, WString(WithoutComment(line.GetName())));
+        } else if (isNamed("mtllib")) {
+            const WString file = FindFileOf(line, path);
             libraryFiles.Note(file);
             isLibraryComplete &= ReadLibrary(path, file, library);
             UseMaterial(nullptr);
-        } else if (is("g", 1)) {
+        } else if (isNamed("g")) {
             hasGroups |= triangles.mesh || quads.mesh;
         } else if (is("p", 0) || is("l", 0)) {
             omissions.try_emplace("points and lines");

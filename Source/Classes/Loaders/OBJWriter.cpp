@@ -37,11 +37,11 @@ WString WithoutBlanks(WString text) {
     return text;
 }
 
-/// A name that stays on its line. Readers take whatever follows a blank and a "#" for a comment.
+/// A name that stays on its line. Readers take whatever follows a "#" between blanks for a comment.
 WString MakeObjectName(WString name) {
     for (char16_t& c : name)
         if (c < ' ') c = ' ';
-    return name.Replace(" #", " ").Trim();
+    return name.Replace(" # ", " ").Trim();
 }
 
 struct Part {

@@ -1,12 +1,16 @@
 #include "Classes/Materials/Material.h"
 
+#include "Classes/Core/JsonText.h"
 #include "Classes/Core/Settings.h"
 #include "Classes/Files/AssetJson.h"
 #include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/BufferStream.h"
+#include "Classes/Files/Companions.h"
+#include "Classes/Files/FileSet.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/Loader.h"
 #include "Classes/Files/Plugin.h"
+#include "Classes/Loaders/WriterSupport.h"
 #include "Classes/Materials/MaterialWearer.h"
 #include "Classes/Materials/ShaderFamily.h"
 #include "Classes/Materials/Texture.h"
@@ -300,8 +304,21 @@ bool Material::LoadWithPlugins(const std::shared_ptr<Stream>& stream, int flags)
 
 bool Material::Save(const WString& filePath, int) {
     Json document = foreignMembers ? *foreignMembers : Json::object();
-    Save(document["material"] = Json::object(), AbsolutePath(filePath));
-    return SaveJson(document, filePath);
+    Json& record = document["material"] = Json::object();
+    Save(record, AbsolutePath(filePath));
+
+    // Another file may lose the pictures inside it, so they go beside the material, but for those that it is to keep.
+    FileSet files;
+    Companions companions(filePath);
+    for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
+        const auto& texture = textures[slot];
+        if (!texture || !texture->GetEmbeddedFile() || !GetMissingTexture(slot).empty()) continue;
+        if (texture->isNamedElsewhere) continue;
+        const WString name = Core::AddPicture(files, companions, *Core::ReadImageFile(*texture, filePath), *texture);
+        if (name.empty()) return false;
+        record["texture" + std::to_string(slot)] = WStringToJson("./" + name);
+    }
+    return files.Add(filePath, Core::WriteJson(document)) && files.Commit();
 }
 
 std::shared_ptr<Material> CreateMaterial() {

@@ -161,9 +161,6 @@ public:
     /// Only for handing to commands: the mirror belongs to the rendering thread.
     const std::shared_ptr<Render::RenderMaterial>& GetRenderMaterial() const { return renderMaterial; }
 
-    /// How many meshes are shown in it.
-    int CountWearers() const { return int(wearers.size()); }
-
     /// The `extras` of a glTF or material file; null when there are none.
     std::shared_ptr<Json> extras;
 

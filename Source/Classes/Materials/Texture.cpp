@@ -120,10 +120,6 @@ bool Texture::Reload(int loadFlags) {
     return true;
 }
 
-std::vector<std::shared_ptr<Material>> Texture::ListUsers() const {
-    return users.Lock();
-}
-
 std::shared_ptr<Asset> Texture::Copy() {
     return CreateTexture(type, size.x, size.y, format, {}, type == TEXTURE_3D ? size.z : faces, flags, filter);
 }

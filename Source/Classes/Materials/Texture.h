@@ -108,8 +108,8 @@ public:
     /// The model's file alone: "car.glb".
     WString GetEmbeddingFile() const { return WString(embeddedPath.substr(0, embeddedPath.rfind(u'#'))); }
 
-    /// The materials that have it in a slot.
-    std::vector<std::shared_ptr<Material>> ListUsers() const;
+    /// Whether files besides the model's own name it so, for which saves of the model keep it.
+    bool isNamedElsewhere = false;
 
     /// A small level of the image, where its reader offered one.
     const std::shared_ptr<Pixmap>& GetPreview() const { return preview; }

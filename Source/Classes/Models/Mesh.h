@@ -179,8 +179,6 @@ public:
     void FitModels() const;
     /// The model has come to show the mesh.
     void AddModel(std::weak_ptr<Model> model) { models.Add(std::move(model)); }
-    /// Whether any model but this one shows the mesh.
-    bool IsShownBeside(const Model& model) const;
     /// Adds the normals of the surrounding polygons to each vertex's normal and normalises the sum.
     void UpdateNormals();
     /// False for points and lines.

@@ -133,14 +133,6 @@ void Mesh::FitModels() const {
     for (const auto& model : models.Lock()) model->FitMeshes();
 }
 
-bool Mesh::IsShownBeside(const Model& model) const {
-    return std::ranges::any_of(models.Lock(), [&](const auto& other) {
-        return other.get() != &model && std::ranges::any_of(other->lods, [this](const auto& lod) {
-                   return std::ranges::find(lod->meshes, this, &std::shared_ptr<Mesh>::get) != lod->meshes.end();
-               });
-    });
-}
-
 Vec3 Mesh::GetPolygonNormal(uint32_t polygon, int sub) const {
     if (polygonPoints == MESH_POINTS) return {};
     const auto corners = GetCorners(polygon);

@@ -71,7 +71,6 @@ void ModelBase::Unload() {
     materials.clear();
     looks.clear();
     spareMaterials.clear();
-    spareTextures.clear();
     standIns.clear();
     numberedTextures.clear();
     loaderObjects.clear();
@@ -158,10 +157,12 @@ void ModelBase::NoteLooks() {
 
 void ModelBase::NoteSpares() {
     spareMaterials = {materials.begin(), materials.end()};
-    spareTextures = {embeddedTextures.begin(), embeddedTextures.end()};
     for (const auto& [mesh, look] : looks) spareMaterials.erase(look.material);
+    std::set<std::shared_ptr<Texture>> spareTextures(embeddedTextures.begin(), embeddedTextures.end());
     for (const auto& material : materials)
         for (const auto& texture : material->GetTextures()) spareTextures.erase(texture);
+    for (const auto& texture : spareTextures)
+        if (texture) texture->isNamedElsewhere = true; // by whatever an earlier save kept it for
 }
 
 std::optional<std::shared_ptr<Material>> ModelBase::GetSupplied(const Mesh& mesh) const {
@@ -180,20 +181,6 @@ int ModelBase::FindNumber(const Mesh& mesh, int slot) const {
     return hasSlot ? FindNumber(look->second.textures[slot]) : -1;
 }
 
-bool ModelBase::IsNeeded(const std::shared_ptr<Texture>& texture) const {
-    if (spareTextures.contains(texture)) return true;
-    std::set<std::shared_ptr<Mesh>> own;
-    for (const auto& part : parts)
-        for (const auto& lod : part->lods)
-            for (const auto& mesh : lod->meshes)
-                if (!mesh->IsShownBeside(*part)) own.insert(mesh);
-    return std::ranges::any_of(texture->ListUsers(), [&](const auto& material) {
-        return std::ranges::count(material->GetTextures(), texture) > 0 &&
-               material->CountWearers() >
-                   std::ranges::count(own, material, [](const auto& mesh) { return mesh->material; });
-    });
-}
-
 bool ModelBase::IsAt(const WString& target) const {
     return AbsolutePath(target) == AbsolutePath(path);
 }
@@ -204,19 +191,19 @@ void ModelBase::NoteNumbers(const WString& target, const std::vector<std::shared
         if (IsAt(target) || !embeddedTextures[i]) embeddedTextures[i] = textures[i];
 }
 
-void ModelBase::NoteSave(const Entity& instance) {
-    const auto* model = dynamic_cast<const Model*>(&instance);
+void ModelBase::NoteSave(const Entity& root) {
+    const auto* model = dynamic_cast<const Model*>(&root);
     if (model && model->partNumber >= 0 && model->partNumber < std::ssize(parts)) {
         const auto& saved = model->lods[0]->meshes;
         parts[model->partNumber]->ExchangeMeshes([&](const auto& mesh, size_t lod, size_t place) {
-            const bool isSaved =
-                lod == 0 && place < saved.size() && &saved[place]->GetOriginal() == &mesh->GetOriginal();
+            const bool isSaved = lod == 0 && place < saved.size() &&
+                                 (model->copiedFrom || &saved[place]->GetOriginal() == &mesh->GetOriginal());
             if (!isSaved) return mesh;
             looks.insert_or_assign(&mesh->GetOriginal(), Look(*saved[place]));
-            return saved[place];
+            return mesh->GetTwin(saved[place]->material);
         });
     }
-    for (const auto& kid : instance.GetKids()) NoteSave(*kid);
+    for (const auto& kid : root.GetKids()) NoteSave(*kid);
 }
 
 void ModelBase::RestoreLook(Entity& instance) const {
@@ -268,6 +255,7 @@ std::shared_ptr<Model> ModelBase::Instantiate(std::shared_ptr<World> world) {
 
 std::shared_ptr<Texture> ModelBase::LendTexture(int number) {
     const auto texture = static_cast<size_t>(number) < embeddedTextures.size() ? embeddedTextures[number] : nullptr;
+    if (texture) texture->isNamedElsewhere = true;
     if (!texture || hasInstances) return texture;
     auto hold = lendersHold.lock();
     if (!hold) lendersHold = hold = std::make_shared<std::shared_ptr<ModelBase>>(Self<ModelBase>());

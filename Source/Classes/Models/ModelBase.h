@@ -83,14 +83,11 @@ public:
     /// Whether a save keeps what no mesh of the model shows: the file had it to spare.
     bool IsSpare(const std::shared_ptr<Material>& material) const { return spareMaterials.contains(material); }
 
-    /// The same for a texture, which may also be shown elsewhere, as by a copy in a level.
-    bool IsNeeded(const std::shared_ptr<Texture>& texture) const;
-
     /// For writers, which have given the textures of a file at `target` these numbers.
     void NoteNumbers(const WString& target, const std::vector<std::shared_ptr<Texture>>& textures);
 
-    /// Notes that the file was saved with the materials of that instance, which new ones then have too.
-    void NoteSave(const Entity& instance);
+    /// Notes that the file was saved with the materials of that instance or copy, which new instances then have too.
+    void NoteSave(const Entity& root);
 
     /// Whether that is the path of the file.
     bool IsAt(const WString& target) const;
@@ -125,7 +122,6 @@ private:
     std::vector<std::shared_ptr<Texture>> embeddedTextures;
     std::unordered_map<const Mesh*, Look> looks; // of the template's meshes, as the file has them
     std::set<std::shared_ptr<Material>> spareMaterials;
-    std::set<std::shared_ptr<Texture>> spareTextures;
     std::weak_ptr<std::shared_ptr<ModelBase>> lendersHold; // a cycle only as long as nobody can paint the template
     bool hasInstances = false;
     std::shared_ptr<Collider> meshCollider;

@@ -103,7 +103,8 @@ bool Model::Save(const WString& path, int flags) {
     const bool saved = extension == "glb" || extension == "gltf" ? SaveGLTF(path, flags)
                        : extension == "obj"                      ? Core::WriteOBJ(*this, path)
                                                                  : SaveWithPlugin(*this, path, extension, flags);
-    if (saved && modelBase && modelBase->IsAt(path)) modelBase->NoteSave(*this);
+    const auto& file = copiedFrom ? copiedFrom : modelBase;
+    if (saved && file && file->IsAt(path)) file->NoteSave(*this);
     return saved;
 }
 

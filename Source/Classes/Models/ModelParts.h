@@ -19,12 +19,11 @@ public:
     /// For a save: false when another entity has already been written as that part of the instance `root`.
     bool Claim(const Model& root, int number) { return written.emplace(&root, number).second; }
 
-    /// For a save: the file by whose path a model is written, or null. `find(model)` is asked only once.
-    template <class Find>
-    std::shared_ptr<ModelBase> RecallFile(const Model& model, Find find) {
-        const auto [entry, isNew] = files.try_emplace(&model);
-        if (isNew) entry->second = find(model);
-        return entry->second.lock();
+    /// For a save: the file by whose path a model is written. Null for any other, and for one that is not in the save.
+    void NoteFile(const Model& model, const std::shared_ptr<ModelBase>& file) { files[&model] = file; }
+    std::shared_ptr<ModelBase> GetFile(const Model& model) const {
+        const auto entry = files.find(&model);
+        return entry == files.end() ? nullptr : entry->second.lock();
     }
 
     /// What a new instance has brought, by number, and the instance's record.

@@ -37,22 +37,17 @@ bool AnyNeedsItsFile(const Model& model) {
 }
 
 /// The file by whose path the model is saved, or null. A copy has its geometry in the scene file if that will do.
-std::shared_ptr<ModelBase> FindFileAnew(const Model& model) {
+std::shared_ptr<ModelBase> FindFile(const Model& model) {
     const auto& file = model.copiedFrom ? model.copiedFrom : model.GetModelBase();
     if (!file || file->GetPath().empty() || file->GetParts().empty()) return nullptr;
     if (model.copiedFrom) return model.partNumber == 0 && AnyNeedsItsFile(model) ? file : nullptr;
     return HasMeshesOf(model, *file->GetParts()[0]) || NeedsItsFile(model) ? file : nullptr;
 }
 
-/// The same. In a copy of many parts, each of them asks this of the root.
-std::shared_ptr<ModelBase> FindFile(const Model& model, Scene& scene) {
-    return scene.modelParts.RecallFile(model, FindFileAnew);
-}
-
-/// The model whose loading brings this one along, or null. A copy of a part comes with no instance.
+/// The model in the same save whose loading brings this one along, or null. A copy of a part comes with no instance.
 std::shared_ptr<Model> FindInstance(Model& model, Scene& scene) {
     const auto root = model.isPartOfAsset && model.partNumber > 0 ? Cast<Model>(model.GetAssetRoot()) : nullptr;
-    const auto file = root && root->copiedFrom == model.copiedFrom ? FindFile(*root, scene) : nullptr;
+    const auto file = root && root->copiedFrom == model.copiedFrom ? scene.modelParts.GetFile(*root) : nullptr;
     if (!file || model.partNumber >= std::ssize(file->GetParts())) return nullptr;
     const auto& parts = file->GetParts();
     const bool belongs = HasMeshesOf(model, *parts[model.partNumber]) || NeedsItsFile(model);
@@ -102,12 +97,12 @@ const Json& At(const Json& list, size_t place) {
     return list.is_array() && place < list.size() ? list[place] : NONE;
 }
 
-/// The material of a mesh that comes from a model file, where it is the mesh `original`.
+/// The material of a mesh that comes from a model file, where it is the mesh `original`. That of a copy is its own.
 Json DescribeMaterial(const std::shared_ptr<Material>& material, const ModelBase* file, const Mesh* original,
-                      Scene& scene) {
+                      bool isCopy, Scene& scene) {
     if (file && file->standIns.contains(material)) return {{"material", nullptr}};
     Json record = {{"material", material ? scene.ReferTo(material) : Json()}};
-    const bool isReplaced = file && !(original && file->GetSupplied(*original) == material);
+    const bool isReplaced = file && (isCopy || !original || file->GetSupplied(*original) != material);
     if (isReplaced && (!material || record["material"].is_number())) record["isReplaced"] = true;
     return record;
 }
@@ -116,7 +111,8 @@ Json DescribeMaterial(const std::shared_ptr<Material>& material, const ModelBase
 
 bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) {
     Json& settings = record["model"];
-    const auto file = FindFile(*this, scene);
+    const auto file = FindFile(*this);
+    scene.modelParts.NoteFile(*this, file);
     if (file) {
         settings["path"] = Core::ScenePathToJson(file->GetPath());
         if (copiedFrom) settings["isCopy"] = true;
@@ -125,7 +121,7 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
     }
     const auto root = FindInstance(*this, scene);
     const bool limb = root && scene.modelParts.Claim(*root, partNumber);
-    const auto source = file || !limb ? file : FindFile(*root, scene);
+    const auto source = file || !limb ? file : scene.modelParts.GetFile(*root);
     const auto part = source ? source->GetParts().at(partNumber) : nullptr;
     settings["isLimb"] = limb;
     if (limb) settings["part"] = partNumber;
@@ -137,8 +133,8 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
         for (size_t i = 0; i < lods[lod]->meshes.size(); ++i) {
             const auto& mesh = lods[lod]->meshes[i];
             if (materialsOnly)
-                level["meshes"].push_back(
-                    DescribeMaterial(mesh->material, source.get(), MeshAt(part.get(), lod, i), scene));
+                level["meshes"].push_back(DescribeMaterial(mesh->material, source.get(), MeshAt(part.get(), lod, i),
+                                                           copiedFrom != nullptr, scene));
             else if (const int position = scene.AddMesh(mesh, side, flags))
                 level["meshes"].push_back(position);
             else

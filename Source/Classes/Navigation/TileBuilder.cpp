@@ -47,7 +47,6 @@ rcConfig MakeConfig(const TileInput& input) {
     config.maxVertsPerPoly = 6;
     config.borderSize = settings.GetBorderCells();
     config.width = config.height = config.tileSize + 2 * config.borderSize;
-    config.detailSampleDist = config.cs * 6;
     config.detailSampleMaxError = config.ch;
 
     const Vec3 border = Vec3(1, 0, 1) * (config.borderSize * config.cs);
@@ -56,6 +55,37 @@ rcConfig MakeConfig(const TileInput& input) {
     rcVcopy(config.bmax, &high.x);
     return config;
 }
+
+/// One polygon of a mesh, whose arrays it shares.
+struct PolygonView : rcPolyMesh {
+    PolygonView(const rcPolyMesh& mesh, int index) : rcPolyMesh(mesh) {
+        polys += index * 2 * nvp;
+        regs += index;
+        flags += index;
+        areas += index;
+        npolys = 1;
+    }
+    ~PolygonView() { // leaves nothing for the base to free
+        verts = polys = regs = flags = nullptr;
+        areas = nullptr;
+    }
+
+    /// At its narrowest, in cells.
+    float GetWidth() const {
+        std::vector<Vec2> corners;
+        for (int i = 0; i < nvp && polys[i] != RC_MESH_NULL_IDX; ++i)
+            corners.emplace_back(verts[3 * polys[i]], verts[3 * polys[i] + 2]);
+        float width = INFINITY;
+        for (size_t i = 0; i < corners.size(); ++i) {
+            const Vec2 start = corners[i], way = corners[(i + 1) % corners.size()] - start;
+            float depth = 0; // times the length of the side
+            for (const Vec2& corner : corners)
+                depth = Max(depth, Abs(way.x * (corner.y - start.y) - way.y * (corner.x - start.x)));
+            width = Min(width, depth / way.Length());
+        }
+        return width;
+    }
+};
 
 /// Triangles in the mesh's space, each with what Recast calls its area.
 struct PlacedSurface {
@@ -173,11 +203,25 @@ private:
             return false;
         for (int i = 0; i < polygons->npolys; ++i)
             polygons->flags[i] = polygons->areas[i] == RC_WALKABLE_AREA ? POLYGON_WALKABLE : 0;
-        if (!rcBuildPolyMeshDetail(&context, *polygons, *open, config.detailSampleDist, config.detailSampleMaxError,
-                                   *detail))
-            return false;
+        if (!SampleHeights()) return false;
         SnapToFloor({reinterpret_cast<Vec3*>(detail->verts), size_t(detail->nverts)});
         return true;
+    }
+
+    /// Recast takes no heights within a polygon that is narrower than two sample distances, and its time for a wide one
+    /// grows with the square of the samples. So each polygon has a distance that suits its width.
+    bool SampleHeights() {
+        constexpr float SAMPLES_ACROSS = 4, SHORTEST = 2, LONGEST = 6; // in cells
+        std::vector<Owned<rcPolyMeshDetail>> parts;
+        std::vector<rcPolyMeshDetail*> list;
+        for (int i = 0; i < polygons->npolys; ++i) {
+            const PolygonView polygon(*polygons, i);
+            const float distance = Clamp(polygon.GetWidth() / SAMPLES_ACROSS, SHORTEST, LONGEST) * config.cs;
+            list.push_back(parts.emplace_back(rcAllocPolyMeshDetail(), rcFreePolyMeshDetail).get());
+            if (!rcBuildPolyMeshDetail(&context, polygon, *open, distance, config.detailSampleMaxError, *list.back()))
+                return false;
+        }
+        return rcMergePolyMeshDetails(&context, list.data(), std::ssize(list), *detail);
     }
 
     /// Recast gives heights in whole cells, rounded up. This puts points onto the surface itself, so that agents walk

@@ -12,6 +12,16 @@ namespace BrelkEngine {
 using Physics::JointKind;
 using Physics::PhysicsJoint;
 
+namespace {
+
+/// Says so when not. The solver would hold the bodies where they are, and all that they touch.
+bool IsUsable(bool condition, const char* what) {
+    if (!condition) Print(String("Error: ") + what + " of a joint must be finite.");
+    return condition;
+}
+
+} // namespace
+
 template <class Method, class... Arguments>
 void Joint::PostToMirror(Method method, Arguments... arguments) {
     if (const auto home = child ? child->GetWorld() : nullptr)
@@ -24,6 +34,8 @@ std::shared_ptr<Joint> Joint::Create(JointKind kind, const Vec3& pivot, const Ve
         Print("Error: A joint needs a child entity with a mass.");
         return nullptr;
     }
+    const bool isPlaced = kind == JointKind::Kinematic || std::isfinite(pivot.LengthSquared() + axis.LengthSquared());
+    if (!IsUsable(isPlaced, "The pivot and the axis")) return nullptr;
     Assert(!parent || !parent->body || parent->GetWorld() == child->GetWorld(),
            "A joint cannot connect entities of different worlds.");
 
@@ -64,11 +76,13 @@ void Joint::Break() {
 }
 
 void Joint::SetTarget(const Vec3& position, const Quat& rotation) {
-    PostToMirror(&PhysicsJoint::SetTargetPosition, position);
+    if (IsUsable(std::isfinite(position.LengthSquared()), "The target"))
+        PostToMirror(&PhysicsJoint::SetTargetPosition, position);
     PostToMirror(&PhysicsJoint::SetTargetRotation, rotation);
 }
 
 void Joint::SetPose(float value) {
+    if (!IsUsable(!std::isnan(value), "The pose")) return;
     // Posted even when it equals the measured pose, since the motor may be on its way elsewhere.
     pose = limits != Vec2() ? Clamp(value, limits.x, limits.y) : value;
     PostToMirror(&PhysicsJoint::SetPose, pose);
@@ -76,6 +90,9 @@ void Joint::SetPose(float value) {
 
 void Joint::SetLimits(float lower, float upper) {
     if (Vec2(lower, upper) == limits) return;
+    // An infinite limit leaves that side open, and a ball joint may have both.
+    const bool isRange = lower < INFINITY || upper < INFINITY || (mirror && mirror->GetKind() == JointKind::Ball);
+    if (!IsUsable(lower <= INFINITY && upper > -INFINITY && isRange, "The limits")) return;
     limits = Vec2(lower, upper);
     PostToMirror(&PhysicsJoint::SetLimits, lower, upper);
     if (limits != Vec2() && (pose < lower || pose > upper)) SetPose(pose);
@@ -98,6 +115,7 @@ void Joint::SetFriction(float friction) {
 }
 
 void Joint::SetSpring(float /*relaxation*/, float spring, float damper) {
+    if (!IsUsable(std::isfinite(spring), "The spring")) return;
     PostToMirror(&PhysicsJoint::SetSpring, spring, damper);
 }
 

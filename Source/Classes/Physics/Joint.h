@@ -77,7 +77,8 @@ private:
     Vec2 limits;
 };
 
-// Pivots and directions are in world space. Each gives null without a child, or when its mass is 0.
+// Pivots and directions are in world space. Each gives null without a child, when its mass is 0, or when either is not
+// finite.
 
 std::shared_ptr<Joint> CreateBallJoint(const Vec3& pivot, std::shared_ptr<Entity> parent,
                                        std::shared_ptr<Entity> child);

@@ -20,6 +20,13 @@ using Physics::BodySettings;
 using Physics::PhysicsNode;
 using Physics::PhysicsPlayer;
 
+/// Says so when not. A body with such a surface would stay where it touches another, or fall through it.
+bool IsFinite(const Vec2& values, const char* what) {
+    const bool finite = std::isfinite(values.x + values.y);
+    if (!finite) Print(String("Error: ") + what + " must be finite.");
+    return finite;
+}
+
 /// Whether the mode alone calls for a body.
 bool NeedsBody(PhysicsMode mode) {
     return mode == PHYSICS_RIGIDBODY || mode == PHYSICS_PLAYER || mode == PHYSICS_2D;
@@ -300,6 +307,7 @@ void Entity::SetCollisionCallback(bool value) {
 }
 
 void Entity::SetFriction(float kineticFriction, float staticFriction) {
+    if (!IsFinite({kineticFriction, staticFriction}, "Friction")) return;
     ChangeBodySetting(&BodySettings::staticFriction, staticFriction);
     ChangeBodySetting(&BodySettings::kineticFriction, kineticFriction);
 }
@@ -309,6 +317,7 @@ Vec2 Entity::GetFriction() const {
 }
 
 void Entity::SetElasticity(float value) {
+    if (!IsFinite(Vec2(value), "Elasticity")) return;
     ChangeBodySetting(&BodySettings::elasticity, value);
 }
 
@@ -325,6 +334,7 @@ bool Entity::GetContinuousCollision() const {
 }
 
 void Entity::SetDamping(float linear, float angular) {
+    if (!IsFinite({linear, angular}, "Damping")) return;
     ChangeBodySetting(&BodySettings::damping, Vec2(linear, angular));
 }
 

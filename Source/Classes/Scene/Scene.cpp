@@ -26,7 +26,6 @@
 #include <nlohmann/json.hpp>
 
 #include <functional>
-#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -87,20 +86,6 @@ bool HasFile(const Material& material) {
     const WString& path = material.GetPath();
     if (path.empty() || path == material.nameInLibrary) return false;
     return material.GetExactFileTime() != 0 || IsAbsolutePath(path) || CanReadFile(path);
-}
-
-/// Finds the materials of a scene file that something will wear. The others only say what a model's file supplied when
-/// the scene was saved.
-void FindWornMaterials(const Json& records, std::set<int>& worn) {
-    if (!records.is_array()) return;
-    const auto note = [&](const Json& mesh) { worn.insert(ValueOr(Member(mesh, "material"), 0)); };
-    for (const Json& record : records) {
-        if (record.contains("vertices")) note(record);
-        for (const Json& lod : Member(Member(record, "model"), "lods"))
-            for (const Json& mesh : Member(lod, "meshes"))
-                if (Member(mesh, "isReplaced") == true) note(mesh);
-        FindWornMaterials(Member(record, "kids"), worn);
-    }
 }
 
 /// Depth first. The lists are copied, since a script may change them.
@@ -288,25 +273,6 @@ std::shared_ptr<ActorBase> Scene::FindActor(const Entity& entity) const {
     return actor && actor->GetEntity().get() == &entity ? actor : nullptr;
 }
 
-void Scene::LoadMaterials(const Json& contents, int loadFlags) {
-    materials = {};
-    const Json& records = Member(contents, "materials");
-    if (!records.is_array()) return;
-    std::set<int> worn;
-    for (const char* list : {"meshes", "entities"}) FindWornMaterials(Member(contents, list), worn);
-    for (const Json& record : records) {
-        const int position = static_cast<int>(&record - &records[0]) + 1;
-        const int flags = worn.contains(position) ? loadFlags : loadFlags | LOAD_QUIET;
-        auto material = CreateMaterial();
-        try {
-            if (!record.is_object() || !material->Load(record, flags, {})) material = nullptr;
-        } catch (const ReportedError&) { // a setter refused a value, and has said so
-            material = nullptr;
-        }
-        materials.Append(material);
-    }
-}
-
 void Scene::LoadMeshes(const Json& records, const std::shared_ptr<Stream>& side, int flags) {
     meshes = {};
     if (!records.is_array()) return;
@@ -339,6 +305,7 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
     uuids.SetRecords(records);
     {
         const PathMemory paths;
+        LoadTextures(Member(contents, "textures"), side, flags);
         LoadMaterials(contents, flags);
         LoadMeshes(Member(contents, "meshes"), side, flags);
         LoadColliders(Member(contents, "colliders"), side, flags);
@@ -514,10 +481,11 @@ bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {
     if (!contents.is_object()) contents = Json::object();
 
     // The old entries hold offsets into the old side file.
-    for (const char* key : {"colliders", "materials", "meshes"}) contents.erase(key);
+    for (const char* key : {"colliders", "materials", "meshes", "textures"}) contents.erase(key);
     colliders = {};
     materials = {};
     meshes = {};
+    textures = {};
     modelParts = {};
     refusal.clear();
 
@@ -536,7 +504,7 @@ bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {
 }
 
 bool Scene::Save(const std::shared_ptr<Stream>& stream, const std::shared_ptr<Stream>& side, int flags) {
-    if (!stream || !WriteEntities(side, flags)) return false;
+    if (!stream || !WriteEntities(side, flags) || !WritePictures(side)) return false;
     if (Core::IsNestedTooDeeply(*document)) return FailSave("The hierarchy is too deep to be loaded again");
     const std::string text = Serialize(*document);
     return stream->Write(text.data(), text.size()) == text.size();

@@ -22,6 +22,7 @@ class Entity;
 class Material;
 class Mesh;
 class Stream;
+class Texture;
 class World;
 
 /// The objects of one kind that a scene file holds itself. Records name them by position, counting from 1.
@@ -133,6 +134,7 @@ public:
 private:
     struct KeptRecords;
 
+    void LoadTextures(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void LoadMaterials(const Json& contents, int flags);
     void LoadMeshes(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void LoadColliders(const Json& records, const std::shared_ptr<Stream>& side, int flags);
@@ -143,6 +145,11 @@ private:
 
     template <class T, class Write>
     int AddToTable(SceneTable<T>& table, const char* key, const std::shared_ptr<T>& object, Write write);
+
+    /// Gives the materials that something wears their pictures from inside model files, which may have others by the
+    /// time that the scene is loaded. False when one cannot be written.
+    bool WritePictures(const std::shared_ptr<Stream>& side);
+    int AddTexture(const std::shared_ptr<Texture>& texture, const std::shared_ptr<Stream>& side);
 
     /// Puts what a kept record refers to into the tables of this save.
     void RenewReferences(Json& record, const std::shared_ptr<Stream>& side, int flags);
@@ -157,6 +164,7 @@ private:
     SceneTable<Collider> colliders;
     SceneTable<Material> materials;
     SceneTable<Mesh> meshes;
+    SceneTable<Texture> textures;
 };
 
 /// Reads a JSON scene, or by the extensions "map" and "pfb" a legacy file. Null, with an error line, on failure.

@@ -123,9 +123,8 @@ std::optional<char16_t> FindIllegalCharacter(const WString& path) {
 }
 
 bool MayInstall(const WString& path) {
-    const WString place = "/" + path;
-    return !path.empty() && PathInFolder(path) == path && !place.StartsWith(INSTALLED_LIST) &&
-           !place.StartsWith(InstallScript::STAGE_FOLDER);
+    const WString top = WString("/") + path.substr(0, path.find(u'/'));
+    return !path.empty() && PathInFolder(path) == path && top != INSTALLED_LIST && top != InstallScript::STAGE_FOLDER;
 }
 
 std::set<String> LoadInstalledFiles() {

@@ -15,7 +15,8 @@ ModFiles::ModFiles(int id) {
 }
 
 bool IsAllowedModName(const WString& name) {
-    return !name.empty() && PathInFolder(name) == CleanPath(name) &&
+    const auto inside = PathInFolder(name);
+    return inside && inside->empty() == name.empty() &&
            std::ranges::none_of(name, [](char16_t unit) { return unit <= ' ' || unit == '"'; });
 }
 

@@ -31,8 +31,8 @@ bool Claim(const Descriptor& file, const std::string& path) {
     return flock(file.Get(), LOCK_EX | LOCK_NB) == 0 ? IsStillAt(file, path) : errno != EWOULDBLOCK;
 }
 
-/// What an announced file replaces is marked as this much older.
-constexpr time_t REPLACED_SECONDS = 1;
+/// How an announced file and what it replaces are marked. Files that are copied together may get equal times.
+constexpr time_t MARK_SECONDS = 1;
 
 bool IsOlderBy(time_t seconds, const timespec& time, const timespec& other) {
     return time.tv_sec == other.tv_sec - seconds && time.tv_nsec == other.tv_nsec;
@@ -62,14 +62,16 @@ bool ScratchFile::MoveTo(const std::string& target) {
 }
 
 void ScratchFile::Announce(const std::string& target, const timespec& now) const {
-    const timespec own[] = {{0, UTIME_OMIT}, now};
-    const timespec replaced[] = {{0, UTIME_OMIT}, {now.tv_sec - REPLACED_SECONDS, now.tv_nsec}};
-    utimensat(AT_FDCWD, path.c_str(), own, 0);
-
     // A file with a second name, in a snapshot for instance, lives on under that.
+    const timespec replaced[] = {{0, UTIME_OMIT}, {now.tv_sec - MARK_SECONDS, now.tv_nsec}};
     struct stat present;
     if (lstat(target.c_str(), &present) == 0 && present.st_nlink == 1)
         utimensat(AT_FDCWD, target.c_str(), replaced, AT_SYMLINK_NOFOLLOW);
+
+    // So that one, and another user's, is known by its change time, which nobody can set or foresee.
+    timespec own[] = {now, now};
+    if (lstat(target.c_str(), &present) == 0) own[0] = {present.st_ctim.tv_sec - MARK_SECONDS, present.st_ctim.tv_nsec};
+    utimensat(AT_FDCWD, path.c_str(), own, 0);
 }
 
 void ScratchFile::Recover(const std::string& stem, const std::string& sibling, const std::string& target) {
@@ -81,7 +83,8 @@ void ScratchFile::Recover(const std::string& stem, const std::string& sibling, c
     // Where a file system keeps whole seconds only, equal times prove nothing.
     const bool isFree = lstat(target.c_str(), &replaced) != 0;
     if (own.st_mtim.tv_nsec != 0 && IsOlderBy(0, other.st_mtim, own.st_mtim) &&
-        (isFree || IsOlderBy(REPLACED_SECONDS, replaced.st_mtim, own.st_mtim)))
+        (isFree || IsOlderBy(MARK_SECONDS, replaced.st_mtim, own.st_mtim) ||
+         IsOlderBy(MARK_SECONDS, own.st_atim, replaced.st_ctim)))
         std::rename(path.c_str(), target.c_str());
 }
 

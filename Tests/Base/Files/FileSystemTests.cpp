@@ -172,11 +172,12 @@ TEST_F(FileSystem, AKilledSaveLeavesAWholeFileAndNoGrowingLitter) {
 }
 
 TEST_F(FileSystem, ASetKilledBetweenItsRenamesIsFinishedLater) {
-    for (const bool replaces : {false, true}) {
+    for (const int names : {0, 1, 2}) {
         for (const bool firstRenamed : {false, true}) {
             folder.Write("first", "old");
-            DeleteFile("later");
-            if (replaces) folder.Write("later", "old");
+            for (const char* name : {"later", "snapshot"}) DeleteFile(name);
+            if (names > 0) folder.Write("later", "old");
+            if (names > 1) std::filesystem::create_hard_link("later", "snapshot");
             const auto saveAndDie = [&] {
                 FileSet files;
                 for (const char* name : {"first", "obstacle", "later"}) files.Add(name, "new");
@@ -189,7 +190,7 @@ TEST_F(FileSystem, ASetKilledBetweenItsRenamesIsFinishedLater) {
 
             FileSet::FinishInterrupted("first", "later");
             EXPECT_EQ(ReadBytes("first"), firstRenamed ? "new" : "old");
-            EXPECT_EQ(ReadBytes("later"), firstRenamed ? "new" : replaces ? "old" : "");
+            EXPECT_EQ(ReadBytes("later"), firstRenamed ? "new" : names > 0 ? "old" : "");
         }
     }
 }

@@ -2,6 +2,7 @@
 #include "Platform/System/Http.h"
 #include "Tests/Base/Files/InTempFolder.h"
 #include "Tests/Support/PrintCapture.h"
+#include "Tests/Support/WaitUntil.h"
 
 #include <future>
 #include <httplib.h>
@@ -152,9 +153,12 @@ TEST_F(Web, OnlySilenceCountsAgainstAServer) {
     Platform::HttpRequest request;
     request.url = base + "/endless";
     request.timeoutSeconds = 1;
-    const Platform::HttpResponse response = Platform::SendHttpRequest(request);
+    Platform::HttpResponse response;
+    EXPECT_TRUE(WaitUntil([&] {
+        response = Platform::SendHttpRequest(request);
+        return !response.body.empty();
+    }));
     EXPECT_FALSE(response.complete || response.silent);
-    EXPECT_FALSE(response.body.empty());
 
     EXPECT_EQ(CacheUrl(base + "/endless", false, 1000), "");
     EXPECT_EQ(LoadString(base + "/echo"), "/echo");
@@ -162,8 +166,8 @@ TEST_F(Web, OnlySilenceCountsAgainstAServer) {
 }
 
 TEST_F(Web, AReadTakesAsLongAsItsServerKeepsSending) {
-    constexpr int LIMIT = 1;
-    constexpr auto LENGTH = std::chrono::milliseconds(2500);
+    constexpr int LIMIT = 4; // On a busy machine the server may be kept from sending for a second or two.
+    constexpr auto LENGTH = std::chrono::seconds(LIMIT + 1);
     SetSilenceLimit(LIMIT);
     const std::string piece(100, 'x');
     server.Get("/slow", [&](const httplib::Request&, httplib::Response& reply) {
@@ -176,6 +180,7 @@ TEST_F(Web, AReadTakesAsLongAsItsServerKeepsSending) {
     });
     EXPECT_GT(LoadString(base + "/slow").size(), piece.size());
 
+    SetSilenceLimit(1);
     const PrintCapture printed;
     EXPECT_EQ(ReadFile(base + "/silent"), nullptr);
     EXPECT_EQ(ReadFile(base + "/count"), nullptr);

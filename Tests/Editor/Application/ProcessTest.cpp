@@ -30,7 +30,8 @@ TEST(EditorProcess, TakesAFolderFromTheLauncherAndRemembersItOnClosing) {
 
     const auto splashIsGone = [] { return !RunWhilePumping("xprop -root _NET_CLIENT_LIST").Contains(","); };
     const auto activeTitle = [] { return Xdotool("getactivewindow getwindowname 2>/dev/null || true").Trim(); };
-    ASSERT_TRUE(PumpUntil([&] { return splashIsGone() && activeTitle() == "Brelk Engine"; }));
+    // In this order: before the main window is listed, the splash screen stands alone as well.
+    ASSERT_TRUE(PumpUntil([&] { return activeTitle() == "Brelk Engine" && splashIsGone(); }));
     Xdotool("key alt+F4");
     ASSERT_TRUE(PumpUntil([&] { return editor->Finished(); }));
     EXPECT_EQ(editor->Wait(), 0);

@@ -158,7 +158,7 @@ TEST_F(Views, AreDrawnAgainBehindADialog) {
 
     // A dialog handles messages, but the main loop stands still.
     cover->SetHidden(true);
-    EXPECT_TRUE(PumpUntil(showsRed, 5000));
+    EXPECT_TRUE(PumpUntil(showsRed));
     cover->Discard();
 }
 

@@ -94,7 +94,7 @@ TEST_F(MouseLook, TurnsOnlyByWhatTheMouseMovesInTheGame) {
 
 using Chat = SampleTest;
 
-TEST_F(Chat, OpensAndClosesWithOnePressOfEnterEach) {
+TEST_F(Chat, OpensAndSendsWithOnePressOfEnterEach) {
     window->Activate();
     ASSERT_TRUE(WaitUntilShown(window) && PumpUntil([&] { return ActiveWindow() == window; }));
     Lua::Global("window", window);
@@ -107,7 +107,6 @@ TEST_F(Chat, OpensAndClosesWithOnePressOfEnterEach) {
                 interface:ProcessEvent(event)
                 HandleChat(event)
             end
-            OpenChat()
         end)lua"));
     const auto playUntil = [](auto condition) { return WaitUntil([&] { return RunLua("Frame()") && condition(); }); };
     const auto chat = interface->GetRoot()->GetKids().at(0);
@@ -116,6 +115,11 @@ TEST_F(Chat, OpensAndClosesWithOnePressOfEnterEach) {
         ASSERT_TRUE(playUntil([&] { return !chat->GetHidden(); }));
         TypeText(line);
         ASSERT_TRUE(playUntil([&] { return chat->GetText() == line; }));
+
+        ClickAt(window, 20, 300);
+        ASSERT_TRUE(playUntil([&] { return interface->GetFocus() != chat; }));
+        EXPECT_TRUE(RunLua("Frame()"));
+        EXPECT_FALSE(printed.Contains(line)) << "half-typed";
         Xdotool("key Return");
         ASSERT_TRUE(playUntil([&] { return printed.Contains(line); }));
         EXPECT_TRUE(RunLua("Frame()"));

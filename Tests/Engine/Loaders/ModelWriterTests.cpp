@@ -270,7 +270,7 @@ TEST_F(ModelWriter, GLTFKeepsTheAuthorsNoticeAndSpareMaterials) {
     EXPECT_EQ(saved["materials"][0]["name"], "spare");
 }
 
-TEST_F(ModelWriter, TexturesKeepTheNumbersByWhichLevelsNameThem) {
+TEST_F(ModelWriter, TexturesKeepTheNumbersByWhichFilesNameThem) {
     const auto picture = TextureFile("new.png", MakeNoise(9, 9, TEXTURE_RGBA));
     const auto repaint = [&](const std::shared_ptr<Entity>& part) {
         const auto skin = CreateMaterial();
@@ -311,18 +311,16 @@ TEST_F(ModelWriter, TexturesKeepTheNumbersByWhichLevelsNameThem) {
     for (const String file : {"signs.glb", "signs.gltf"}) {
         for (const auto& [change, apply, widths] : cases) {
             folder.Write(file, MakeSigns({2, 3, 4}).ToGLB());
-            Scene level;
-            level.entities = {LoadModel(nullptr, folder / file)->Copy()};
-            ASSERT_TRUE(level.Save(folder / "level.json"));
-            level.entities.clear();
             for (int save = 0; save < 2; ++save) {
                 const auto signs = LoadModel(nullptr, folder / file);
                 if (save == 0) apply(*signs);
                 ASSERT_TRUE(signs->Save(folder / file) && signs->Save(folder / file));
             }
-            const auto copy = LoadScene(nullptr, folder / "level.json")->entities.at(0);
-            for (size_t i = 0; i < widths.size(); ++i)
-                EXPECT_EQ(GetPictureWidth(copy->GetKids().at(i)), widths[i]) << file << ", " << change << ", " << i;
+            for (size_t i = 0; i < widths.size(); ++i) {
+                const std::string record = R"({"material": {"texture0": ")" + file + "#" + std::to_string(i) + "\"}}";
+                const auto paint = LoadMaterial(folder.Write("paint.json", record), LOAD_UNMANAGED)->GetTexture();
+                EXPECT_EQ(paint ? paint->GetWidth() : 0, widths[i]) << file << ", " << change << ", " << i;
+            }
         }
     }
 }
@@ -344,8 +342,8 @@ TEST_F(ModelWriter, ReplacedTexturesLeaveTheFileAndSpareOnesStay) {
     for (const auto& texture : saved->GetModelBase()->GetEmbeddedTextures()) widths.push_back(texture->GetWidth());
     EXPECT_THAT(widths, testing::ElementsAre(7, 3, 4));
 
-    // What still shows a picture keeps it in the file.
-    const auto copy = saved->FindChild("0")->Copy();
+    // A material that names a picture keeps it in the file.
+    const auto paint = LoadMaterial(folder.Write("paint.json", R"({"material": {"texture0": "signs.glb#0"}})"));
     saved->FindChild("0")->SetMaterial(nullptr);
     ASSERT_TRUE(saved->Save(folder / "signs.glb"));
     EXPECT_EQ(LoadModel(nullptr, folder / "signs.glb", LOAD_UNMANAGED)

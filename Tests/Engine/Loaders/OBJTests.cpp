@@ -102,5 +102,33 @@ TEST(OBJ, EachFaceKeepsItsOwnMaterial) {
     EXPECT_FALSE(meshes[2]->material);
 }
 
+TEST(OBJ, NamesMayHoldNumberSignsBesideComments) {
+    const TempFolder folder;
+    folder.Write("wood #2.tex", MakeLegacyTexture(1, 37, 2, 1));
+    folder.Write("room #2.mtl",
+                 "newmtl Material #1\nd 0.1\nmap_Kd wood #2.tex # oak\n"
+                 "newmtl Material # 2\nd 0.2\nnewmtl Material # 3\nd 0.3\nnewmtl red # a comment\nd 0.4\n");
+    const std::pair<std::string, float> cases[] = {{"Material #1", 0.1f},       {"Material #1 # door", 0.1f},
+                                                   {"Material #1 #door", 0.1f}, {"Material # 2", 0.2f},
+                                                   {"Material # 3#x", 0.3f},    {"red", 0.4f},
+                                                   {"red # as # blood", 0.4f},  {"red#blood", 0.4f}};
+    std::string text = POINTS + "mtllib room #2.mtl # the colours\no Door #2 # left\ng # no group\n";
+    for (const auto& [name, alpha] : cases) text += "usemtl " + name + "\nf 1 2 3\nusemtl none #1\n";
+    const auto model = LoadModel(nullptr, folder.Write("room.obj", text));
+    const auto& meshes = model->lods[0]->meshes;
+    ASSERT_EQ(meshes.size(), std::size(cases));
+    for (size_t i = 0; i < meshes.size(); ++i) {
+        EXPECT_EQ(meshes[i]->name, "Door #2");
+        ASSERT_TRUE(meshes[i]->material) << cases[i].first;
+        EXPECT_EQ(meshes[i]->material->GetColor().a, cases[i].second) << cases[i].first;
+    }
+    EXPECT_TRUE(meshes[0]->material->GetTexture());
+
+    ASSERT_TRUE(model->Save(folder / "hall #3.obj"));
+    const auto saved = LoadModel(nullptr, folder / "hall #3.obj")->lods[0]->meshes.at(0);
+    EXPECT_EQ(saved->name, "Door #2");
+    EXPECT_TRUE(saved->material && saved->material->GetTexture());
+}
+
 } // namespace
 } // namespace BrelkEngine::Testing

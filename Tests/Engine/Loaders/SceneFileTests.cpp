@@ -52,6 +52,13 @@ private:
     rlimit saved;
 };
 
+std::vector<std::shared_ptr<Texture>> GetPictures(const std::shared_ptr<Entity>& entity) {
+    std::vector<std::shared_ptr<Texture>> pictures;
+    for (const auto& mesh : entity->As<Model>()->lods[0]->meshes)
+        if (mesh->material && mesh->material->GetTexture()) pictures.push_back(mesh->material->GetTexture());
+    return pictures;
+}
+
 class SceneFile : public testing::Test {
 protected:
     /// A static frame around a ball with two levels, a falling crate on an arm, a lamp and a camera; and a model file.
@@ -232,6 +239,20 @@ TEST_F(SceneFile, ACopyOfAModelFileKeepsItsGeometry) {
     EXPECT_EQ(part->lods[0]->meshes.at(0)->CountVertices(), 3u);
 }
 
+TEST_F(SceneFile, APartSavedWithoutItsModelKeepsItsShape) {
+    GLTFFile file;
+    file.Patch(R"({"nodes": [{"children": [1]}, {"name": "Turret", "mesh": 0, "children": [2]},
+                             {"name": "Barrel", "mesh": 0}]})");
+    const auto tank = LoadModel(world, folder.Write("tank.glb", file.ToGLB()));
+    const auto turret = tank->FindChild("Turret");
+    const String level = folder / "turret.json";
+    original.entities = {turret};
+    ASSERT_TRUE(turret->SaveBinary(path) && original.Save(level));
+    for (const auto& loaded : {LoadPrefab(CreateWorld(), path), LoadScene(world, level)->entities.at(0)})
+        for (const auto& part : {loaded, loaded->FindChild("Barrel")})
+            EXPECT_EQ(part->As<Model>()->lods[0]->meshes.size(), 1u) << part->name;
+}
+
 TEST_F(SceneFile, MaterialsOutsideAModelFileKeepTheTexturesInsideIt) {
     const auto images = LoadImagePlugin();
     GLTFFile file;
@@ -266,6 +287,52 @@ TEST_F(SceneFile, MaterialsOutsideAModelFileKeepTheTexturesInsideIt) {
         EXPECT_EQ(material->GetTexture(TEXTURE_BASE)->GetWidth(), 5);
         EXPECT_EQ(material->GetTexture(TEXTURE_NORMAL)->GetWidth(), 2);
         EXPECT_EQ(material->GetTextureMapping(TEXTURE_BASE), Vec4(2, 3, 0, 0.5f));
+    }
+}
+
+TEST_F(SceneFile, AClosedLevelKeepsThePicturesThatItShows) {
+    const auto images = LoadImagePlugin();
+    const WString knightFile = folder / "knight.glb";
+    std::shared_ptr<Model> signs;
+    const auto show = [&](const std::shared_ptr<Model>& model) {
+        model->SetMaterial(Cast<Model>(signs->FindChild("0"))->lods[0]->meshes.at(0)->material);
+        return model;
+    };
+    const std::pair<const char*, std::function<std::shared_ptr<Entity>()>> cases[] = {
+        {"a copy", [&] { return signs->FindChild("0")->Copy(); }},
+        {"a box", [&] { return show(CreateBox(world)); }},
+        {"an instance of another file", [&] { return show(LoadModel(world, knightFile)); }},
+        {"an animated copy", [&] { return show(LoadModel(world, knightFile))->Copy(); }},
+    };
+    for (const int flags : {SAVE_DEFAULT, SAVE_ASCII}) {
+        for (const auto& [name, make] : cases) {
+            SCOPED_TRACE(name);
+            folder.Write("knight.glb", MakeSkinnedFile().ToGLB());
+            signs = LoadModel(world, folder.Write("signs.glb", MakeSigns({2, 3}).ToGLB()));
+            GetPictures(signs->FindChild("0"))[0]->SetClamp(TEXTURE_CLAMP_U);
+            original.entities = {make(), make()};
+            ASSERT_TRUE(original.Save(path, flags));
+            original.entities.clear();
+            signs = nullptr;
+
+            folder.Write("signs.glb", MakeSigns({7, 8}).ToGLB()); // another model, or a new paint
+            const std::string document = ReadBytes(path), side = ReadBytes(sidePath);
+            const auto scene = LoadScene(world, path);
+            const auto pictures = GetPictures(scene->entities.at(0));
+            ASSERT_EQ(pictures.size(), 1u);
+            EXPECT_EQ(pictures[0]->GetWidth(), 2);
+            EXPECT_EQ(pictures[0]->GetFlags() & TEXTURE_CLAMP_UVW, TEXTURE_CLAMP_U);
+            EXPECT_EQ(GetPictures(scene->entities.at(1)), pictures) << "they share it";
+            ASSERT_TRUE(scene->Save(path, flags));
+            EXPECT_TRUE(ReadBytes(path) == document && ReadBytes(sidePath) == side);
+            if (side.empty()) continue;
+
+            const auto material = scene->entities[0]->As<Model>()->lods[0]->meshes.at(0)->material;
+            ASSERT_TRUE(material->Save(folder / "paint.json"));
+            EXPECT_EQ(LoadMaterial(folder / "paint.json", LOAD_UNMANAGED)->GetTexture()->GetWidth(), 2);
+            folder.Write("level.bin", side.substr(0, side.size() - 1));
+            EXPECT_FALSE(LoadScene(world, path)->Save(path)) << "which would lose the picture";
+        }
     }
 }
 
@@ -374,7 +441,14 @@ TEST_F(SceneFile, InstancesLookAsTheyWereSavedWhateverOthersWear) {
         EXPECT_EQ(widthOf(load()), 3);
         EXPECT_EQ(widthOf(original.entities[0]), 2);
         ASSERT_TRUE(original.Save(path));
-        EXPECT_EQ(widthOf(LoadScene(world, path)->entities.at(0)), 2) << "the file keeps what a level still shows";
+        EXPECT_EQ(widthOf(LoadScene(world, path)->entities.at(0)), 2) << "which the file has no longer";
+
+        // The same when a copy has taken the place of the file.
+        const auto copy = original.entities[0]->Copy()->As<Model>();
+        original.entities = {load()};
+        ASSERT_TRUE(copy->Save(file) && original.Save(path));
+        EXPECT_EQ(widthOf(load()), 2);
+        EXPECT_EQ(widthOf(LoadScene(world, path)->entities.at(0)), 3);
         original.entities.clear();
     }
     EXPECT_EQ(FindCachedAsset(file), nullptr) << "the paint must not keep the model loaded";

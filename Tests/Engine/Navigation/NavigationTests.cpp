@@ -225,6 +225,30 @@ TEST_F(Navigating, AgentsWalkOnTheFloorWhateverTheSizeOfATile) {
     }
 }
 
+TEST_F(Navigating, AgentsWalkOnTheHillsBetweenTwoFences) {
+    const auto terrain = CreateTerrain(world, 64, 64);
+    terrain->SetScale(1, 40, 1);
+    for (int y = 0; y < 64; ++y)
+        for (int x = 0; x < 64; ++x) terrain->SetElevation(x, y, 20 + 5 * Sin(x * 9.0f) * Cos(y * 9.0f));
+    for (const auto& [fence, x] : {std::pair(wall, 2.5f), {floor, -2.5f}}) {
+        fence->SetCollider(CreateBoxCollider(0.2f, 90, 90));
+        fence->SetRotation(0, 5, 0);
+        fence->SetPosition(x * Cos(5.0f), 20, -x * Sin(5.0f));
+    }
+    mesh = CreateNavMesh(world, 60, 100, 60, 2, 2);
+    mesh->Build();
+    const auto agent = CreateNavAgent(mesh);
+    for (float z = -28; z < 28; z += 0.5f) {
+        for (float x = -1.5f; x <= 1.5f; x += 0.5f) {
+            Vec3 place(x + z * Tan(5.0f), 0, z);
+            place.y = terrain->GetElevation(place);
+            agent->SetPosition(place);
+            ASSERT_TRUE(agent->Navigate(place));
+            EXPECT_THAT(agent->GetPosition(), IsNear(place, 0.4)) << z;
+        }
+    }
+}
+
 /// A bare floor of 60 by 60 and walkers who go to and fro on it.
 struct Patrolling : Navigating {
     struct Guard {

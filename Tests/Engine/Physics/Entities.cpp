@@ -393,6 +393,32 @@ TEST_F(PhysicsEntities, KeepTheirValuesWhenGivenImpossibleOnes) {
     EXPECT_LT(box->GetPosition().y, 0);
 }
 
+TEST_F(PhysicsEntities, FallOnWhenAJointOrASurfaceIsGivenImpossibleValues) {
+    const auto floor = CreateBox(world, 9, 1, 9);
+    floor->SetPosition(0, -2, 0);
+    for (const float odd : {NAN, INFINITY, -INFINITY}) {
+        PrintCapture printed;
+        const Vec3 place(0, odd, 0);
+        EXPECT_FALSE(CreateBallJoint(place, floor, box) || CreateHingeJoint({}, place, floor, box) ||
+                     CreateSliderJoint(place, {0, 1, 0}, floor, box) || CreatePlaneJoint({}, place, floor, box));
+        EXPECT_EQ(printed.Count("must be finite"), 4);
+
+        box->SetPosition(0, 0, 0);
+        box->SetFriction(odd, odd);
+        box->SetElasticity(odd);
+        box->SetDamping(odd, odd);
+        const auto slider = CreateSliderJoint(0, 0, 0, 0, 1, 0, nullptr, box);
+        slider->SetSpring(1, odd, 1);
+        slider->SetLimits(odd, odd);
+        slider->SetPose(NAN);
+        const auto pull = CreateKinematicJoint(place, box);
+        pull->SetMaxForce(1);
+        pull->SetTarget(place, Quat());
+        Update(60);
+        EXPECT_NEAR(box->GetPosition().y, -1, 0.02f) << odd;
+    }
+}
+
 TEST_F(PhysicsEntities, JointsTakeEverySettingAndReportTheirPose) {
     EXPECT_FALSE(CreateSliderJoint(0, 0, 0, 1, 0, 0, box, CreateBox(world)));
     box->SetMass(0.1f);

@@ -1,6 +1,8 @@
 #include "Classes/Physics/PhysicsPlayer.h"
 #include "Tests/Engine/Physics/Laboratory.h"
 
+#include <span>
+
 namespace BrelkEngine::Testing {
 namespace {
 
@@ -317,6 +319,37 @@ TEST(Mechanics, BodiesCrossTheSeamsOfAFlatFloorWithoutABump) {
             lab.Run(2);
             EXPECT_THAT(PositionOf(body), IsWithin(0.1f, Vec3(4, 0.5f, 0.3f)))
                 << int(shape->GetKind()) << " on " << int(floor->GetKind());
+        }
+    }
+}
+
+TEST(Mechanics, BodiesCrossAFloorOfFlushPiecesButNoStep) {
+    constexpr float SPEED = 10, STEP = 0.3f;
+    const std::shared_ptr<Collider> pieces[] = {
+        MakeMeshFloor(4), CreateBoxCollider(8, 1, 8, 0, -0.5f, 0), MakeHull(Aabb(-4, -1, -4, 4, 0, 4)),
+        CreateCompoundCollider({CreateBoxCollider(4, 1, 8, -2, -0.5f, 0), CreateBoxCollider(4, 1, 8, 2, -0.5f, 0)})};
+    const std::shared_ptr<Collider> shapes[] = {CreateSphereCollider(0.5f), CreateBoxCollider(1, 1, 1),
+                                                MakeHull(Aabb(Vec3(-0.5f), Vec3(0.5f)))};
+    for (const auto& piece : pieces) {
+        for (const int frequency : {30, 60, 144}) {
+            Laboratory lab;
+            for (int i = 0; i < 5; ++i) lab.Add(piece, 0, {i * 8.0f, 0, 0});
+            lab.Add(CreateBoxCollider(8, 1, 8, 0, STEP - 0.5f, 0), 0, {40, 0, 0});
+            std::vector<std::shared_ptr<PhysicsNode>> bodies;
+            for (const auto& shape : shapes) {
+                bodies.push_back(lab.Add(shape, 1, {0, 0.5f, bodies.size() * 2.5f - 2.5f}, {0, 20, 0}));
+                Set(bodies.back(), &BodySettings::kineticFriction, 0);
+                bodies.back()->SetVelocity({SPEED, 0, 0});
+            }
+            for (int step = 0; step < 3.4f * frequency; ++step) {
+                lab.world->Step({.frequency = frequency, .iterations = 10});
+                for (const auto& body : bodies)
+                    ASSERT_NEAR(PositionOf(body).y, 0.5f, 0.03f)
+                        << PositionOf(body) << " at " << frequency << " Hz, piece " << int(piece->GetKind());
+            }
+            for (const auto& body : bodies) EXPECT_NEAR(PositionOf(body).x, 3.4f * SPEED, 0.5f);
+            for (int step = 0; step < frequency; ++step) lab.world->Step({.frequency = frequency, .iterations = 10});
+            for (const auto& body : std::span(bodies).subspan(1)) EXPECT_LT(body->GetVelocity().x, SPEED / 2);
         }
     }
 }

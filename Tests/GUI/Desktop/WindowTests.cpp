@@ -1,6 +1,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Files/Buffer.h"
 #include "Classes/Files/BufferStream.h"
+#include "Classes/Files/FileSystem.h"
 #include "Classes/GUI/Clipboard.h"
 #include "Classes/GUI/Dialogs.h"
 #include "Classes/GUI/Display.h"
@@ -396,6 +397,14 @@ TEST_F(RealWindow, SystemDialogsAreAnsweredFromTheKeyboard) {
     {
         const auto user = answer("Folder", "alt+s");
         EXPECT_EQ(RequestDir("Folder", folder / "yet/to be made/"), folder.Path());
+    }
+    for (const bool isFolder : {true, false}) {
+        const String typed =
+            "ctrl+a; xdotool type --delay 50 '" + folder / "typo" + "'; xdotool key Return; sleep 0.5; ";
+        const auto user = answer("Mistyped", typed + "xdotool key alt+c");
+        const WString start = folder.Path() + "/";
+        EXPECT_EQ(isFolder ? RequestDir("Mistyped", start) : RequestFile("Mistyped", start), "") << isFolder;
+        EXPECT_EQ(FileType(folder / "typo", false), FILE_NONE);
     }
     {
         const auto user = answer("Save", "Return");

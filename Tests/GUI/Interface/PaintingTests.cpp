@@ -78,6 +78,18 @@ TEST_F(Painting, KidsAreCutAtThePaddingAndVanishWithTheirParent) {
     EXPECT_EQ(Pixel(120, 30), BACKGROUND);
 }
 
+TEST_F(Painting, AMoveAmongOrBetweenParentsIsSeenAtOnce) {
+    const auto left = CreatePanel(0, 0, 50, 50, root), right = CreatePanel(100, 0, 50, 50, root);
+    const auto card = CreatePanel(0, 0, 50, 50, left), above = CreatePanel(0, 0, 50, 50, left);
+    card->SetColor(1, 0, 0);
+    EXPECT_EQ(Pixel(10, 10), BACKGROUND);
+    card->SetParent(left, 2);
+    EXPECT_EQ(Pixel(10, 10), RED);
+    card->SetParent(right, 0);
+    EXPECT_EQ(Pixel(10, 10), BACKGROUND);
+    EXPECT_EQ(Pixel(110, 10), RED);
+}
+
 TEST_F(Painting, DisabledWidgetsAndTheirKidsFade) {
     const auto row = CreatePanel(0, 0, 100, 50, root);
     const auto mark = CreateWidget<Drawing>("", 40, 10, 20, 20, row);

@@ -174,6 +174,7 @@ TEST_F(Choices, MenusArePaintedAgainWhenTheirTitlesOrEntriesChange) {
     EXPECT_TRUE(isPaintedAfter(window, [&] { file->SetText("Datei"); }));
     EXPECT_TRUE(isPaintedAfter(window, [&] { file->SetParent(nullptr); }));
     EXPECT_TRUE(isPaintedAfter(window, [&] { file->SetParent(bar); }));
+    EXPECT_TRUE(isPaintedAfter(window, [&] { file->SetParent(bar, 0); }));
     Click(10, 10);
     EXPECT_TRUE(isPaintedAfter(ShownPopups().at(0), [&] { entry->Disable(); }));
 }

@@ -79,11 +79,18 @@ TEST_F(ModInstallerTest, RemovalRestoresTheGameFolderExactly) {
     const std::vector<ZipMember> content = {
         {"maps/start.bsp", "1"}, {"maps/b_batt0.bsp", "2"},  {"maps/E1M1.BSP", "3"},
         {"maps/a b.bsp", "4"},   {"sound/é $(x)'.wav", "5"}, {"more.PAK", MakeZip({{"maps/packed.BSP", "6"}})}};
-    const std::pair<Json, String> folders[] = {{{{"subFolder", "hills"}, {"modFolder", "old"}}, "hills"},
-                                               {{{"modFolder", "old/er"}}, "old/er"},
-                                               {{{"subFolder", ""}, {"modFolder", "old"}}, "id1"},
-                                               {"no object", "id1"}};
-    for (const auto& [mod, folder] : folders) {
+    const struct {
+        Json mod;
+        String folder;
+        WString defaultFolder = "id1";
+    } cases[] = {{{{"subFolder", "hills"}, {"modFolder", "old"}}, "hills"},
+                 {{{"subFolder", "./hi//lls"}}, "hi/lls"},
+                 {{{"modFolder", "old/er"}}, "old/er"},
+                 {{{"subFolder", ""}, {"modFolder", "old"}}, "id1"},
+                 {"no object", "id1"},
+                 {"no object", "", ""}};
+    for (const auto& [mod, folder, defaultFolder] : cases) {
+        manager.defaultModFolder = defaultFolder;
         std::vector<ZipMember> members = content;
         members.push_back(Describe(mod));
         ASSERT_TRUE(Install(MakeZip(members))) << mod;

@@ -110,6 +110,7 @@ TEST_F(UpdateJobTest, InstallsOddNamesLiterallyAndSkipsHostileOnes) {
     Offer("common/Templates/C++/$PROJECTNAME #1.txt", "template");
     Offer("common/$(touch ran)", "inert");
     Offer("linux/-rf", "");
+    Offer("common/.installed.zip", MakeZip({{".incoming mail", "odd"}}));
     for (const String name :
          {"common/../escaped", "common/a/../../escaped", "common/a';touch ran;'", "common/a\"b", "common/`touch ran`",
           "common/a\nb", "common/", "win32/Editor.exe", "/etc/escaped", "common//etc/escaped", "common/./a",
@@ -122,11 +123,12 @@ TEST_F(UpdateJobTest, InstallsOddNamesLiterallyAndSkipsHostileOnes) {
     ASSERT_EQ(Update(), "");
     EXPECT_EQ(ReadTree(install), (Tree{{"$(touch ran)", "inert"},
                                        {"-rf", ""},
+                                       {".incoming mail", "odd"},
                                        {"Templates/", ""},
                                        {"Templates/C++/", ""},
                                        {"Templates/C++/$PROJECTNAME #1.txt", "template"}}));
     EXPECT_EQ(LoadDir(machine.Path()).size(), 1u);
-    EXPECT_EQ(job->installedFiles.size(), 3u);
+    EXPECT_EQ(job->installedFiles.size(), 4u);
     EXPECT_EQ(job->GetProgress(), 1);
     EXPECT_EQ(GetFileMode(GetUpdateFolder()) & 0777, 0700);
 }

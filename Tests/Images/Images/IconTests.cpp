@@ -25,6 +25,14 @@ TEST(Icon, EdgesStaySharpAtEveryScale) {
     for (const float scale : {0.0f, -1.0f, 0.01f, 1e9f, NAN}) EXPECT_FALSE(icon->Rasterize(scale)) << scale;
 }
 
+TEST(Icon, EveryNamedColorIsKnown) {
+    for (const auto& [name, color] : {std::pair("navy", Rgba(0, 0, 128)), {"orange", Rgba(255, 165, 0)}}) {
+        const auto svg =
+            std::string(R"(<svg width="8" height="8"><path d="M0 0h8v8h-8z" fill=")") + name + "\"/></svg>";
+        EXPECT_EQ(LoadIcon(MakeStream(svg))->Rasterize()->ReadPixel(4, 4), color) << name;
+    }
+}
+
 /// Both would take minutes if every line of pixels compared each stroke with all others.
 TEST(Icon, ThousandsOfStrokesAreDrawnInReasonableTime) {
     std::string crossing = R"(<svg width="64" height="64"><path stroke="red" fill="none" d="M0 0)",

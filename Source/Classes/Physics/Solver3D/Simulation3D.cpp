@@ -197,6 +197,9 @@ public:
 
     void solveConstraints(btContactSolverInfo& info) override {
         for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i)
+            owner.MendContacts(*m_dispatcher1->getManifoldByIndexInternal(i));
+        MendSeams(*m_dispatcher1);
+        for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i)
             owner.PrepareContacts(*m_dispatcher1->getManifoldByIndexInternal(i));
 
         for (int i = 0; i < m_constraints.size(); ++i) Constraint3D::Of(*m_constraints[i]).ReportLoads();
@@ -446,14 +449,20 @@ void Simulation3D::MoveScenery(btManifoldPoint& contact, const Body3D& a, const 
     contact.setDistance(contact.getDistance() - rise * stepElapsed);
 }
 
-/// Gives each point the friction and elasticity of its pair, and reports it.
-void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
+/// Leaves only points at which the two do push each other.
+void Simulation3D::MendContacts(btPersistentManifold& manifold) {
     const btCollisionObject &objectA = *manifold.getBody0(), &objectB = *manifold.getBody1();
     if (manifold.getNumContacts() == 0) return;
     if (!RespondSolidly(world, objectA, objectB)) return manifold.clearManifold();
     if (!objectA.isActive() && !objectB.isActive()) return;
     DropFormerContacts(manifold);
     MendSurfaceContacts(manifold);
+}
+
+/// Gives each point the friction and elasticity of its pair, and reports it.
+void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
+    const btCollisionObject &objectA = *manifold.getBody0(), &objectB = *manifold.getBody1();
+    if (manifold.getNumContacts() == 0 || (!objectA.isActive() && !objectB.isActive())) return;
 
     Body3D &a = Body3D::Of(objectA), &b = Body3D::Of(objectB);
     if ((a.MovesFreely() && b.MovesFreely()) || !a.GetNode().GetJoints().empty() || !b.GetNode().GetJoints().empty()) {

@@ -1,5 +1,6 @@
 #pragma once
 
+class btDispatcher;
 class btPersistentManifold;
 
 namespace BrelkEngine::Physics {
@@ -9,8 +10,12 @@ namespace BrelkEngine::Physics {
 /// - A body that has sunk deep into a surface is pushed out on the near side of its shape, which may be the far side of
 ///   the surface. It must get back to where its centre of mass still is.
 /// - On a flat floor a body stumbles over the edges between triangles. A contact with an edge goes when the body
-/// already
-///   rests on the plane of that triangle.
+///   already rests on the plane of that triangle.
 void MendSurfaceContacts(btPersistentManifold& manifold);
+
+/// For all manifolds of a substep at once: a body also stumbles over the pieces of a floor or a wall that lie side by
+/// side, whatever their shapes. A contact with the side of one goes when the body rests on the flush face of its
+/// neighbour.
+void MendSeams(btDispatcher& dispatcher);
 
 } // namespace BrelkEngine::Physics

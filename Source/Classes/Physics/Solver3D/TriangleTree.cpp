@@ -78,9 +78,9 @@ std::vector<TriangleTree::Quad> TriangleTree::Pack(const std::vector<Box>& boxes
     return quads;
 }
 
-btVector3 TriangleTree::GetNormal(int triangle) const {
+std::array<btVector3, 3> TriangleTree::GetCorners(int triangle) const {
     const auto& [a, b, c] = triangles[triangle].corners;
-    return (ToVector(b) - ToVector(a)).cross(ToVector(c) - ToVector(a)).safeNormalize();
+    return {ToVector(a), ToVector(b), ToVector(c)};
 }
 
 /// Along a curve that fills the space, so that whatever follows each other is near.

@@ -23,7 +23,7 @@ public:
 
     // By the index that callbacks get. It follows an order of the tree's own.
     int GetFace(int triangle) const { return triangles[triangle].face; }
-    btVector3 GetNormal(int triangle) const;
+    std::array<btVector3, 3> GetCorners(int triangle) const;
 
     void processAllTriangles(btTriangleCallback* callback, const btVector3& low, const btVector3& high) const override;
 

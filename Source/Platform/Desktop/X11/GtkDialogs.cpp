@@ -68,12 +68,13 @@ void ProposePath(GtkFileChooser* chooser, const FileRequest& request) {
         gtk_file_chooser_set_filename(chooser, path.c_str());
 }
 
-/// Keeps the dialog open when the user confirms a typed name that does not exist, which GTK would accept.
-void RefuseMissingFile(GtkWidget* dialog, int response) {
-    const Handle<char, g_free> path(gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog)));
-    if (response != GTK_RESPONSE_ACCEPT || !path || g_file_test(path.get(), G_FILE_TEST_EXISTS)) return;
-    g_signal_stop_emission_by_name(dialog, "response");
-    gtk_widget_error_bell(dialog);
+/// Keeps the dialog open when the user confirms a typed name that does not exist. GTK would accept such a file, and
+/// make such a folder before it says a word.
+void RefuseMissingPath(GtkWidget* button, GtkFileChooser* chooser) {
+    const Handle<char, g_free> path(gtk_file_chooser_get_filename(chooser));
+    if (!path || g_file_test(path.get(), G_FILE_TEST_EXISTS)) return;
+    g_signal_stop_emission_by_name(button, "clicked");
+    gtk_widget_error_bell(button);
 }
 
 /// In place of GTK's own question, to which the Enter key would answer "replace".
@@ -102,15 +103,19 @@ public:
                      {GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER, "_Select"}};
         const Dialog dialog(gtk_file_chooser_dialog_new(Valid(request.title).c_str(), nullptr,
                                                         KINDS[request.kind].action, "_Cancel", GTK_RESPONSE_CANCEL,
-                                                        KINDS[request.kind].button, GTK_RESPONSE_ACCEPT, nullptr));
+                                                        nullptr));
         GtkFileChooser* chooser = GTK_FILE_CHOOSER(dialog.get());
+        GtkWidget* button = gtk_button_new_with_mnemonic(KINDS[request.kind].button);
+        if (request.kind != FileRequest::Save) // before the dialog itself answers the button
+            g_signal_connect(button, "clicked", G_CALLBACK(RefuseMissingPath), chooser);
+        gtk_widget_set_can_default(button, true);
+        gtk_widget_show(button);
+        gtk_dialog_add_action_widget(GTK_DIALOG(dialog.get()), button, GTK_RESPONSE_ACCEPT);
         gtk_dialog_set_default_response(GTK_DIALOG(dialog.get()), GTK_RESPONSE_ACCEPT);
         gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
         g_signal_connect(dialog.get(), "confirm-overwrite", G_CALLBACK(ConfirmReplacing), nullptr);
         const auto filters = AddFilters(chooser, request);
         ProposePath(chooser, request);
-        if (request.kind == FileRequest::Open)
-            g_signal_connect(dialog.get(), "response", G_CALLBACK(RefuseMissingFile), nullptr);
 
         if (desktop->RunDialog(dialog.get()) != GTK_RESPONSE_ACCEPT) return std::nullopt;
         const Handle<char, g_free> path(gtk_file_chooser_get_filename(chooser));
