@@ -115,7 +115,7 @@ void Joint::SetFriction(float friction) {
 }
 
 void Joint::SetSpring(float /*relaxation*/, float spring, float damper) {
-    if (!IsUsable(std::isfinite(spring), "The spring")) return;
+    if (!IsUsable(!std::isnan(spring), "The spring")) return;
     PostToMirror(&PhysicsJoint::SetSpring, spring, damper);
 }
 

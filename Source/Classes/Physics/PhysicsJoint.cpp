@@ -10,6 +10,9 @@ namespace {
 /// Of a new kinematic joint, in newtons and newton metres.
 constexpr float KINEMATIC_STRENGTH = 1000;
 
+/// Holds whatever can be simulated, and leaves room to calculate with it.
+constexpr float STIFFEST_SPRING = 1e20f;
+
 } // namespace
 
 PhysicsJoint::PhysicsJoint(JointKind kind, const Vec3& pivot, const Vec3& axis, std::weak_ptr<Joint> owner)
@@ -112,8 +115,8 @@ void PhysicsJoint::SetFriction(float friction) {
 }
 
 void PhysicsJoint::SetSpring(float spring, float damper) {
-    Change(settings.spring, spring);
-    Change(settings.damper, Max(damper, 0.0f));
+    Change(settings.spring, Min(spring, STIFFEST_SPRING));
+    Change(settings.damper, Clamp(damper, 0.0f, STIFFEST_SPRING));
 }
 
 void PhysicsJoint::SetStiffness(float stiffness) {

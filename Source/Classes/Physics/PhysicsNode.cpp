@@ -143,7 +143,13 @@ bool PhysicsNode::Carries(const PhysicsNode& other) const {
 }
 
 void PhysicsNode::SetVelocity(const Vec3& value) {
-    if (body && IsFinite(value)) body->SetVelocity(value);
+    if (!body || !IsFinite(value)) return;
+    body->SetVelocity(value);
+    if (const unsigned step = world->GetStepCount(); step != drivenIn) drivenBefore = std::exchange(drivenIn, step);
+}
+
+bool PhysicsNode::IsDriven() const {
+    return drivenIn + 1 == world->GetStepCount() && drivenBefore + 1 == drivenIn;
 }
 
 void PhysicsNode::SetOmega(const Vec3& value) {

@@ -69,6 +69,9 @@ public:
     Vec3 GetOmega() const;
     Vec3 GetPointVelocity(const Vec3& point) const;
 
+    /// During a step: whether the game has set the velocity for this one and the last, as for a moving platform.
+    bool IsDriven() const;
+
     virtual void Wake();
 
     /// Runs before the solver in each step, for nodes that move by their own rules.
@@ -116,6 +119,7 @@ private:
 
     const std::weak_ptr<Entity> entity;
     std::vector<PhysicsJoint*> joints;
+    unsigned drivenIn = 0, drivenBefore = 0; ///< The last two step counts at which the game has set the velocity.
     PhysicsNode* carrier = nullptr;
     std::vector<PhysicsNode*> carried;
 };

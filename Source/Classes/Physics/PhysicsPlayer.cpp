@@ -7,8 +7,6 @@
 #include "Classes/Physics/PhysicsWorld.h"
 #include "Classes/Physics/Simulation.h"
 
-#include <unordered_set>
-
 namespace BrelkEngine::Physics {
 namespace {
 
@@ -67,17 +65,18 @@ constexpr float WALL_REACH = 0.002f;
 /// The most that a player weighs on a body, in masses of that body. More would topple light crates.
 constexpr float MAX_LOAD = 2;
 
-/// How fast the feet take over the speed of light things that something holds, in metres per second squared.
+/// How fast the feet take over the speed of light things, in metres per second squared.
 constexpr float FOOT_GRIP = 10;
+
+/// What turns over faster rolls under the feet, where a ship only rocks. In radians per second for each metre of its
+/// size.
+constexpr float ROLLING_SPEED = 0.4f;
 
 /// The player is so many steps late where the ground takes it along.
 constexpr float RIDE_DELAY = 2;
 
 /// What is no lower than this below the feet still bears them.
 constexpr float FOOT_GIVE = 0.002f;
-
-/// What is no farther below a body bears it.
-constexpr float BED_REACH = 0.1f;
 
 /// The most that a player pushes with, in newtons for each kilogram of its own.
 constexpr float PUSH_STRENGTH = 10;
@@ -131,22 +130,17 @@ float SlopeOf(const Vec3& normal) {
     return ACos(Clamp(normal.y, -1.0f, 1.0f));
 }
 
-/// The mass of a body that neither the world, scenery nor a player's feet hold, together with all that is joined to it.
-/// 0 for others.
-float GetLooseMass(const PhysicsNode& body) {
-    std::unordered_set<const PhysicsNode*> found{&body};
-    std::vector<const PhysicsNode*> queue{&body};
-    float mass = 0;
-    while (!queue.empty()) {
-        const PhysicsNode* const next = queue.back();
-        queue.pop_back();
-        if (!next || next->GetSettings().mass <= 0 || next->MovesItself()) return 0;
-        mass += next->GetSettings().mass;
+/// Whether neither the world, scenery, a player nor the game holds the body, not even through joints.
+bool IsLoose(const PhysicsNode& body) {
+    std::vector<const PhysicsNode*> joined{&body};
+    for (size_t i = 0; i < joined.size(); ++i) {
+        const PhysicsNode* const next = joined[i];
+        if (!next || next->GetSettings().mass <= 0 || next->MovesItself() || next->IsDriven()) return false;
         for (const PhysicsJoint* joint : next->GetJoints())
             for (const PhysicsNode* other : {joint->GetParent(), joint->GetChild()})
-                if (found.insert(other).second) queue.push_back(other);
+                if (std::ranges::find(joined, other) == joined.end()) joined.push_back(other);
     }
-    return mass;
+    return true;
 }
 
 } // namespace
@@ -340,7 +334,7 @@ void PhysicsPlayer::Move() {
     const float length = Max(wanted.Length(), given.Length()) * duration;
     parts = Clamp(static_cast<int>(Min(length / MAX_PART_LENGTH, float{MAX_PARTS})), MIN_PARTS, MAX_PARTS);
     walls.clear();
-    carried = wasStanding ? platformVelocity : velocity;
+    carriedSpeed = (wasStanding ? platformVelocity : velocity).Length();
     Vec3 push = given * duration / parts, carry = ride * duration / parts, step = walk * duration / parts;
     riding = carry != Vec3(); // by itself, since walls turn only the player's own walk
     for (int i = 0; riding && i < parts; ++i) {
@@ -354,6 +348,9 @@ void PhysicsPlayer::Move() {
         TellTriggers();
     }
 
+    footing.velocity = platformVelocity;
+    if (footing.isLoose) ShareMomentum(static_cast<const PhysicsNode&>(*footing.body.lock()));
+
     // Whoever cannot fall stands, even if it is between two steep faces.
     if (airborne && wanted.y < 0 && position.y - start.y > wanted.y * duration * MIN_SLIDE) {
         airborne = false;
@@ -366,12 +363,13 @@ void PhysicsPlayer::Move() {
 /// A lift raises whoever stands on it, however far it goes in one step. Where it is thin, it would otherwise be above
 /// the feet before anybody looks for the ground.
 void PhysicsPlayer::RideScenery() {
-    const auto [former, point, isWithin, looseMass] = std::exchange(footing, {}); // until it stands on something again
-    const auto body = former.lock();
+    const Footing last = std::exchange(footing, {}); // until it stands on something again
+    if (wasStanding) former = last;
+    const auto body = last.body.lock();
     if (!stepsDown || !body) return;
     for (const Neighbour& other : nearby) {
         if (&other.node != body.get() || other.node.GetSettings().mass > 0) continue;
-        const float rise = (other.shape.pose * point).y - position.y;
+        const float rise = (other.shape.pose * last.point).y - position.y;
         if (rise < MAX_RIDE) position.y += Max(rise, 0.0f);
     }
 }
@@ -529,65 +527,49 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::FindGround(const Vec3& befor
 
 /// What is light may move and spin fast, but does not take a player along in an instant.
 Vec3 PhysicsPlayer::LimitCarrying(const PhysicsNode& ground, const Vec3& groundVelocity) const {
-    const float mass = ground.GetSettings().mass, gain = groundVelocity.Length() - carried.Length();
+    const float mass = ground.GetSettings().mass, gain = groundVelocity.Length() - carriedSpeed;
     const float most = Max(gain * Spread(mass / (mass + settings.mass), duration), FOOT_GRIP * duration);
     if (mass <= 0 || gain <= most) return groundVelocity;
-    return groundVelocity.Normalize() * (carried.Length() + most);
+    return groundVelocity.Normalize() * (carriedSpeed + most);
 }
 
-/// The level velocity, at that point, of what a loose body lies on.
-Vec3 PhysicsPlayer::FindBedVelocity(const Neighbour& body, const Vec3& point) const {
-    const Vec3 drop(0, -BED_REACH, 0);
-    MovingShape sinking{body.shape.shape, body.shape.pose, drop};
-    sinking.pose.SetPosition(center + sinking.pose.GetPosition());
-    const auto isBelow = [](const Touch& touch) { return touch.normal.y > 0; };
-
-    Vec3 velocity;
-    float first = 1;
-    for (const auto& [node, shape] :
-         world->GetSimulation().FindSolids(Aabb(center + body.bounds.min + drop, center + body.bounds.max))) {
-        const auto joins = [&](const PhysicsJoint* joint) { return joint->Joins(node); };
-        if (&node == &body.node || node.MovesItself() || std::ranges::any_of(body.node.GetJoints(), joins) ||
-            world->GetCollisionResponse(body.node, node) != RESPONSE_COLLIDE)
-            continue;
-        const auto touch = FindFirstTouch(sinking, shape, first, isBelow);
-        if (!touch) continue;
-        first = touch->fraction;
-        velocity = Level(node.GetPointVelocity(point));
+/// What a loose body gives the player, it loses. Whoever steps on it brings along its whole mass and, as far as that
+/// helps, its own speed. Once the feet hold the two together, the player rides: it goes where the body goes, and slows
+/// that down by no more than it weighs there. Nobody rides on what rolls.
+void PhysicsPlayer::ShareMomentum(const PhysicsNode& ground) {
+    const bool isSame = former.body.lock().get() == &ground;
+    const bool rides = isSame && former.carries && !footing.rolls;
+    Vec3 before = Level(former.velocity);
+    if (!isSame && !footing.rolls) {
+        const Vec3 own = Level(velocity) - before, way = own.Normalize();
+        before += way * Clamp(way.Dot(platformVelocity - before), 0.0f, own.Length());
     }
-    return velocity;
-}
-
-/// A loose body takes the player along as what it lies on does, such as a bus. Beyond that it has only its momentum to
-/// give, and loses what the player gains.
-Vec3 PhysicsPlayer::ShareMomentum(const Neighbour& ground, const Vec3& groundVelocity, const Vec3& point) const {
-    if (groundVelocity == carried) return groundVelocity;
-    const Vec3 bed = FindBedVelocity(ground, point), before = Level(carried) - bed;
-    const Vec3 now = Level(groundVelocity) - bed, way = now.Normalize();
-    const float speed = Max(way.Dot(before), 0.0f), gain = now.Length() - speed;
-    const Vec3 rise(0, Min(groundVelocity.y, Max(carried.y, 0.0f) + FOOT_GRIP * duration), 0);
-    Body& body = *ground.node.GetBody();
-    if (gain <= 0) {
-        if (wasStanding) body.TakeAlong(settings.mass, point, now - before);
-        return Level(groundVelocity) + rise;
+    const Vec3 lead = Level(rides ? ground.GetVelocity() - former.bodyVelocity : platformVelocity - before);
+    footing.carries = isSame && (former.carries || lead.Length() < FOOT_GRIP * duration);
+    if (rides) {
+        const float mass = ground.GetSettings().mass, load = Min(settings.mass, mass * MAX_LOAD);
+        const Vec3 loss = lead * (load / (mass + load));
+        footing.velocity = platformVelocity - loss;
+        ground.GetBody()->SetVelocity(ground.GetVelocity() - loss);
+    } else {
+        const float share = ground.GetBody()->TakeAlong(settings.mass, footing.place, lead);
+        platformVelocity = footing.velocity = platformVelocity - lead * (1 - share);
     }
-    const float joined = footing.looseMass - ground.node.GetSettings().mass;
-    const float share = Max(body.TakeAlong(settings.mass, point, way * gain), joined / (joined + settings.mass));
-    return bed + way * (speed + gain * share) + rise;
+    footing.bodyVelocity = ground.GetVelocity();
 }
 
-/// Presses below the middle of the feet or, as on a ball, where they touch it and towards its inside. Pressing where
-/// the player still is, its weight would drive a swing.
+/// Presses below the middle of the feet. If that were where the player still is, its weight would drive a swing. What
+/// is round is pressed in its middle, so that it does not roll.
 void PhysicsPlayer::PressOn(const Ground& ground, float weight) const {
     const auto& [below, touch, height] = ground;
     Vec3 middle = position + platformVelocity * (RIDE_DELAY * duration);
     middle.y = touch.point.y;
     const auto nearest = FindNearest(below->shape.shape, below->shape.pose.Inverse() * middle);
-    const Vec3 point = nearest ? below->shape.pose * nearest->point : middle;
+    const Vec3 point = nearest ? below->shape.pose * nearest->point : middle, force(0, -weight, 0);
     if (touch.normal.Dot(touch.point - point) < FOOT_GIVE)
-        below->node.AddPointForce(Vec3(0, -weight, 0), center + point, true);
+        below->node.AddPointForce(force, center + point, true);
     else
-        below->node.AddPointForce(touch.normal * -weight, center + touch.point, true);
+        below->node.AddForce(force);
 }
 
 void PhysicsPlayer::StandOn(const Ground& ground) {
@@ -597,19 +579,16 @@ void PhysicsPlayer::StandOn(const Ground& ground) {
     airborne = false;
     groundNormal = touch.normal;
     const Vec3 point = below->shape.pose.Inverse() * position;
-    const bool isNew = footing.body.lock().get() != node; // in this update
-    const float looseMass = isNew ? GetLooseMass(*node) : footing.looseMass;
-    footing = {node->weak_from_this(), point, GetBounds(below->shape.shape).IntersectsPoint(point), looseMass};
+    const bool isLoose = footing.body.lock().get() == node ? footing.isLoose : IsLoose(*node);
+    const bool rolls = Level(node->GetOmega()).Length() > below->bounds.size.Length() * ROLLING_SPEED;
+    footing = {node->weak_from_this(), point, GetBounds(below->shape.shape).IntersectsPoint(point), isLoose, rolls};
 
     // Beyond its edge, a small thing that spins would lend the player far more speed than it has.
-    const Vec3 place = center + Max(Min(position, below->bounds.max), below->bounds.min);
-    Vec3 groundVelocity = node->GetPointVelocity(place);
+    footing.place = center + Max(Min(position, below->bounds.max), below->bounds.min);
+    Vec3 groundVelocity = node->GetPointVelocity(footing.place);
     if (node->GetSettings().mass > 0) // scenery gives the way round the bend by itself
         groundVelocity += node->GetOmega().Cross(groundVelocity - node->GetVelocity()) * (duration / 2);
-    if (looseMass == 0)
-        platformVelocity = LimitCarrying(*node, groundVelocity);
-    else if (isNew)
-        platformVelocity = ShareMomentum(*below, groundVelocity, place);
+    platformVelocity = isLoose ? groundVelocity : LimitCarrying(*node, groundVelocity);
 
     // Standing, the player falls onto the ground by what gravity adds in each step.
     const float fall = Clamp((groundVelocity.y - velocity.y) / duration, 0.0f, world->GetGravity().Length());

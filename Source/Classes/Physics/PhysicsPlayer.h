@@ -63,7 +63,12 @@ private:
         std::weak_ptr<const Object> body;
         Vec3 point;
         bool isWithin = false; ///< The body's bounds, as in a cart, and not just with the toes on the foot of a lamp.
-        float looseMass = 0;   ///< Of the body and what is joined to it, if nothing holds them in their place.
+        bool isLoose = false;  ///< Nothing holds the body in its place.
+        bool rolls = false;    ///< Under the feet, as a ball does.
+        Vec3 place;            ///< Where the body bears the feet, in the world.
+        bool carries = false;  ///< The player has come to ride it.
+        Vec3 velocity;         ///< That the player has taken over.
+        Vec3 bodyVelocity;     ///< After that.
     };
 
     /// Stands upright beside the player, whose position times the normal is the offset.
@@ -94,8 +99,7 @@ private:
     std::optional<Ground> PickGround(float fromY, float toY) const;
     std::optional<Ground> FindGround(const Vec3& before) const;
     Vec3 LimitCarrying(const PhysicsNode& ground, const Vec3& groundVelocity) const;
-    Vec3 FindBedVelocity(const Neighbour& body, const Vec3& point) const;
-    Vec3 ShareMomentum(const Neighbour& ground, const Vec3& groundVelocity, const Vec3& point) const;
+    void ShareMomentum(const PhysicsNode& ground);
     void PressOn(const Ground& ground, float weight) const;
     void StandOn(const Ground& ground);
     std::optional<Obstacle> FindObstacle(const Vec3& before, const std::optional<Ground>& ground) const;
@@ -119,9 +123,10 @@ private:
     Vec3 solidPosition; ///< Where the solver was given the player's body, and how fast.
     Vec3 solidVelocity;
     Vec3 platformVelocity;
-    Vec3 carried;      ///< The velocity before this step: that of the platform, or in the air the player's.
-    Vec3 groundNormal; ///< Points out of the ground.
+    float carriedSpeed = 0; ///< Before this step: that of the platform, or in the air the player's.
+    Vec3 groundNormal;      ///< Points out of the ground.
     Footing footing;
+    Footing former;                           ///< Before this step, or before the player left the ground.
     std::span<const Neighbour> nearby;        ///< Only during Update().
     std::vector<Wall> walls;                  ///< Only during Update().
     std::vector<const PhysicsNode*> triggers; ///< Those that the last update has told of the player.

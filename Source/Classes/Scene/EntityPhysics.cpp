@@ -21,10 +21,10 @@ using Physics::PhysicsNode;
 using Physics::PhysicsPlayer;
 
 /// Says so when not. A body with such a surface would stay where it touches another, or fall through it.
-bool IsFinite(const Vec2& values, const char* what) {
-    const bool finite = std::isfinite(values.x + values.y);
-    if (!finite) Print(String("Error: ") + what + " must be finite.");
-    return finite;
+bool IsNumber(const Vec2& values, const char* what) {
+    const bool valid = !std::isnan(values.x) && !std::isnan(values.y);
+    if (!valid) Print(String("Error: ") + what + " must be a number.");
+    return valid;
 }
 
 /// Whether the mode alone calls for a body.
@@ -307,7 +307,7 @@ void Entity::SetCollisionCallback(bool value) {
 }
 
 void Entity::SetFriction(float kineticFriction, float staticFriction) {
-    if (!IsFinite({kineticFriction, staticFriction}, "Friction")) return;
+    if (!IsNumber({kineticFriction, staticFriction}, "Friction")) return;
     ChangeBodySetting(&BodySettings::staticFriction, staticFriction);
     ChangeBodySetting(&BodySettings::kineticFriction, kineticFriction);
 }
@@ -317,7 +317,7 @@ Vec2 Entity::GetFriction() const {
 }
 
 void Entity::SetElasticity(float value) {
-    if (!IsFinite(Vec2(value), "Elasticity")) return;
+    if (!IsNumber(Vec2(value), "Elasticity")) return;
     ChangeBodySetting(&BodySettings::elasticity, value);
 }
 
@@ -334,7 +334,7 @@ bool Entity::GetContinuousCollision() const {
 }
 
 void Entity::SetDamping(float linear, float angular) {
-    if (!IsFinite({linear, angular}, "Damping")) return;
+    if (!IsNumber({linear, angular}, "Damping")) return;
     ChangeBodySetting(&BodySettings::damping, Vec2(linear, angular));
 }
 

@@ -249,6 +249,27 @@ TEST_F(Navigating, AgentsWalkOnTheHillsBetweenTwoFences) {
     }
 }
 
+TEST_F(Navigating, AgentsWalkOnTheOpenHillsOfALargeTile) {
+    floor = wall = nullptr;
+    const auto terrain = CreateTerrain(world, 128, 128);
+    terrain->SetScale(1, 40, 1);
+    for (int y = 0; y < 128; ++y)
+        for (int x = 0; x < 128; ++x)
+            terrain->SetElevation(x, y, x < 40 ? 20 : 20 + 3 * Sin(x * 12.0f) * Cos(y * 12.0f));
+    mesh = CreateNavMesh(world, 120, 100, 120, 1, 1);
+    mesh->Build();
+    const auto agent = CreateNavAgent(mesh);
+    for (float z = -58; z < 58; z += 2.5f) {
+        for (float x = -58; x < 58; x += 2.5f) {
+            const Vec3 place(x, terrain->GetElevation(Vec3(x, 0, z)), z);
+            agent->SetPosition(place);
+            ASSERT_TRUE(agent->Navigate(place));
+            EXPECT_THAT(agent->GetPosition(), IsNear(place, 0.5));
+        }
+    }
+    EXPECT_EQ(mesh->PlotPath({-58, 20, -58}, {-30, 20, 58}).size(), 2) << "level ground is not divided";
+}
+
 /// A bare floor of 60 by 60 and walkers who go to and fro on it.
 struct Patrolling : Navigating {
     struct Guard {

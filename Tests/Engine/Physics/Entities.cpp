@@ -404,11 +404,11 @@ TEST_F(PhysicsEntities, FallOnWhenAJointOrASurfaceIsGivenImpossibleValues) {
         EXPECT_EQ(printed.Count("must be finite"), 4);
 
         box->SetPosition(0, 0, 0);
-        box->SetFriction(odd, odd);
+        for (const auto& surface : {box, floor}) surface->SetFriction(odd, odd);
         box->SetElasticity(odd);
-        box->SetDamping(odd, odd);
+        if (odd != INFINITY) box->SetDamping(odd, odd);
         const auto slider = CreateSliderJoint(0, 0, 0, 0, 1, 0, nullptr, box);
-        slider->SetSpring(1, odd, 1);
+        if (odd != INFINITY) slider->SetSpring(1, odd, 1);
         slider->SetLimits(odd, odd);
         slider->SetPose(NAN);
         const auto pull = CreateKinematicJoint(place, box);
@@ -417,6 +417,23 @@ TEST_F(PhysicsEntities, FallOnWhenAJointOrASurfaceIsGivenImpossibleValues) {
         Update(60);
         EXPECT_NEAR(box->GetPosition().y, -1, 0.02f) << odd;
     }
+}
+
+TEST_F(PhysicsEntities, AreHeldByInfiniteDampingAndSprings) {
+    const auto frame = CreateBox(world), held = CreateBox(world), slow = CreateBox(world);
+    for (const auto& [entity, x] : {std::pair(frame, 5), {held, 7}, {slow, 10}}) {
+        entity->SetPosition(x, 0, 0);
+        entity->SetMass(1);
+    }
+    const auto toWorld = CreateSliderJoint(0, 0, 0, 0, 1, 0, nullptr, box);
+    const auto toFrame = CreateHingeJoint(6, 0, 0, 0, 0, 1, frame, held);
+    for (const auto& joint : {toWorld, toFrame}) joint->SetSpring(1, INFINITY, 1);
+    slow->SetDamping(INFINITY, 0.1f);
+    Update(60);
+    EXPECT_NEAR(box->GetPosition().y, 0, 0.01f);
+    EXPECT_NEAR(toFrame->GetPose(), 0, 0.1f);
+    EXPECT_LT(held->GetPosition().y, -4);
+    EXPECT_NEAR(slow->GetPosition().y, 0, 0.2f);
 }
 
 TEST_F(PhysicsEntities, JointsTakeEverySettingAndReportTheirPose) {

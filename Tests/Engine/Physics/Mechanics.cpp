@@ -354,6 +354,43 @@ TEST(Mechanics, BodiesCrossAFloorOfFlushPiecesButNoStep) {
     }
 }
 
+TEST(Mechanics, ABallReportsEachNarrowPieceOfAFlushFloor) {
+    constexpr float HALF = 4, WIDTH = 0.05f;
+    for (int run = 0; run < 10; ++run) {
+        Laboratory lab;
+        lab.Add(MakeMeshFloor(HALF), 0, {-HALF, 0, 0});
+        lab.Add(MakeMeshFloor(HALF), 0, {HALF + WIDTH, 0, 0});
+        const auto strip = lab.Add(
+            MakeCollider(ShapeKind::Mesh, {0, 0, -1, 0, 0, 1, WIDTH, 0, 1, WIDTH, 0, 1, WIDTH, 0, -1, 0, 0, -1}), 0,
+            {});
+        Set(strip, &BodySettings::reportsCollisions, true);
+        const auto ball = lab.Add(CreateSphereCollider(0.4f), 10, {-2 - 0.03f * run, 0.4f, 0});
+        ball->SetVelocity({3, 0, 0});
+        bool reported = false;
+        for (int step = 0; step < 40; ++step)
+            reported |= !lab.world->Step({.frequency = 20, .iterations = 10})->contacts.empty();
+        EXPECT_TRUE(reported) << run;
+    }
+}
+
+TEST(Mechanics, ALidStaysOnItsBoxWhenItsRimIsPushedAgainstAWall) {
+    for (const int frequency : {30, 60, 144}) {
+        Laboratory lab;
+        for (const float side : {-1.05f, 1.05f}) {
+            lab.Add(CreateBoxCollider(2, 1, 0.1f), 0, {0, -0.5f, side});
+            lab.Add(CreateBoxCollider(0.1f, 1, 2.2f), 0, {side, -0.5f, 0});
+        }
+        const auto lid = lab.Add(CreateCompoundCollider({CreateBoxCollider(2.2f, 0.1f, 2.2f, 0, 0.05f),
+                                                         CreateBoxCollider(1.9f, 0.3f, 1.9f, 0, -0.15f)}),
+                                 20, {0, 0, 0});
+        for (int step = 0; step < 3 * frequency; ++step) {
+            lid->AddForce({step / frequency == 1 ? 300.0f : -300.0f, 0, 80});
+            lab.world->Step({.frequency = frequency, .iterations = 10});
+            ASSERT_NEAR(PositionOf(lid).y, 0, 0.02f) << "at " << frequency << " Hz";
+        }
+    }
+}
+
 TEST(Mechanics, AHeightfieldFollowsItsPatchesAndHoles) {
     Laboratory lab;
     const auto field = CreateHeightfieldCollider(nullptr, {9, 1, 9}); // from -4 to 5

@@ -686,6 +686,57 @@ TEST(Player, SlowsALooseRaftByWhatItTakesOver) {
     }
 }
 
+TEST(Player, KeepsTheSpeedOfARaftOnWhichItWalksAndHops) {
+    Walker walker;
+    const auto raft = walker.Add(CreateBoxCollider(8, 0.3f, 8), 60, {0, 0.15f, 20});
+    Set(raft, &BodySettings::staticFriction, 0);
+    Set(raft, &BodySettings::kineticFriction, 0);
+    walker.player->SetMatrix(Mat4({0, 0.3f, 20}, Quat()));
+    walker.Run(0.2f);
+    raft->SetVelocity({3, 0, 0});
+    walker.Run(0.5f);
+    const float speed = raft->GetVelocity().x;
+    EXPECT_GT(speed, 1);
+    for (const float angle : {-90.0f, 90.0f, 0.0f, 180.0f}) {
+        walker.player->SetInput({.angle = angle, .move = 2, .jump = 3, .maxaccel = 24, .maxdecel = 60});
+        walker.Run(1);
+    }
+    EXPECT_NEAR(raft->GetVelocity().x, speed, 0.05f);
+}
+
+TEST(Player, SlidesDownhillOnASledgeAsFastAsThatWouldAlone) {
+    for (const float mass : {5.0f, 50.0f}) {
+        float alone = 0;
+        for (const bool ridden : {false, true}) {
+            Walker walker(CreateBoxCollider(10, 1, 80, 0, -0.5f, 0));
+            walker.nodes.front()->SetMatrix(Mat4({}, Quat(Vec3(10, 0, 0))));
+            const auto sledge = walker.Add(CreateBoxCollider(1, 0.2f, 1.8f), mass, {0, 0.11f, 0}, {10, 0, 0});
+            Set(sledge, &BodySettings::staticFriction, 0.05f);
+            Set(sledge, &BodySettings::kineticFriction, 0.05f);
+            walker.player->SetMatrix(Mat4({ridden ? 0.0f : 4.0f, 0.25f, 0}, Quat()));
+            walker.Run(3);
+            const float way = PositionOf(sledge).z;
+            if (!ridden) alone = way;
+            EXPECT_NEAR(way, alone, 0.2f * alone) << mass << " kg";
+            if (ridden) EXPECT_NEAR(walker.Position().z, way, 0.5f) << mass << " kg";
+        }
+    }
+}
+
+TEST(Player, DoesNotHoldUpAPlatformThatTheGameDrives) {
+    Walker walker;
+    const auto platform = walker.Add(CreateBoxCollider(6, 0.3f, 6), 1, {0, 5, 0});
+    Set(platform, &BodySettings::gravityMode, false);
+    for (int step = 0; step < 180; ++step) {
+        if (step == 60) walker.player->SetMatrix(Mat4(PositionOf(platform) + Vec3(0, 0.2f, 0), Quat()));
+        platform->SetMatrix(Mat4({PositionOf(platform).x, 5, 0}, Quat()));
+        platform->SetVelocity({2, 0, 0});
+        walker.Step();
+    }
+    EXPECT_NEAR(PositionOf(platform).x, 6, 0.1f);
+    EXPECT_THAT(walker.Position() - PositionOf(platform), IsWithin(0.5f, Vec3(0, 0.15f, 0)));
+}
+
 TEST(Player, StaysOnALightCrateInABus) {
     for (const int frequency : {20, 60}) {
         Walker walker;

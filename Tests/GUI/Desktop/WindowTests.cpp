@@ -406,6 +406,12 @@ TEST_F(RealWindow, SystemDialogsAreAnsweredFromTheKeyboard) {
         EXPECT_EQ(isFolder ? RequestDir("Mistyped", start) : RequestFile("Mistyped", start), "") << isFolder;
         EXPECT_EQ(FileType(folder / "typo", false), FILE_NONE);
     }
+    for (const char* kid : {"game/Maps", "game/Models"}) ASSERT_TRUE(CreateDir(folder / kid, true));
+    {
+        const auto user = answer("Whole", "ctrl+a; xdotool type --delay 50 '" + folder / "game/" +
+                                              "'; sleep 0.5; xdotool key Return");
+        EXPECT_EQ(RequestDir("Whole", folder.Path() + "/"), folder / "game") << "without the proposed M";
+    }
     {
         const auto user = answer("Save", "Return");
         EXPECT_EQ(RequestFile("Save", folder / "scène", "Text:txt;Images:png,jpg", 1, true), folder / "scène.png");

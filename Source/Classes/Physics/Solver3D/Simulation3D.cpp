@@ -26,6 +26,9 @@ constexpr float MIN_BOUNCE_SPEED = 1;
 constexpr float MIN_PARTING_SPEED = 0.1f;
 constexpr float MIN_WAKING_SPEED = 0.002f;
 
+/// Friction or elasticity between two surfaces that are both infinite, which the solver can't take.
+constexpr float MAX_RESPONSE = 1e6f;
+
 /// Bullet keeps points that are farther apart than this, but they are not reported.
 constexpr float CONTACT_DISTANCE = 0.005f;
 
@@ -478,9 +481,10 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
         if (speed < -MIN_PARTING_SPEED) contact.m_appliedImpulse = 0; // that of the blow is no guide to the next one
         const float riding = MIN_SLIDING_SPEED + a.GetSwerve(point) + b.GetSwerve(point);
         const bool sliding = closing.LengthSquared() - speed * speed > riding * riding;
-        contact.m_combinedFriction = Max(0.0f, sliding ? Min(first.kineticFriction, second.kineticFriction)
-                                                       : Min(first.staticFriction, second.staticFriction));
-        contact.m_combinedRestitution = Min(first.elasticity, second.elasticity);
+        const float friction = sliding ? Min(first.kineticFriction, second.kineticFriction)
+                                       : Min(first.staticFriction, second.staticFriction);
+        contact.m_combinedFriction = Clamp(friction, 0.0f, MAX_RESPONSE);
+        contact.m_combinedRestitution = Min(Min(first.elasticity, second.elasticity), MAX_RESPONSE);
 
         const float approach = Max(speed, 0.0f);
         if ((first.reportsCollisions || second.reportsCollisions) &&

@@ -19,6 +19,7 @@ namespace {
 // Cosines.
 constexpr float SAME_DIRECTION = 0.9999f;
 constexpr float SAME_PLANE = 0.995f;
+constexpr float SAME_FACE = 0.9f;
 constexpr float OPPOSITE = -0.7f;
 
 /// What comes faster than this, in metres per second, and steeper does not rest on a thing but hits it.
@@ -136,15 +137,21 @@ bool IsSeam(const Surface& surface, const btManifoldPoint& contact, const btVect
     return false;
 }
 
-/// The piece of scenery that a body touches. Nothing for a mesh among other parts, since Bullet does not say which.
-std::optional<Surface> FindPiece(btPersistentManifold& manifold, const Body3D& body) {
-    const int side = manifold.getBody0() == &body.GetRigidBody() ? 1 : 0;
-    const Body3D& scenery = Body3D::Of(side == 0 ? *manifold.getBody0() : *manifold.getBody1());
+/// Nothing for a mesh among other parts, since Bullet does not say which.
+std::optional<Surface> FindSurface(btPersistentManifold& manifold, int side) {
+    const Body3D* bodies[] = {&Body3D::Of(*manifold.getBody0()), &Body3D::Of(*manifold.getBody1())};
     const btManifoldPoint& contact = manifold.getContactPoint(0);
-    const auto& parts = scenery.GetCollision().GetParts();
-    if (parts.size() == 1) return Surface{manifold, side, scenery, body, parts.front()};
-    if ((side == 0 ? contact.m_partId0 : contact.m_partId1) >= 0) return std::nullopt;
-    return Surface{manifold, side, scenery, body, parts[side == 0 ? contact.m_index0 : contact.m_index1]};
+    const auto& parts = bodies[side]->GetCollision().GetParts();
+    if (parts.size() > 1 && (side == 0 ? contact.m_partId0 : contact.m_partId1) >= 0) return std::nullopt;
+    const int index = parts.size() == 1 ? 0 : side == 0 ? contact.m_index0 : contact.m_index1;
+    return Surface{manifold, side, *bodies[side], *bodies[1 - side], parts[index]};
+}
+
+bool AreAdjacent(const Surface& a, const Surface& b) {
+    const btBroadphaseProxy &first = *a.body.GetRigidBody().getBroadphaseHandle(),
+                            &second = *b.body.GetRigidBody().getBroadphaseHandle();
+    const btVector3 gap = btVector3(2, 2, 2) * PLANE_THICKNESS;
+    return TestAabbAgainstAabb2(first.m_aabbMin - gap, first.m_aabbMax + gap, second.m_aabbMin, second.m_aabbMax);
 }
 
 /// A contact may be with the edge or the side of a piece that reaches no higher than its neighbour, on whose face the
@@ -164,12 +171,22 @@ bool TurnLikeNeighbour(const Surface& piece, btManifoldPoint& contact, const Sur
         const btVector3 end = neighbour.GetFarthestPoint(support, up + back * SLIGHT);
         if (back.dot(end) - Max(back.dot(level), back.dot(place)) < PLANE_THICKNESS) continue;
 
-        // The body must not reach down beside the piece. Bullet may put the point where the body is not.
-        const float depth = up.dot(level) - Max(up.dot(place), up.dot(body.GetFarthestPoint(-up)));
-        if (depth > PLANE_THICKNESS - Min(support.getDistance(), 0.0f)) continue;
-        if (up.dot(piece.GetFarthestPoint(contact, up) - level) > FLUSH) continue;
+        // What touches the piece must not reach down beside it, as the rim of a lid does. What also rests on the
+        // neighbour only does so if the point tells, since it may have sunk in.
+        const auto foot = FindSurface(piece.manifold, 1 - piece.side),
+                   resting = FindSurface(neighbour.manifold, 1 - neighbour.side);
+        if (!foot || !resting) continue;
+        float lowest = up.dot(foot->GetFarthestPoint(contact, -up));
+        if (&foot->part == &resting->part) lowest = Max(lowest, up.dot(place));
+        if (up.dot(level) - lowest > PLANE_THICKNESS - Min(support.getDistance(), 0.0f)) continue;
+        const btVector3 top = piece.GetFarthestPoint(contact, up);
+        if (up.dot(top - level) > FLUSH) continue;
         if (piece.part.shape->isConcave() && Abs(up.dot(piece.FindNormal(contact))) < LEVEL_COSINE) continue;
-        PushOut(piece, contact, up, level, body.GetFarthestPoint(-up - back * SLIGHT));
+
+        // A tilted face that lies on the edge of the piece is held there, and not where it has sunk into another piece.
+        const bool isUpright = alignment > SAME_FACE, isFace = isUpright && piece.manifold.getNumContacts() > 1;
+        const btVector3 deepest = foot->GetFarthestPoint(contact, isUpright ? -up : -up - back * SLIGHT);
+        PushOut(piece, contact, up, up.dot(top - level) < 0 ? top : level, isFace ? foot->PointOf(contact) : deepest);
         return true;
     }
     return false;
@@ -204,11 +221,9 @@ void LevelContacts(const std::vector<Surface>& pieces) {
         btPersistentManifold& manifold = (*piece)->manifold;
         for (int i = manifold.getNumContacts() - 1; i >= 0; --i) {
             btManifoldPoint& contact = manifold.getContactPoint(i);
-            const bool isApart = contact.getDistance() > 0;
-            const auto turns = [&](const Surface* other) {
-                return other != *piece && TurnLikeNeighbour(**piece, contact, *other);
-            };
-            if (std::ranges::any_of(others, turns) && isApart) manifold.removeContactPoint(i);
+            for (const Surface* other : others)
+                if (other != *piece && AreAdjacent(**piece, *other) && TurnLikeNeighbour(**piece, contact, *other))
+                    break;
         }
     }
 }
@@ -231,9 +246,11 @@ void MendSeams(btDispatcher& dispatcher) {
         const auto last = std::find_if(first, touches.end(), [&](const auto& touch) { return touch.first != body; });
         if (last - first > 1) {
             std::vector<Surface> pieces;
-            for (; first != last; ++first)
-                if (const auto piece = FindPiece(*dispatcher.getManifoldByIndexInternal(first->second), *body))
+            for (; first != last; ++first) {
+                btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(first->second);
+                if (const auto piece = FindSurface(manifold, manifold.getBody0() == &body->GetRigidBody() ? 1 : 0))
                     pieces.push_back(*piece);
+            }
             LevelContacts(pieces);
         }
         first = last;

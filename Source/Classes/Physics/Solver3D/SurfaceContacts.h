@@ -14,8 +14,8 @@ namespace BrelkEngine::Physics {
 void MendSurfaceContacts(btPersistentManifold& manifold);
 
 /// For all manifolds of a substep at once: a body also stumbles over the pieces of a floor or a wall that lie side by
-/// side, whatever their shapes. A contact with the side of one goes when the body rests on the flush face of its
-/// neighbour.
+/// side, whatever their shapes. A contact with the side of one is turned upright when the body rests on the flush face
+/// of its neighbour.
 void MendSeams(btDispatcher& dispatcher);
 
 } // namespace BrelkEngine::Physics

@@ -77,6 +77,29 @@ void RefuseMissingPath(GtkWidget* button, GtkFileChooser* chooser) {
     gtk_widget_error_bell(button);
 }
 
+/// Ends a name at the folder that the user typed or had completed. Behind its slash, GTK proposes what the folder
+/// holds, which the Enter key would make a part of the name.
+gboolean EndAtTypedFolder(GtkEditable* name, const GdkEvent* event) {
+    if (event->type != GDK_KEY_PRESS || (event->key.keyval != GDK_KEY_Return && event->key.keyval != GDK_KEY_KP_Enter))
+        return false;
+    int start = 0, end = 0;
+    if (!gtk_editable_get_selection_bounds(name, &start, &end) || start == 0) return false;
+    const std::string text = gtk_entry_get_text(GTK_ENTRY(name));
+    const char* proposal = g_utf8_offset_to_pointer(text.c_str(), start);
+    if (proposal[-1] == '/')
+        gtk_editable_delete_text(name, start, end);
+    else if (text.back() == '/')
+        gtk_editable_delete_text(name, end - 1, end);
+    return false;
+}
+
+/// The dialog makes its field for a name when the user begins to type one.
+void WatchNameField(GtkWindow*, GtkWidget* focus) {
+    if (!GTK_IS_ENTRY(focus)) return;
+    g_signal_handlers_disconnect_by_func(focus, gpointer(EndAtTypedFolder), nullptr);
+    g_signal_connect(focus, "event", G_CALLBACK(EndAtTypedFolder), nullptr);
+}
+
 /// In place of GTK's own question, to which the Enter key would answer "replace".
 GtkFileChooserConfirmation ConfirmReplacing(GtkFileChooser* chooser) {
     const Handle<char, g_free> path(gtk_file_chooser_get_filename(chooser));
@@ -108,6 +131,8 @@ public:
         GtkWidget* button = gtk_button_new_with_mnemonic(KINDS[request.kind].button);
         if (request.kind != FileRequest::Save) // before the dialog itself answers the button
             g_signal_connect(button, "clicked", G_CALLBACK(RefuseMissingPath), chooser);
+        if (request.kind == FileRequest::Folder)
+            g_signal_connect(dialog.get(), "set-focus", G_CALLBACK(WatchNameField), nullptr);
         gtk_widget_set_can_default(button, true);
         gtk_widget_show(button);
         gtk_dialog_add_action_widget(GTK_DIALOG(dialog.get()), button, GTK_RESPONSE_ACCEPT);
