@@ -114,6 +114,17 @@ void Material::SetTessellation(bool value) {
     TellWearers();
 }
 
+void Material::AddWearer(MaterialWearer& wearer) {
+    wearer.place = wearers.size();
+    wearers.push_back(&wearer);
+}
+
+void Material::RemoveWearer(MaterialWearer& wearer) {
+    wearers[wearer.place] = wearers.back();
+    wearers[wearer.place]->place = wearer.place;
+    wearers.pop_back();
+}
+
 void Material::TellWearers() const {
     if (!IsDisplacing()) return;
     for (MaterialWearer* wearer : wearers) wearer->OnDisplacement();

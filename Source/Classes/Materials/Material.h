@@ -5,7 +5,7 @@
 
 #include <array>
 #include <map>
-#include <unordered_set>
+#include <vector>
 
 namespace BrelkEngine {
 
@@ -175,6 +175,9 @@ private:
     template <class Value, class Setter>
     void Change(Value& field, const Value& value, Setter setter);
 
+    void AddWearer(MaterialWearer& wearer);
+    void RemoveWearer(MaterialWearer& wearer);
+
     /// Call after a change that may have begun the displacement.
     void TellWearers() const;
 
@@ -201,7 +204,7 @@ private:
     bool tessellation = false;
     bool pickable = true;
     int spareMode = 2;
-    std::unordered_set<MaterialWearer*> wearers;
+    std::vector<MaterialWearer*> wearers;
     std::array<std::shared_ptr<Texture>, TEXTURE_SLOT_COUNT> textures;
     std::map<int, WString> missingTextures;
     WString missingShaderFamily;

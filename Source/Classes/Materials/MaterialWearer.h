@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+
 namespace BrelkEngine {
 
 /// What is shown in a material, which does not own it. Main thread only.
@@ -10,6 +12,11 @@ public:
 
 protected:
     ~MaterialWearer() = default;
+
+private:
+    friend class Material;
+
+    size_t place = 0; // among the material's wearers
 };
 
 } // namespace BrelkEngine

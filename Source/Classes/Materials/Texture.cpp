@@ -21,6 +21,7 @@ using MipChain = std::vector<std::shared_ptr<Pixmap>>;
 namespace {
 
 struct UpdateRequests : WeakList<Texture> {};
+struct EmbeddedTextures : WeakSet<Texture> {};
 
 /// Compressed chains end with the level whose longer side is one block.
 int CountFullChain(int width, int height, int format) {
@@ -118,6 +119,15 @@ bool Texture::Reload(int loadFlags) {
 
     users.RemoveIf([this](Material& material) { return !material.RebindTexture(*this); });
     return true;
+}
+
+void Texture::SetEmbeddedFile(std::shared_ptr<Buffer> file) {
+    embeddedFile = std::move(file);
+    if (embeddedFile) Core::Global<EmbeddedTextures>().Add(Self<Texture>());
+}
+
+std::vector<std::shared_ptr<Texture>> Texture::ListEmbedded() {
+    return Core::Global<EmbeddedTextures>().Lock();
 }
 
 std::shared_ptr<Asset> Texture::Copy() {

@@ -100,7 +100,10 @@ public:
 
     /// The image file that a texture was read from when that lies inside another file, for saving it again. Else null.
     const std::shared_ptr<Buffer>& GetEmbeddedFile() const { return embeddedFile; }
-    void SetEmbeddedFile(std::shared_ptr<Buffer> file) { embeddedFile = std::move(file); }
+    void SetEmbeddedFile(std::shared_ptr<Buffer> file);
+
+    /// All live textures that were given such a file.
+    static std::vector<std::shared_ptr<Texture>> ListEmbedded();
 
     /// How materials name a texture that came inside a model's file: "car.glb#2". Empty for any other.
     WString embeddedPath;

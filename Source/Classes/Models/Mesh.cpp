@@ -41,7 +41,7 @@ Mesh::Mesh(MeshPrimitives polygonPoints) : mirror(std::make_shared<Render::Rende
 }
 
 Mesh::~Mesh() {
-    if (material) material->wearers.erase(this);
+    if (material) material->RemoveWearer(*this);
     Post(&Render::RenderMesh::CancelUpload, renderMesh);
     Render::RenderMesh::GetThreadManager()->Release(std::move(mirror));
 }
@@ -266,8 +266,8 @@ bool Mesh::SetGeometry(std::vector<Vertex> newVertices, std::vector<uint32_t> ne
 
 void Mesh::SetMaterial(std::shared_ptr<Material> value) {
     if (value == material) return;
-    if (value) value->wearers.insert(this);
-    if (material) material->wearers.erase(this);
+    if (material) material->RemoveWearer(*this);
+    if (value) value->AddWearer(*this);
     data.material = std::move(value);
     if (material && material->IsDisplacing()) OnDisplacement();
     Post(&Render::RenderMesh::SetMaterial, renderMesh, material ? material->GetRenderMaterial() : nullptr);

@@ -146,14 +146,18 @@ void RenderingThreadManager::Retire(std::shared_ptr<Object> object) {
 // All frames share one reference to the object, so whatever it has beyond that is the game's.
 std::shared_ptr<Object> RenderingThreadManager::Borrow(const std::shared_ptr<Object>& object) {
     constexpr int OWN_REFERENCES = 2; // the caller's and the loan's
-    for (const auto& loan : loans.Lock())
-        if (loan == object) return object.use_count() > OWN_REFERENCES ? loan : nullptr;
-    auto loan = EndOnMain(object);
-    loans.Add(loan);
+    auto& entry = loans[object.get()];
+    if (const auto loan = entry.lock()) return object.use_count() > OWN_REFERENCES ? loan : nullptr;
+    std::shared_ptr<Object> loan(object.get(), [this, held = object](Object* lent) mutable {
+        loans.erase(lent);
+        SendToMain(std::move(held));
+    });
+    entry = loan;
     return loan;
 }
 
 void RenderingThreadManager::SendToMain(std::shared_ptr<void> object) {
+    if (IsStopping()) return; // nobody would take it
     auto parcel = std::make_shared<std::shared_ptr<void>>(std::move(object));
     parcels.Add(parcel);
     ReleaseOnMain(std::move(parcel));

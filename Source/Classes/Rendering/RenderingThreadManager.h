@@ -8,6 +8,7 @@
 #include <array>
 #include <optional>
 #include <set>
+#include <unordered_map>
 
 namespace BrelkEngine {
 
@@ -199,7 +200,7 @@ private:
     std::vector<std::weak_ptr<RenderMaterial>> materialUploads;
     std::deque<RetiredObject> retired;
     std::vector<std::shared_ptr<void>> releaseOnMain;
-    WeakList<Object> loans;                  // what Borrow() has given
+    std::unordered_map<const Object*, std::weak_ptr<Object>> loans; // what Borrow() has given
     WeakList<std::shared_ptr<void>> parcels; // what is on its way to the main thread, and may own Vulkan objects
 };
 

@@ -305,12 +305,12 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
     uuids.SetRecords(records);
     {
         const PathMemory paths;
-        LoadTextures(Member(contents, "textures"), side, flags);
         LoadMaterials(contents, flags);
         LoadMeshes(Member(contents, "meshes"), side, flags);
         LoadColliders(Member(contents, "colliders"), side, flags);
         for (const Json& record : records)
             if (auto entity = LoadEntity(world, record, side, *this, flags)) entities.push_back(std::move(entity));
+        LoadPictures(contents, side, flags);
     }
 
     if (!(flags & LOAD_SKIP_START_CALL))

@@ -134,8 +134,12 @@ public:
 private:
     struct KeptRecords;
 
-    void LoadTextures(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void LoadMaterials(const Json& contents, int flags);
+
+    /// Gives the materials the pictures that the scene file has for them. Comes after the entities, whose models may
+    /// have loaded the same ones.
+    void LoadPictures(const Json& contents, const std::shared_ptr<Stream>& side, int flags);
+    void LoadTextures(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void LoadMeshes(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void LoadColliders(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void FinishReading();

@@ -14,6 +14,7 @@
 #include <nlohmann/json.hpp>
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <set>
 
@@ -52,19 +53,54 @@ bool HasOwnPicture(const Material& material, int slot) {
     return texture && texture->GetEmbeddedFile() && material.GetMissingTexture(slot).empty();
 }
 
-/// The image file itself. Null when the side file ends before it does.
-std::shared_ptr<Buffer> ReadPicture(const Json& record, Stream* side) {
-    const Json &place = Member(record, "picture"), &length = Member(record, "pictureSize");
-    if (place.is_string()) {
-        const std::string bytes = DecodeBase64(place.get_ref<const std::string&>());
-        return CreateBuffer(bytes.data(), bytes.size());
+/// Reads the image files of a scene's textures. Several textures may have the same one.
+class PictureReader {
+public:
+    explicit PictureReader(std::shared_ptr<Stream> side)
+        : side(std::move(side)), left(this->side ? this->side->GetSize() : 0) {}
+
+    /// Null when the side file ends before the picture does.
+    std::shared_ptr<Buffer> Read(const Json& record) {
+        const Json &place = Member(record, "picture"), &length = Member(record, "pictureSize");
+        if (place.is_string()) {
+            const std::string bytes = DecodeBase64(place.get_ref<const std::string&>());
+            return CreateBuffer(bytes.data(), bytes.size());
+        }
+        if (!side || !place.is_number_unsigned() || !length.is_number_unsigned()) return nullptr;
+        const uint64_t start = place, size = length;
+        auto& picture = pictures[{start, size}];
+        if (picture || start > side->GetSize() || size > side->GetSize() - start || size > left) return picture;
+        left -= size;
+        picture = CreateBuffer(size);
+        side->Seek(start);
+        if (side->Read(picture->Data(), size) != size) picture = nullptr;
+        return picture;
     }
-    if (!side || !place.is_number_unsigned() || !length.is_number_unsigned()) return nullptr;
-    const uint64_t start = place, size = length;
-    if (start > side->GetSize() || size > side->GetSize() - start) return nullptr;
-    const auto picture = CreateBuffer(size);
-    side->Seek(start);
-    return side->Read(picture->Data(), size) == size ? picture : nullptr;
+
+private:
+    const std::shared_ptr<Stream> side;
+    std::map<std::pair<uint64_t, uint64_t>, std::shared_ptr<Buffer>> pictures; ///< by place and size
+    uint64_t left; ///< They do not overlap, so all together they are no larger than the file.
+};
+
+/// What a texture's record has besides its picture.
+Json Describe(const Texture& texture) {
+    const std::string sampling = DescribeTextureMeta(texture.GetFlags(), texture.GetFilter());
+    Json record = sampling.empty() ? Json::object() : Json::parse(sampling);
+    if (!texture.name.empty()) record["name"] = WStringToJson(texture.name);
+    return record;
+}
+
+/// The texture among `present` that shows the same, or null.
+std::shared_ptr<Texture> FindTexture(const std::vector<std::shared_ptr<Texture>>& present, Json record,
+                                     const Buffer& picture) {
+    for (const char* key : {"picture", "pictureSize"}) record.erase(key);
+    const auto found = std::ranges::find_if(present, [&](const auto& texture) {
+        const auto& file = texture->GetEmbeddedFile();
+        return file && texture->GetWidth() > 0 && std::ranges::equal(file->Bytes(), picture.Bytes()) &&
+               Describe(*texture) == record;
+    });
+    return found == present.end() ? nullptr : *found;
 }
 
 std::shared_ptr<Texture> MakeTexture(const Json& record, const std::shared_ptr<Buffer>& picture, int flags) {
@@ -81,18 +117,6 @@ std::shared_ptr<Texture> MakeTexture(const Json& record, const std::shared_ptr<B
 
 } // namespace
 
-void Scene::LoadTextures(const Json& records, const std::shared_ptr<Stream>& side, int flags) {
-    textures = {};
-    if (!records.is_array()) return;
-    std::vector<Core::ImageDecoder::File> pictures;
-    for (const Json& record : records) pictures.push_back({ReadPicture(record, side.get()), {}});
-    const Core::ImageDecoder decoder(flags & LOAD_KEEP_PIXMAPS ? decltype(pictures)() : pictures);
-    for (size_t i = 0; i < records.size(); ++i) {
-        const auto& picture = pictures[i].bytes;
-        textures.Append(picture ? MakeTexture(records[i], picture, flags) : nullptr);
-    }
-}
-
 void Scene::LoadMaterials(const Json& contents, int loadFlags) {
     materials = {};
     const Json& records = Member(contents, "materials");
@@ -108,8 +132,36 @@ void Scene::LoadMaterials(const Json& contents, int loadFlags) {
             material = nullptr;
         }
         materials.Append(material);
+    }
+}
+
+void Scene::LoadTextures(const Json& records, const std::shared_ptr<Stream>& side, int flags) {
+    textures = {};
+    if (!records.is_array()) return;
+    const bool mayShare = !(flags & (LOAD_UNMANAGED | LOAD_KEEP_PIXMAPS));
+    const auto present = mayShare ? Texture::ListEmbedded() : std::vector<std::shared_ptr<Texture>>();
+    std::vector<std::shared_ptr<Texture>> found;
+    std::vector<Core::ImageDecoder::File> pictures, unknown;
+    PictureReader reader(side);
+    for (const Json& record : records) {
+        const auto& picture = pictures.emplace_back(reader.Read(record), WString()).bytes;
+        found.push_back(picture ? FindTexture(present, record, *picture) : nullptr);
+        if (!found.back()) unknown.push_back(pictures.back());
+    }
+    const Core::ImageDecoder decoder(flags & LOAD_KEEP_PIXMAPS ? decltype(unknown)() : unknown);
+    for (size_t i = 0; i < records.size(); ++i) {
+        const auto& picture = pictures[i].bytes;
+        textures.Append(found[i] || !picture ? found[i] : MakeTexture(records[i], picture, flags));
+    }
+}
+
+void Scene::LoadPictures(const Json& contents, const std::shared_ptr<Stream>& side, int flags) {
+    LoadTextures(Member(contents, "textures"), side, flags);
+    const Json& records = Member(contents, "materials");
+    for (int position = 1; position <= std::ssize(records); ++position) {
+        const auto material = materials.Get(position);
         for (int slot = 0; material && slot < TEXTURE_SLOT_COUNT; ++slot) {
-            const int picture = ValueOr(Member(record, TextureKey(slot).c_str()), 0);
+            const int picture = ValueOr(Member(records[position - 1], TextureKey(slot).c_str()), 0);
             if (const auto texture = textures.Get(picture)) material->SetTexture(texture, slot);
             if (textures.Lacks(picture)) material->SetMissingTexture(UNREAD_PICTURE, slot);
         }
@@ -117,12 +169,9 @@ void Scene::LoadMaterials(const Json& contents, int loadFlags) {
 }
 
 int Scene::AddTexture(const std::shared_ptr<Texture>& texture, const std::shared_ptr<Stream>& side) {
-    if (const int position = textures.Find(texture)) return position;
     const Buffer& picture = *texture->GetEmbeddedFile();
-    const std::string sampling = DescribeTextureMeta(texture->GetFlags(), texture->GetFilter());
     Json& records = (*document)["scene"]["textures"];
-    Json record = sampling.empty() ? Json::object() : Json::parse(sampling);
-    if (!texture->name.empty()) record["name"] = WStringToJson(texture->name);
+    Json record = Describe(*texture);
 
     int same = 1;
     while (textures.Get(same) && !std::ranges::equal(textures.Get(same)->GetEmbeddedFile()->Bytes(), picture.Bytes()))
@@ -147,6 +196,7 @@ int Scene::AddTexture(const std::shared_ptr<Texture>& texture, const std::shared
 
 bool Scene::WritePictures(const std::shared_ptr<Stream>& side) {
     Json& contents = (*document)["scene"];
+    std::map<std::shared_ptr<Texture>, int> written;
     std::optional<std::set<int>> worn; // found only where it matters, since that takes a while in a large scene
     for (int position = 1; const auto material = materials.Get(position); ++position) {
         for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
@@ -157,7 +207,8 @@ bool Scene::WritePictures(const std::shared_ptr<Stream>& side) {
             record.erase(key); // which names it inside its model's file
             if (!worn) worn = FindWornMaterials(contents);
             if (!worn->contains(position)) continue;
-            const int picture = AddTexture(material->GetTexture(slot), side);
+            int& picture = written[material->GetTexture(slot)];
+            if (picture == 0) picture = AddTexture(material->GetTexture(slot), side);
             if (picture == 0) return FailSave("A picture cannot be written");
             record[key] = picture;
         }

@@ -336,6 +336,43 @@ TEST_F(SceneFile, AClosedLevelKeepsThePicturesThatItShows) {
     }
 }
 
+TEST_F(SceneFile, PicturesThatAreLoadedAlreadyAreShared) {
+    const auto images = LoadImagePlugin();
+    const WString file = folder.Write("signs.glb", MakeSigns({2, 3}).ToGLB());
+    const String both = folder / "both.json";
+    const auto save = [&](const String& target, bool hasModel) {
+        const auto signs = LoadModel(world, file);
+        Scene scene; // which holds the pictures, too
+        scene.entities = {signs->Copy()};
+        if (hasModel) scene.entities.push_back(signs);
+        return scene.Save(target);
+    };
+    ASSERT_TRUE(save(path, false) && save(both, true));
+
+    const auto getPicture = [](const Scene& scene, int place) {
+        return GetPictures(scene.entities.at(place)->FindChild("1")).at(0);
+    };
+    {
+        const auto level = LoadScene(world, path), sameLevel = LoadScene(world, path);
+        EXPECT_EQ(getPicture(*level, 0), getPicture(*sameLevel, 0));
+    }
+    const auto level = LoadScene(world, both);
+    EXPECT_EQ(getPicture(*level, 0), getPicture(*level, 1)) << "the model that the level loads has it";
+}
+
+TEST_F(SceneFile, PicturesAreNotReadWhereTheyOverlap) {
+    const auto images = LoadImagePlugin();
+    original.entities = {LoadModel(world, folder.Write("signs.glb", MakeSigns({2}).ToGLB()))->Copy()};
+    ASSERT_TRUE(original.Save(path));
+    Json document = Json::parse(ReadBytes(path));
+    Json& records = document["scene"]["textures"];
+    const uint64_t start = records.at(0)["picture"];
+    for (int i = 1; i < 100; ++i) records.push_back({{"picture", i}, {"pictureSize", start}}); // a few bytes for many
+    document["scene"]["materials"].at(0)["texture0"] = records.size();
+    folder.Write("level.json", document.dump());
+    EXPECT_FALSE(LoadScene(world, path)->Save(path)) << "which would lose the picture";
+}
+
 TEST_F(SceneFile, AMaterialThatTheGameGaveToAModelFileStays) {
     GLTFFile file;
     file.Patch(R"({"nodes": [{"children": [1, 2]}, {"name": "Body", "mesh": 0}, {"name": "Door", "mesh": 1}],

@@ -151,20 +151,26 @@ TEST(ThreadedRendering, HooksEndWithTheirObjectsAndLeaveThemToTheMainThread) {
 
 TEST(ThreadedRendering, WhatHooksHoldEndsAsTheProgramExits) {
     RunInOwnProcess([] {
-        static bool hasEnded = false;
-        static const std::shared_ptr<void> exitCheck(&hasEnded, [](void*) {
-            if (!hasEnded) std::_Exit(EXIT_FAILURE);
+        static int endCount = 0;
+        static const std::shared_ptr<void> exitCheck(&endCount, [](void*) {
+            if (endCount != 2) std::_Exit(EXIT_FAILURE);
         });
-        auto& scene = *new RenderScene(true); // whose end would still take results
+        static std::shared_ptr<World> globalWorld; // which ends after the engine
+        auto& scene = *new RenderScene(true);      // whose end would still take results
         static std::atomic<bool> isCalled = false;
-        std::shared_ptr<Object> object(new Object, [](Object* ended) {
-            hasEnded = true;
-            delete ended;
-        });
+        const auto create = [] {
+            return std::shared_ptr<Object>(new Object, [](Object* ended) {
+                ++endCount;
+                delete ended;
+            });
+        };
+        auto object = create();
+        scene.world->AddHook(HOOKID_TRANSFER, [captured = create()](const auto&, const auto&) {});
         scene.world->AddHook(HOOKID_RENDER, [](const auto&, const auto&) { isCalled = true; }, object);
         EXPECT_TRUE(WaitUntil([&] { return scene.Step(), isCalled.load(); }));
         object.reset();
         scene.framebuffer.reset();
+        globalWorld = std::move(scene.world);
     });
 }
 
