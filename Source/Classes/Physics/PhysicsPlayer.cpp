@@ -535,7 +535,7 @@ Vec3 PhysicsPlayer::LimitCarrying(const PhysicsNode& ground, const Vec3& groundV
 
 /// What a loose body gives the player, it loses. Whoever steps on it brings along its whole mass and, as far as that
 /// helps, its own speed. Once the feet hold the two together, the player rides: it goes where the body goes, and slows
-/// that down by no more than it weighs there. Nobody rides on what rolls.
+/// that down by no more than it weighs there, unless somebody has knocked at the body. Nobody rides on what rolls.
 void PhysicsPlayer::ShareMomentum(const PhysicsNode& ground) {
     const bool isSame = former.body.lock().get() == &ground;
     const bool rides = isSame && former.carries && !footing.rolls;
@@ -547,8 +547,9 @@ void PhysicsPlayer::ShareMomentum(const PhysicsNode& ground) {
     const Vec3 lead = Level(rides ? ground.GetVelocity() - former.bodyVelocity : platformVelocity - before);
     footing.carries = isSame && (former.carries || lead.Length() < FOOT_GRIP * duration);
     if (rides) {
-        const float mass = ground.GetSettings().mass, load = Min(settings.mass, mass * MAX_LOAD);
-        const Vec3 loss = lead * (load / (mass + load));
+        const auto lose = [&](float load) { return lead * (load / (ground.GetSettings().mass + load)); };
+        Vec3 loss = lose(Min(settings.mass, ground.GetSettings().mass * MAX_LOAD));
+        if ((lead - loss).Length() > FOOT_GRIP * duration) loss = lose(settings.mass);
         footing.velocity = platformVelocity - loss;
         ground.GetBody()->SetVelocity(ground.GetVelocity() - loss);
     } else {
@@ -586,7 +587,8 @@ void PhysicsPlayer::StandOn(const Ground& ground) {
     // Beyond its edge, a small thing that spins would lend the player far more speed than it has.
     footing.place = center + Max(Min(position, below->bounds.max), below->bounds.min);
     Vec3 groundVelocity = node->GetPointVelocity(footing.place);
-    if (node->GetSettings().mass > 0) // scenery gives the way round the bend by itself
+    // Scenery gives the way round the bend by itself, and what rolls may turn too fast to foresee it.
+    if (node->GetSettings().mass > 0 && !rolls)
         groundVelocity += node->GetOmega().Cross(groundVelocity - node->GetVelocity()) * (duration / 2);
     platformVelocity = isLoose ? groundVelocity : LimitCarrying(*node, groundVelocity);
 

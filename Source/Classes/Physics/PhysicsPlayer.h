@@ -65,10 +65,10 @@ private:
         bool isWithin = false; ///< The body's bounds, as in a cart, and not just with the toes on the foot of a lamp.
         bool isLoose = false;  ///< Nothing holds the body in its place.
         bool rolls = false;    ///< Under the feet, as a ball does.
-        Vec3 place;            ///< Where the body bears the feet, in the world.
+        Vec3 place{};          ///< Where the body bears the feet, in the world.
         bool carries = false;  ///< The player has come to ride it.
-        Vec3 velocity;         ///< That the player has taken over.
-        Vec3 bodyVelocity;     ///< After that.
+        Vec3 velocity{};       ///< That the player has taken over.
+        Vec3 bodyVelocity{};   ///< After that.
     };
 
     /// Stands upright beside the player, whose position times the normal is the offset.

@@ -354,6 +354,26 @@ TEST(Mechanics, BodiesCrossAFloorOfFlushPiecesButNoStep) {
     }
 }
 
+TEST(Mechanics, ASledWithFourFeetCrossesPiecesThatLieSideBySide) {
+    std::vector<std::shared_ptr<Collider>> parts{CreateBoxCollider(2, 0.2f, 1, 0, 0.4f, 0)};
+    for (const float x : {-0.8f, 0.8f})
+        for (const float z : {-0.4f, 0.4f}) parts.push_back(CreateSphereCollider(0.2f, x, 0.2f, z));
+    const auto shape = CreateCompoundCollider(parts);
+    for (int run = 0; run < 10; ++run) {
+        Laboratory lab;
+        for (int i = 0; i < 12; ++i)
+            for (const float z : {-2.0f, 2.0f})
+                lab.Add(CreateBoxCollider(4, 1, 4, 0, -0.5f, 0), 0, {i * 4.0f, 0, z + (i % 2) * 0.5f});
+        const auto sled = lab.Add(shape, 50, {run * 0.05f, 0, 0.1f * run});
+        Set(sled, &BodySettings::kineticFriction, 0);
+        sled->SetVelocity({11, 0, 0});
+        for (int step = 0; step < 220; ++step) {
+            lab.world->Step({.frequency = 60, .iterations = 10});
+            ASSERT_NEAR(PositionOf(sled).y, 0, 0.03f) << "run " << run << ", at " << PositionOf(sled);
+        }
+    }
+}
+
 TEST(Mechanics, ABallReportsEachNarrowPieceOfAFlushFloor) {
     constexpr float HALF = 4, WIDTH = 0.05f;
     for (int run = 0; run < 10; ++run) {

@@ -664,6 +664,26 @@ TEST(Player, IsNotCarriedOffByWhatIsLight) {
     }
 }
 
+TEST(Player, IsNotCarriedOffByWhatIsKnockedFromUnderItsFeet) {
+    const auto bottle = CreateCylinderCollider(0.05f, 0.25f, {}, {90, 0, 0});
+    for (const auto& [shape, height] : {std::pair(CreateBoxCollider(0.8f, 0.05f, 0.8f), 0.05f), {bottle, 0.1f}}) {
+        for (const float speed : {5.0f, 10.0f, 15.0f}) {
+            Walker walker;
+            const auto thing = walker.Add(shape, 0.5f, {0, height / 2, 0});
+            walker.player->SetMatrix(Mat4({0, height + 0.01f, 0}, Quat()));
+            walker.Run(1);
+            thing->SetVelocity({speed, 0, 0});
+            float fastest = 0;
+            for (int step = 0; step < 180; ++step) {
+                walker.Step();
+                fastest = Max(fastest, thing->GetVelocity().Length());
+            }
+            EXPECT_LT(walker.Position().Length(), 0.3f) << height << " m high at " << speed;
+            EXPECT_LT(fastest, speed + 1) << height << " m high";
+        }
+    }
+}
+
 TEST(Player, SlowsALooseRaftByWhatItTakesOver) {
     for (const int count : {1, 4}) { // players, the outer two of whom stand on its edges
         Walker walker;

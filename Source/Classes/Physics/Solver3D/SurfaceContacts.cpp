@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <ranges>
 #include <span>
 #include <utility>
 #include <vector>
@@ -221,7 +222,7 @@ void LevelContacts(const std::vector<Surface>& pieces) {
         btPersistentManifold& manifold = (*piece)->manifold;
         for (int i = manifold.getNumContacts() - 1; i >= 0; --i) {
             btManifoldPoint& contact = manifold.getContactPoint(i);
-            for (const Surface* other : others)
+            for (const Surface* other : others | std::views::reverse) // from the upright ones, which bear the body
                 if (other != *piece && AreAdjacent(**piece, *other) && TurnLikeNeighbour(**piece, contact, *other))
                     break;
         }
