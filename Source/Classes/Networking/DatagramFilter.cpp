@@ -21,6 +21,9 @@ constexpr int MAX_UNCONFIRMED_PEERS = 128;
 constexpr uint64_t STEPS_PER_MILLISECOND = 20'000, MAX_STEPS = 50'000'000;
 constexpr size_t SEARCHES_PER_FRAGMENT = 3; // one here, and two by enet
 
+/// What a frame may wait for. In long lists a step can take 100 nanoseconds.
+constexpr uint64_t MAX_STEPS_AT_ONCE = 5'000'000;
+
 /// Of those that need not arrive at all.
 constexpr size_t MAX_WAITING_UNRELIABLE = 1000;
 
@@ -51,6 +54,7 @@ private:
 struct SearchCosts {
     StepCounter all;
     std::vector<StepCounter> peers;
+    uint64_t atOnce = 0; // steps since AllowSearches()
 };
 
 namespace {
@@ -178,6 +182,7 @@ private:
     }
 
     void CountSteps(uint64_t steps) {
+        costs.atOnce += steps;
         costs.all.Add(now, steps);
         costs.peers[peer.incomingPeerID].Add(now, steps * host.connectedPeers);
     }
@@ -247,6 +252,7 @@ void LimitWaiting(ENetHost& host, ENetPeer& peer, size_t headerSize) {
 }
 
 int Filter(ENetHost& host, bool isServer) {
+    if (HasSearchedEnough(*static_cast<SearchCosts*>(host.peers->data))) return -1; // enet stops reading
     ENetProtocolHeader header{};
     if (host.receivedDataLength < sizeof header.peerID) return 0;
     std::memcpy(&header, host.receivedData, sizeof header.peerID);
@@ -273,6 +279,14 @@ std::shared_ptr<SearchCosts> FilterDatagrams(ENetHost& host, bool isServer) {
     else
         host.intercept = [](ENetHost* host, ENetEvent*) { return Filter(*host, false); };
     return costs;
+}
+
+void AllowSearches(SearchCosts& costs) {
+    costs.atOnce = 0;
+}
+
+bool HasSearchedEnough(const SearchCosts& costs) {
+    return costs.atOnce >= MAX_STEPS_AT_ONCE;
 }
 
 } // namespace BrelkEngine::Core

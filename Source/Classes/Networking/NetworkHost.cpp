@@ -149,15 +149,17 @@ NetworkMessage NetworkHost::Update(int timeout) {
         return message;
     }
     const enet_uint32 start = enet_time_get();
+    if (!reading) AllowSearches(*searchCosts);
     if (!reading || timeout > MAX_FRAME_TIME) reading = {std::chrono::system_clock::now(), host->totalReceivedPackets};
     for (ENetEvent event{};; event = {}) {
         if (enet_host_check_events(host, &event) <= 0) {
+            const int left = std::max(timeout - static_cast<int>(enet_time_get() - start), 0);
+            if (left > MAX_FRAME_TIME) AllowSearches(*searchCosts);
             if (HasReadEnough(timeout)) {
                 enet_host_flush(host);
                 break;
             }
             const enet_uint32 readBefore = host->totalReceivedPackets;
-            const int left = std::max(timeout - static_cast<int>(enet_time_get() - start), 0);
             const int result = enet_host_service(host, &event, left);
             const bool isReadOut = result == 0 && host->totalReceivedPackets - readBefore < PACKETS_AT_ONCE;
             if (isReadOut && !HasDatagrams(host->socket)) break;
@@ -171,6 +173,7 @@ NetworkMessage NetworkHost::Update(int timeout) {
 }
 
 bool NetworkHost::HasReadEnough(int timeout) const {
+    if (HasSearchedEnough(*searchCosts)) return true;
     const enet_uint32 packets = host->totalReceivedPackets - reading->packetsBefore;
     return packets >= PACKETS_AT_ONCE &&
            (packets >= MAX_PACKETS ||

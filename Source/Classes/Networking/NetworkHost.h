@@ -39,6 +39,7 @@ public:
 
     /// Sends what is queued and waits at most `timeout` milliseconds for one event. A caller that reads until there is
     /// none, and waits no longer than for a frame, gets what had arrived when it began, however fast more comes in.
+    /// What takes long to sort is left for the next frames.
     NetworkMessage Update(int timeout);
 
 private:

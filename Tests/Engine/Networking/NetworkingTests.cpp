@@ -79,6 +79,17 @@ struct Intruder {
         SendDatagram(host->socket, port, Bytes(ENetProtocolHeader{ENET_HOST_TO_NET_16(peer), 0}) + commands);
     }
 
+    /// Sends a datagram full of small reliable messages.
+    void SendMessages(int first) {
+        std::string commands;
+        for (int i = 0; i < AT_ONCE; ++i) {
+            const auto header = GetHeader(ENET_PROTOCOL_COMMAND_SEND_RELIABLE, first + i);
+            commands += Bytes(ENetProtocolSendReliable{header, ENET_HOST_TO_NET_16(4)}) + std::string("\7\0\0\0", 4);
+        }
+        Send(commands);
+    }
+
+    static constexpr int AT_ONCE = 32;
     int port;
     std::unique_ptr<ENetHost, decltype(&enet_host_destroy)> host;
     ENetPeer* connection;
@@ -259,14 +270,9 @@ TEST_F(Network, PeersCannotPileUpMessages) {
         }));
     }
 
-    constexpr int AT_ONCE = 32, FEW = 960, BURST = 8000, NUMBERS = 24000;
+    constexpr int AT_ONCE = Intruder::AT_ONCE, FEW = 960, BURST = 8000, NUMBERS = 24000;
     const auto send = [&](Intruder& from, int first) {
-        std::string commands;
-        for (int i = 0; i < AT_ONCE; ++i) {
-            const auto header = Intruder::GetHeader(ENET_PROTOCOL_COMMAND_SEND_RELIABLE, first + i);
-            commands += Bytes(ENetProtocolSendReliable{header, ENET_HOST_TO_NET_16(4)}) + std::string("\7\0\0\0", 4);
-        }
-        from.Send(commands);
+        from.SendMessages(first);
         int received = 0;
         while (server->Update().id == 7) ++received;
         from.Update(); // or else the server gives it up on a slow machine
@@ -308,6 +314,26 @@ TEST_F(Network, PeersCannotPileUpMessages) {
         received += send(intruder, received / AT_ONCE * AT_ONCE + 1);
     }
     EXPECT_EQ(received, NUMBERS);
+}
+
+TEST_F(Network, SortingMessagesHoldsNoFrameUp) {
+    Intruder intruder(port);
+    ASSERT_TRUE(WaitUntil([&] { return intruder.Update(), server->Update().id == MESSAGE_CONNECT; }));
+
+    // All wait for the first one, and whatever comes again has to pass them.
+    constexpr int WAITING = 24000, AGAIN = 40;
+    for (int first = 2; first < WAITING; first += Intruder::AT_ONCE) {
+        intruder.SendMessages(first);
+        server->Update();
+        intruder.Update();
+    }
+    const auto client = CreateClient("127.0.0.1", port);
+    EXPECT_EQ(Next(*client).id, MESSAGE_CONNECT);
+    for (int i = 0; i < AGAIN; ++i) intruder.SendMessages(2);
+    client->Send(7);
+    client->Update();
+    EXPECT_EQ(server->Update().id, MESSAGE_NONE);
+    EXPECT_EQ(Next(*client).id, 7);
 }
 
 TEST_F(Network, OutdatedMessagesLeaveRoomForOthers) {
