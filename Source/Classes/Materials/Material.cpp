@@ -307,13 +307,15 @@ bool Material::Save(const WString& filePath, int) {
     Json& record = document["material"] = Json::object();
     Save(record, AbsolutePath(filePath));
 
-    // Another file may lose the pictures inside it, so they go beside the material, but for those that it is to keep.
+    // Another file may lose the pictures inside it, so they go beside the material unless its own file names them
+    // there.
+    const bool isOwnFile = AbsolutePath(filePath) == AbsolutePath(path);
     FileSet files;
     Companions companions(filePath);
     for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
         const auto& texture = textures[slot];
         if (!texture || !texture->GetEmbeddedFile() || !GetMissingTexture(slot).empty()) continue;
-        if (texture->isNamedElsewhere) continue;
+        if (isOwnFile && texture->isNamedElsewhere) continue;
         const WString name = Core::AddPicture(files, companions, *Core::ReadImageFile(*texture, filePath), *texture);
         if (name.empty()) return false;
         record["texture" + std::to_string(slot)] = WStringToJson("./" + name);

@@ -336,6 +336,19 @@ TEST_F(SceneFile, AClosedLevelKeepsThePicturesThatItShows) {
     }
 }
 
+TEST_F(SceneFile, OnlyAMaterialThatNamesAPictureInAModelFollowsThatModel) {
+    const auto images = LoadImagePlugin();
+    folder.Write("signs.glb", MakeSigns({2}).ToGLB());
+    const WString following = folder.Write("following.json", R"({"material": {"texture0": "signs.glb#0"}})");
+    {
+        const auto material = LoadMaterial(following);
+        ASSERT_TRUE(material->Save(following) && material->Save(folder / "own.json"));
+    }
+    folder.Write("signs.glb", MakeSigns({3}).ToGLB());
+    EXPECT_EQ(LoadMaterial(following)->GetTexture()->GetWidth(), 3);
+    EXPECT_EQ(LoadMaterial(folder / "own.json")->GetTexture()->GetWidth(), 2);
+}
+
 TEST_F(SceneFile, PicturesThatAreLoadedAlreadyAreShared) {
     const auto images = LoadImagePlugin();
     const WString file = folder.Write("signs.glb", MakeSigns({2, 3}).ToGLB());
