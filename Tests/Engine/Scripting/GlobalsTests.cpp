@@ -66,6 +66,18 @@ TEST(LuaMath, FunctionsWorkInDegrees) {
     )"));
 }
 
+TEST(LuaMath, WhatMovesTowardsAFractionArrives) {
+    EXPECT_TRUE(RunLua(R"(
+        for _, move in ipairs({MoveTowards, MoveAngle}) do
+            for _, target in ipairs({0.9, -0.7}) do
+                local value = 0
+                for step = 1, 12 do value = move(value, target, 0.1) end
+                assert(value == target)
+            end
+        end
+    )"));
+}
+
 TEST(LuaFiles, ScriptsWriteReadAndMountFiles) {
     const TempFolder folder;
     folder.Write("in/note.txt", "packed");
