@@ -73,6 +73,7 @@ class Entity : public Object {
     bool recursiveBoundsStale = true;
     uint8_t renderChanges = 0; ///< What the render mirror has yet to hear of.
     PendingMark placementMark;
+    bool isListener = false; ///< Of its world.
 
 protected:
     bool carriesAttachments = false; ///< Has every move call CarryAttachments().

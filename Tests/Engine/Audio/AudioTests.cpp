@@ -85,11 +85,10 @@ struct Sounds : testing::Test {
     static Recording HearFrom(const Vec3& position, float pitch = 1) {
         const auto world = CreateWorld();
         const auto ears = CreatePivot(world), emitter = CreatePivot(world);
-        const auto tone = Tone("0.2");
         ears->SetPosition(100, 0, 0);
-        ears->SetRotation(0, 90, 0);
         ears->SetWorldReference();
-        world->Update();
+        const auto tone = Tone("0.2"); // opens the device
+        ears->SetRotation(0, 90, 0);
         emitter->SetPosition(position);
         if (const auto speaker = emitter->EmitSound(tone, 10, 1, pitch)) PlayOut(*speaker);
         return Finish();
@@ -103,6 +102,30 @@ TEST_F(Sounds, ASpeakerOnTheLeftIsLouderOnTheLeftAndFadesWithDistance) {
     EXPECT_GT(near.left, 3 * near.right);
     EXPECT_NEAR(far.left / near.left, 0.25, 0.03);
     EXPECT_LT(beyond.left, 1e-4);
+}
+
+TEST_F(Sounds, TheEarsAreAlwaysWhereTheListenerIs) {
+    const auto world = CreateWorld(), menu = CreateWorld();
+    const auto player = CreatePivot(world), camera = CreatePivot(world), pointer = CreatePivot(menu);
+    const auto tone = Tone("0.1");
+    player->SetMass(1);
+    player->SetVelocity(5, 0, 0);
+    camera->SetParent(player);
+    camera->SetPosition(0, 1.6f, 0);
+    camera->SetWorldReference();
+    const std::pair<const char*, std::function<void()>> moves[] = {
+        {"by physics", [&] { world->Update(), world->Update(), world->Update(); }},
+        {"by the game", [&] { camera->Move(0, 0, 90); }},
+        {"in a paused world", [&] { world->Pause(), player->Move(70, 0, 0); }},
+        {"beside a world that is not shown", [&] { pointer->SetWorldReference(), pointer->Move(1, 0, 0); }},
+    };
+    for (const auto& [way, move] : moves) {
+        move();
+        EXPECT_GT(camera->GetPosition(true).x, 0) << way;
+        EXPECT_EQ(GetAudioListenerPosition(), camera->GetPosition(true)) << way;
+    }
+    menu->Update();
+    EXPECT_EQ(GetAudioListenerPosition(), pointer->GetPosition());
 }
 
 TEST_F(Sounds, PitchChangesFrequencyAndLength) {
