@@ -4,6 +4,7 @@
 #include "Classes/Audio/AudioFilter.h"
 #include "Classes/Audio/OpenAL.h"
 #include "Classes/Audio/Sound.h"
+#include "Classes/Scene/Entity.h"
 
 #include <cmath>
 #include <set>
@@ -135,6 +136,7 @@ void Speaker::Attach(const std::shared_ptr<Audio::Handle>& samples) {
 }
 
 void Speaker::Start(float from) {
+    if (const auto entity = emitter.lock()) entity->CarrySpeaker(Self<Speaker>());
     const bool inRange = range <= 0 || position.DistanceToPoint(GetAudioListenerPosition()) <= range;
     Unmute();
     if (inRange || looping) {

@@ -633,6 +633,7 @@ protected:
 private:
     friend class ActorBase;
     friend class Joint;
+    friend class Speaker;
     friend class World;
     friend class Navigation::NavTile;
     friend class Core::OctreeNode;
@@ -675,6 +676,8 @@ private:
     void SendRenderChanges();
     void InvalidateNavigationTiles();
     void DetachFromAgent();
+    /// For a speaker of EmitSound() that starts to play, at first or again.
+    void CarrySpeaker(const std::shared_ptr<Speaker>& speaker);
     void SetSoundVelocity(const Vec3& value);
     void StopSounds(bool loopingOnly);
 

@@ -210,6 +210,22 @@ TEST_F(Sounds, AnEmitterThatStopsLosesItsDopplerShift) {
     }
 }
 
+TEST_F(Sounds, AKeptSpeakerPlaysAgainWhereItsEmitterIsByThen) {
+    const auto world = CreateWorld();
+    const auto gun = CreatePivot(world);
+    gun->SetPosition(5, 0, 0);
+    const auto shot = gun->EmitSound(Tone("0.1"), 10, 0);
+    PlayOut(*shot);
+    for (int i = 0; i < 10; ++i) gun->Move(-1, 0, 0);
+    shot->SetVolume(1);
+    shot->Play();
+    gun->Move(0, 0, 0.1f);
+    PlayOut(*shot);
+    const Recording recording = Finish();
+    EXPECT_GT(recording.left, 0.1);
+    EXPECT_LT(recording.right, 0.01);
+}
+
 TEST_F(Sounds, SpeakersThatHavePlayedOutLeaveTheirSourcesToOthers) {
     const auto world = CreateWorld();
     const auto tone = Tone("0.01");
@@ -276,6 +292,9 @@ TEST_F(Sounds, EndWithARemovedEntityButForItsLastCry) {
     const auto cry = monster->EmitSound(tone), hum = monster->EmitSound(tone, 50, 1, 1, true),
                rattle = engine->EmitSound(tone);
     ASSERT_TRUE(cry && hum && rattle);
+    hum->Stop();
+    monster->Move(1, 0, 0);
+    hum->Play();
     monster->Remove();
     EXPECT_EQ(cry->GetState(), SPEAKER_PLAYING);
     EXPECT_EQ(hum->GetState(), SPEAKER_STOPPED);
