@@ -220,6 +220,7 @@ void Speaker::SetRange(float value) {
     if (range <= 0) return;
     Set(AL_REFERENCE_DISTANCE, 0.0f);
     Set(AL_ROLLOFF_FACTOR, 1.0f);
+    Set(AL_ROOM_ROLLOFF_FACTOR, 1.0f); // for what goes through filters
     Set(AL_MAX_DISTANCE, range);
 }
 

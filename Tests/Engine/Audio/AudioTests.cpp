@@ -162,6 +162,19 @@ TEST_F(Sounds, ReverbLeavesATail) {
     EXPECT_NE(CreateReverbEffect({}), 0u);
 }
 
+TEST_F(Sounds, FilteredSoundsFadeWithDistanceToo) {
+    const auto filter = LoadAudioFilter(Folder().Write("echo.json", R"({"audioFilter": {"type": 4}})"));
+    const auto speaker = CreateSpeaker(Tone("0.3"));
+    speaker->SetFilter(filter);
+    speaker->SetRange(10);
+    speaker->SetPosition({0, 0, 9.9f});
+    speaker->Play();
+    PlayOut(*speaker);
+    const Recording recording = Finish();
+    EXPECT_GT(recording.left, 1e-3);
+    EXPECT_LT(recording.left, 0.02);
+}
+
 TEST_F(Sounds, APlayedSoundLivesUntilItEnds) {
     auto sound = Tone("0.1");
     const std::weak_ptr<Sound> watched = sound;
