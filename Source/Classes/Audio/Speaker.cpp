@@ -156,7 +156,8 @@ void Speaker::Play() {
 }
 
 void Speaker::Pause() {
-    const float reached = GetState() == SPEAKER_STOPPED ? 0 : GetTime();
+    if (GetState() != SPEAKER_PLAYING) return;
+    const float reached = GetTime();
     Stop();
     state = SPEAKER_PAUSED;
     time = reached;

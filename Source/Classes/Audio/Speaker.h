@@ -28,7 +28,7 @@ public:
     /// listener, a sound that does not loop is not started.
     void Play();
 
-    /// Stops playback and keeps the position for Resume().
+    /// Stops what is playing and keeps the position for Resume(), which starts nothing else.
     void Pause();
     void Resume();
     void Stop();

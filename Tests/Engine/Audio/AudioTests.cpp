@@ -148,6 +148,21 @@ TEST_F(Sounds, ResumeGoesOnWherePauseStopped) {
     EXPECT_NEAR(recording.hertz * recording.seconds, 0.5 * 440, 20);
 }
 
+TEST_F(Sounds, ResumeStartsNothingThatWasSilent) {
+    const auto tone = Tone("0.05");
+    const auto ended = CreateSpeaker(tone), stopped = CreateSpeaker(tone), unused = CreateSpeaker(tone);
+    ended->Play();
+    PlayOut(*ended);
+    stopped->SetLooping(true);
+    stopped->Play();
+    stopped->Stop();
+    for (const auto& speaker : {ended, stopped, unused}) {
+        speaker->Pause();
+        speaker->Resume();
+        EXPECT_EQ(speaker->GetState(), SPEAKER_STOPPED);
+    }
+}
+
 TEST_F(Sounds, ReverbLeavesATail) {
     const auto speaker = CreateSpeaker(Tone("0.1"));
     const auto filter = LoadAudioFilter(
