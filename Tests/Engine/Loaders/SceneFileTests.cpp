@@ -425,6 +425,30 @@ TEST_F(SceneFile, ACopyOfAnAnimatedModelStaysAnimated) {
     }
 }
 
+TEST_F(SceneFile, AnimatedModelsAndTheirCopiesWearWhatTheirFileHas) {
+    auto images = LoadImagePlugin();
+    const auto loadMan = [&](int width) {
+        GLTFFile file = MakeSkinnedFile();
+        file.Patch(R"({"textures": [{"source": 0}],
+                       "materials": [{"pbrMetallicRoughness": {"baseColorTexture": {"index": 0}}}]})");
+        EXPECT_TRUE(MakeNoise(width, 2, TEXTURE_RGBA)->Save(folder / "image.png"));
+        file.json["images"].push_back({{"bufferView", file.AddView(ReadBytes(folder / "image.png"))}});
+        file.Primitive()["material"] = 0;
+        return LoadModel(world, folder.Write("man.glb", file.ToGLB()));
+    };
+    original.entities = {loadMan(2), loadMan(2)->Copy()};
+    ASSERT_TRUE(original.Save(path));
+    EXPECT_FALSE(LoadJson(path)["scene"].contains("textures"));
+    original.entities.clear();
+
+    images = nullptr; // as on a server, which shows none
+    ASSERT_TRUE(LoadScene(world, path)->Save(path));
+    images = LoadImagePlugin();
+    loadMan(3);
+    const auto scene = LoadScene(world, path);
+    for (const auto& entity : scene->entities) EXPECT_EQ(GetPictureWidth(entity), 3);
+}
+
 TEST_F(SceneFile, PaintOnACopyOfAnAnimatedModelStaysOnTheCopy) {
     const auto man = LoadModel(world, folder.Write("man.glb", MakeSkinnedFile().ToGLB()));
     const auto copy = man->Copy()->As<Model>();
