@@ -152,7 +152,7 @@ private:
 
     /// Gives the materials that something wears their pictures from inside model files, which may have others by the
     /// time that the scene is loaded. False when one cannot be written.
-    bool WritePictures(const std::shared_ptr<Stream>& side);
+    bool WritePictures(std::shared_ptr<Stream> side);
     int AddTexture(const std::shared_ptr<Texture>& texture, const std::shared_ptr<Stream>& side);
 
     /// Puts what a kept record refers to into the tables of this save.

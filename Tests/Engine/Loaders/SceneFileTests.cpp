@@ -762,8 +762,13 @@ TEST_F(SameNames, ASceneNamesTheFileThatItWouldReplace) {
     for (const char* legacy : {"level.map", "level.PFB"}) EXPECT_FALSE(original.Save(folder / legacy));
     EXPECT_TRUE(Contents() == before);
 
-    original.entities = {CreatePivot(world)};
-    EXPECT_TRUE(original.Save(path));
+    const auto images = LoadImagePlugin();
+    const auto signs = LoadModel(world, folder.Write("signs.glb", MakeSigns({2}).ToGLB()));
+    const auto man = LoadModel(world, folder.Write("man.glb", MakeSkinnedFile().ToGLB()));
+    man->SetMaterial(signs->FindChild("0")->As<Model>()->lods[0]->meshes.at(0)->material);
+    original.entities = {man};
+    ASSERT_TRUE(original.Save(path)) << "a picture needs no such file";
+    EXPECT_EQ(GetPictureWidth(LoadScene(world, path)->entities.at(0)), 2);
     EXPECT_THAT(LoadedSize(folder / "level.gltf"), IsNear(Vec3(1, 2, 3)));
 }
 
