@@ -1,6 +1,7 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
+#include "Classes/Models/ModelBase.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Models/Sprite.h"
 #include "Classes/Physics/Collider.h"
@@ -351,7 +352,7 @@ TEST_F(SceneFile, OnlyAMaterialThatNamesAPictureInAModelFollowsThatModel) {
 
 TEST_F(SceneFile, PicturesThatAreLoadedAlreadyAreShared) {
     const auto images = LoadImagePlugin();
-    const WString file = folder.Write("signs.glb", MakeSigns({2, 3}).ToGLB());
+    const WString file = folder.Write("signs.glb", MakeSigns({2, 3, 2}).ToGLB());
     const String both = folder / "both.json";
     const auto save = [&](const String& target, bool hasModel) {
         const auto signs = LoadModel(world, file);
@@ -368,6 +369,11 @@ TEST_F(SceneFile, PicturesThatAreLoadedAlreadyAreShared) {
     {
         const auto level = LoadScene(world, path), sameLevel = LoadScene(world, path);
         EXPECT_EQ(getPicture(*level, 0), getPicture(*sameLevel, 0));
+        for (int load = 0; load < 2; ++load) {
+            const auto signs = LoadModel(world, file);
+            EXPECT_EQ(GetPictures(signs->FindChild("1")).at(0), getPicture(*level, 0)) << load;
+            EXPECT_EQ(signs->GetModelBase()->GetEmbeddedTextures().size(), 3u) << "one for each number";
+        }
     }
     const auto level = LoadScene(world, both);
     EXPECT_EQ(getPicture(*level, 0), getPicture(*level, 1)) << "the model that the level loads has it";
