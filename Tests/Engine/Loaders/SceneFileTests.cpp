@@ -991,7 +991,9 @@ TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
     for (int save = 0; save < 2; ++save) {
         const auto scene = LoadScene(world, path);
         EXPECT_EQ(scene->entities.size(), 2u);
-        ASSERT_TRUE(scene->Save(path));
+        Scene heir;
+        if (save == 1) heir.Absorb(*scene);
+        ASSERT_TRUE((save == 1 ? heir : *scene).Save(path));
     }
     std::filesystem::rename(elsewhere, files);
     ASSERT_TRUE(LoadScene(world, path)->Save(path));
