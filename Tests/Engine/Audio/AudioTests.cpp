@@ -150,16 +150,21 @@ TEST_F(Sounds, ResumeGoesOnWherePauseStopped) {
 
 TEST_F(Sounds, ResumeStartsNothingThatWasSilent) {
     const auto tone = Tone("0.05");
-    const auto ended = CreateSpeaker(tone), stopped = CreateSpeaker(tone), unused = CreateSpeaker(tone);
+    const auto ended = CreateSpeaker(tone), stopped = CreateSpeaker(tone), unused = CreateSpeaker(tone),
+               wasFar = CreateSpeaker(tone);
     ended->Play();
     PlayOut(*ended);
     stopped->SetLooping(true);
     stopped->Play();
     stopped->Stop();
-    for (const auto& speaker : {ended, stopped, unused}) {
+    wasFar->SetRange(10);
+    wasFar->SetPosition({50, 0, 0});
+    wasFar->Play();
+    wasFar->SetPosition({});
+    for (const auto& speaker : {ended, stopped, unused, wasFar}) {
         speaker->Pause();
         speaker->Resume();
-        EXPECT_EQ(speaker->GetState(), SPEAKER_STOPPED);
+        EXPECT_FALSE(speaker->IsSounding());
     }
 }
 
