@@ -95,6 +95,12 @@ struct Sounds : testing::Test {
     }
 };
 
+/// As the globals of a small game, which end after the engine's own: the world first.
+struct {
+    std::shared_ptr<Entity> camera, player;
+    std::shared_ptr<World> world;
+} game;
+
 } // namespace
 
 TEST_F(Sounds, ASpeakerOnTheLeftIsLouderOnTheLeftAndFadesWithDistance) {
@@ -126,6 +132,20 @@ TEST_F(Sounds, TheEarsAreAlwaysWhereTheListenerIs) {
     }
     menu->Update();
     EXPECT_EQ(GetAudioListenerPosition(), pointer->GetPosition());
+}
+
+TEST_F(Sounds, TheListenerMayOutliveItsWorldAtExit) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto play = [] {
+        auto& [camera, player, world] = game;
+        world = CreateWorld();
+        camera = CreatePivot(world);
+        player = CreatePivot(world);
+        camera->SetParent(player);
+        camera->SetWorldReference();
+        std::exit(0);
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Sounds, PitchChangesFrequencyAndLength) {
