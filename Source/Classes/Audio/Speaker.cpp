@@ -156,7 +156,7 @@ void Speaker::Play() {
 }
 
 void Speaker::Pause() {
-    if (GetState() != SPEAKER_PLAYING) return;
+    if (!IsSounding()) return;
     const float reached = GetTime();
     Stop();
     state = SPEAKER_PAUSED;
