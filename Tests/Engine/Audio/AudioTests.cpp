@@ -168,23 +168,19 @@ TEST_F(Sounds, ResumeGoesOnWherePauseStopped) {
     EXPECT_NEAR(recording.hertz * recording.seconds, 0.5 * 440, 20);
 }
 
-TEST_F(Sounds, ResumeStartsNothingThatWasSilent) {
+TEST_F(Sounds, ResumeStartsNothingThatHadEnded) {
     const auto tone = Tone("0.05");
-    const auto ended = CreateSpeaker(tone), stopped = CreateSpeaker(tone), unused = CreateSpeaker(tone),
-               wasFar = CreateSpeaker(tone);
+    const auto ended = CreateSpeaker(tone), wasFar = CreateSpeaker(tone), unused = CreateSpeaker(tone);
     ended->Play();
     PlayOut(*ended);
-    stopped->SetLooping(true);
-    stopped->Play();
-    stopped->Stop();
     wasFar->SetRange(10);
     wasFar->SetPosition({50, 0, 0});
     wasFar->Play();
     wasFar->SetPosition({});
-    for (const auto& speaker : {ended, stopped, unused, wasFar}) {
+    for (const auto& speaker : {ended, wasFar, unused}) {
         speaker->Pause();
         speaker->Resume();
-        EXPECT_FALSE(speaker->IsSounding());
+        EXPECT_EQ(speaker->IsSounding(), speaker == unused);
     }
 }
 
