@@ -55,11 +55,11 @@ float FindInnerRadius(const btConvexShape& shape) {
 }
 
 template <class Visit>
-void ForEachTriangle(const btConvexPolyhedron& hull, Visit visit) {
-    for (int face = 0; face < hull.m_faces.size(); ++face) {
-        const auto& outline = hull.m_faces[face].m_indices;
-        for (int i = 2; i < outline.size(); ++i)
-            visit(hull.m_vertices[outline[0]], hull.m_vertices[outline[i - 1]], hull.m_vertices[outline[i]]);
+void ForEachTriangle(const FlatSides& hull, Visit visit) {
+    for (const FlatSides::Face& face : hull.faces) {
+        const auto outline = hull.GetOutline(face);
+        for (size_t i = 2; i < outline.size(); ++i)
+            visit(hull.corners[outline[0]], hull.corners[outline[i - 1]], hull.corners[outline[i]]);
     }
 }
 
@@ -263,23 +263,19 @@ void CollisionShape::AddPrimitive(const PhysicsShape& source, const Vec3& scale,
 }
 
 void CollisionShape::AddHull(const PhysicsShape& source, const Vec3& scale, MassSum& mass) {
-    btConvexPolyhedron hull = FindHull(ScaledPoints(source.vertices, scale));
-    const std::span corners(&hull.m_vertices[0], hull.m_vertices.size());
+    auto hull = std::make_unique<FlatSides>(FindHull(ScaledPoints(source.vertices, scale)));
+    auto& corners = hull->corners;
     if (corners.empty()) return;
     MassSum own;
-    ForEachTriangle(hull, [&](const auto&... triangle) { own.AddTetrahedron({corners.front(), triangle...}); });
+    ForEachTriangle(*hull, [&](const auto&... triangle) { own.AddTetrahedron({corners.front(), triangle...}); });
     mass.Add(own.volume, own.center, own.spread);
 
-    auto shape = std::make_unique<btConvexHullShape>();
-    for (btVector3& corner : corners) shape->addPoint(corner -= own.center, false);
-    for (int i = 0; i < hull.m_faces.size(); ++i) {
-        btScalar* const plane = hull.m_faces[i].m_plane;
-        plane[3] += own.center.dot({plane[0], plane[1], plane[2]});
-    }
+    for (btVector3& corner : corners) corner -= own.center;
+    for (FlatSides::Face& face : hull->faces) face.height -= face.normal.dot(own.center);
+    auto shape = std::make_unique<btConvexHullShape>(corners.front().m_floats, corners.size());
     shape->setMargin(0);
-    shape->setPolyhedralFeatures(hull);
-    shape->recalcLocalAabb();
-    AddPart(std::move(shape), Translation(FromBullet(own.center)));
+    shape->setUserPointer(hull.get());
+    AddPart(std::move(shape), Translation(FromBullet(own.center))).hull = std::move(hull);
 }
 
 void CollisionShape::AddMesh(const PhysicsShape& source, const Vec3& scale) {

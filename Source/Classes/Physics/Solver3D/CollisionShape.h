@@ -11,6 +11,7 @@ class btCollisionShape;
 namespace BrelkEngine::Physics {
 
 class PhysicsShape;
+struct FlatSides;
 struct HeightSamples;
 
 /// A PhysicsShape at one scale, as Bullet needs it. It never changes, so several worlds can use it at once.
@@ -19,8 +20,9 @@ public:
     /// A convex shape, a triangle mesh or a height field.
     struct Part {
         std::unique_ptr<btCollisionShape> shape;
-        btTransform placement; ///< In the entity's space.
-        float innerRadius = 0; ///< Of a sphere around the middle of a convex shape that fits well inside.
+        btTransform placement;           ///< In the entity's space.
+        std::unique_ptr<FlatSides> hull; ///< Null for other kinds.
+        float innerRadius = 0;           ///< Of a sphere around the middle of a convex shape that fits well inside.
 
         /// The attribute of a triangle of a mesh, and 0 for anything else.
         int GetFace(int triangle) const;

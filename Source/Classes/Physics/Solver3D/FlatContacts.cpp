@@ -8,6 +8,8 @@
 #include <btBulletDynamicsCommon.h>
 
 #include <algorithm>
+#include <array>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -26,11 +28,11 @@ constexpr float LEVEL = 0.01f;
 constexpr float SAME_FACE = 0.999f;
 
 /// Faces beyond this number are not tried one by one.
-constexpr int MAX_FACES = 64;
+constexpr size_t MAX_FACES = 64;
 
-/// Shares of the distance at which things touch: an edge must lie that much nearer than a face to count instead, and a
+/// Shares of the distance at which things touch: a later way out must be that much shorter than an earlier one, and a
 /// body that has gone in no deeper has not come through.
-constexpr float EDGE_LEAD = 0.1f, SHALLOW = 0.25f;
+constexpr float LEAD = 0.1f, SHALLOW = 0.25f;
 
 /// Bullet keeps the deepest of its points, and of the others those that are farthest apart. So one must not count as
 /// the deepest by a rounding error.
@@ -49,140 +51,84 @@ struct Party {
           sides(GetFlatSides(shape, pose.invXform(other.getCollisionObject()->getWorldTransform().getOrigin()), slot)) {
     }
 
-    /// Otherwise its faces do not say how far it reaches.
-    bool IsFlatAllRound() const { return shape.isPolyhedral(); }
-    bool IsTriangle() const { return shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE; }
-
     btVector3 GetFarthest(const btVector3& direction) const {
         return pose * shape.localGetSupportingVertex(direction * pose.getBasis());
     }
 
-    btVector3 GetNormal(int face) const {
-        const btScalar* const plane = sides.m_faces[face].m_plane;
-        return pose.getBasis() * btVector3(plane[0], plane[1], plane[2]);
-    }
-
-    btVector3 GetCorner(int face, int corner) const {
-        const auto& outline = sides.m_faces[face].m_indices;
-        return pose * sides.m_vertices[outline[corner % outline.size()]];
-    }
-
     /// The face that is turned most to a direction.
-    int FindFace(const btVector3& direction) const {
-        const btVector3 local = direction * pose.getBasis();
-        int best = -1;
-        float most = -SIMD_INFINITY;
-        for (int i = 0; i < sides.m_faces.size(); ++i) {
-            const btScalar* const plane = sides.m_faces[i].m_plane;
-            const float likeness = local.dot({plane[0], plane[1], plane[2]});
-            if (likeness > most) most = likeness, best = i;
-        }
-        return best;
+    const FlatSides::Face* FindFace(const btVector3& direction) const {
+        const auto likeness = [local = direction * pose.getBasis()](const auto& face) {
+            return local.dot(face.normal);
+        };
+        return sides.faces.empty() ? nullptr : &*std::ranges::max_element(sides.faces, {}, likeness);
     }
 
     const btConvexShape& shape;
     const btTransform& pose;
-    const btConvexPolyhedron& sides;
+    const FlatSides& sides;
 };
 
 /// A cylinder or a cone stands on its rim, or lies on its side along a line.
-Outline ListRoundCorners(float lowRadius, float highRadius, float halfHeight, const btVector3& direction) {
+void ListRoundCorners(Outline& outline, float lowRadius, float highRadius, float halfHeight,
+                      const btVector3& direction) {
     const btVector3 across(direction.x(), 0, direction.z());
     const btVector3 outwards = across.length() > LEVEL ? across.normalized() : btVector3(1, 0, 0);
     const btVector3 low = outwards * lowRadius - btVector3(0, halfHeight, 0),
                     high = outwards * highRadius + btVector3(0, halfHeight, 0);
-    if (std::abs(direction.y()) < SIDE_COSINE) return {low, high};
+    if (std::abs(direction.y()) < SIDE_COSINE) return outline.assign({low, high});
     const btVector3& lowest = direction.y() < 0 ? low : high;
     const btVector3 middle(0, lowest.y(), 0), arm = lowest - middle, turned(arm.z(), 0, -arm.x());
-    return {middle + arm, middle + turned, middle - arm, middle - turned};
+    outline.assign({middle + arm, middle + turned, middle - arm, middle - turned});
 }
 
 /// What a shape turns to a direction.
-Outline FindOutline(const Party& party, const btVector3& direction) {
-    Outline outline;
+void FindOutline(Outline& outline, const Party& party, const btVector3& direction) {
     const btVector3 local = direction * party.pose.getBasis();
     if (party.shape.getShapeType() == CYLINDER_SHAPE_PROXYTYPE) {
         const btVector3 half = static_cast<const btCylinderShape&>(party.shape).getHalfExtentsWithMargin();
-        outline = ListRoundCorners(half.x(), half.x(), half.y(), local);
+        ListRoundCorners(outline, half.x(), half.x(), half.y(), local);
     } else if (party.shape.getShapeType() == CONE_SHAPE_PROXYTYPE) {
         const auto& cone = static_cast<const btConeShape&>(party.shape);
-        outline = ListRoundCorners(cone.getRadius(), 0, cone.getHeight() / 2, local);
-    } else if (const int face = party.FindFace(direction); face >= 0) {
-        for (int i = 0; i < party.sides.m_faces[face].m_indices.size(); ++i)
-            outline.push_back(party.GetCorner(face, i));
-        return outline;
+        ListRoundCorners(outline, cone.getRadius(), 0, cone.getHeight() / 2, local);
+    } else if (const FlatSides::Face* face = party.FindFace(direction)) {
+        outline.clear();
+        for (const int corner : party.sides.GetOutline(*face))
+            outline.push_back(party.pose * party.sides.corners[corner]);
+        return;
     } else {
-        return {party.GetFarthest(direction)};
+        return outline.assign(1, party.GetFarthest(direction));
     }
 
     // The margin rounds off its edges.
     float top = -SIMD_INFINITY;
     for (btVector3& corner : outline) top = std::max(top, direction.dot(corner = party.pose * corner));
     for (btVector3& corner : outline) corner += direction * (direction.dot(party.GetFarthest(direction)) - top);
-    return outline;
 }
 
-/// A way in which one of the two might leave the other.
-struct Parting {
-    float gap = -SIMD_INFINITY; ///< Negative in an overlap.
-    btVector3 normal;           ///< Towards the first of the two.
-    const Party* owner = nullptr;
-    int face = -1;          ///< Of the owner.
-    btVector3 edgeA, edgeB; ///< When it is none of a face.
-};
-
-/// `side` is 1 for the second of the two and -1 for the first.
-Parting FindFaceParting(const Party& owner, const Party& other, float side) {
-    Parting best;
-    for (int face = 0; face < owner.sides.m_faces.size(); ++face) {
-        const btVector3 normal = owner.GetNormal(face);
-        const float gap = normal.dot(other.GetFarthest(-normal) - owner.GetCorner(face, 0));
-        if (gap > best.gap) best = {gap, normal * side, &owner, face, {}, {}};
-    }
-    return best;
-}
-
-Parting FindEdgeParting(const Party& a, const Party& b) {
-    Parting best;
-    for (int i = 0; i < a.sides.m_uniqueEdges.size(); ++i) {
-        const btVector3 edgeA = a.pose.getBasis() * a.sides.m_uniqueEdges[i];
-        for (int k = 0; k < b.sides.m_uniqueEdges.size(); ++k) {
-            const btVector3 edgeB = b.pose.getBasis() * b.sides.m_uniqueEdges[k];
-            btVector3 normal = edgeA.cross(edgeB);
-            if (normal.length() < LEVEL) continue;
-            normal.normalize();
-            for (int side = 0; side < 2; ++side, normal = -normal) {
-                const float gap = normal.dot(a.GetFarthest(-normal) - b.GetFarthest(normal));
-                if (gap > best.gap) best = {gap, normal, nullptr, -1, edgeA, edgeB};
-            }
-        }
-    }
-    return best;
-}
-
-/// The part of an outline that lies above a face.
-Outline Clip(Outline subject, const Party& party, int face) {
-    const btVector3 normal = party.GetNormal(face);
-    btVector3 from = party.GetCorner(face, 0);
-    for (int i = 1; i <= party.sides.m_faces[face].m_indices.size(); ++i) {
-        const btVector3 to = party.GetCorner(face, i), inwards = normal.cross(to - from);
-        Outline inside;
-        for (size_t k = 0; k < subject.size(); ++k) {
-            const btVector3 &a = subject[k], &b = subject[(k + 1) % subject.size()];
+/// Leaves the part of an outline that lies above a face.
+void Clip(Outline& subject, const Party& party, const FlatSides::Face& face) {
+    static thread_local Outline inside;
+    const btVector3 normal = party.pose.getBasis() * face.normal;
+    const auto outline = party.sides.GetOutline(face);
+    btVector3 from = party.pose * party.sides.corners[outline.back()];
+    for (const int corner : outline) {
+        const btVector3 to = party.pose * party.sides.corners[corner], inwards = normal.cross(to - from);
+        inside.clear();
+        for (size_t i = 0; i < subject.size(); ++i) {
+            const btVector3 &a = subject[i], &b = subject[(i + 1) % subject.size()];
             const float atA = inwards.dot(a - from), atB = inwards.dot(b - from);
             if (atA >= 0) inside.push_back(a);
             if ((atA >= 0) != (atB >= 0)) inside.push_back(a.lerp(b, atA / (atA - atB)));
         }
-        subject = std::move(inside);
+        std::swap(subject, inside);
         from = to;
     }
-    return subject;
 }
 
-/// The lowest point, the one farthest from it, and those farthest from the line between them on either side.
+/// Leaves the lowest point, the one farthest from it, and those farthest from the line between them on either side.
 template <class HeightOf>
-Outline ChooseFour(const Outline& points, const btVector3& normal, HeightOf heightOf) {
-    if (points.size() <= 4) return points;
+void KeepFour(Outline& points, const btVector3& normal, HeightOf heightOf) {
+    if (points.size() <= MANIFOLD_CACHE_SIZE) return;
     const btVector3 lowest =
         std::ranges::min(points, {}, [&](const btVector3& point) { return std::round(heightOf(point) / DEPTH_STEP); });
     const btVector3 farthest =
@@ -190,7 +136,7 @@ Outline ChooseFour(const Outline& points, const btVector3& normal, HeightOf heig
     const btVector3 across = normal.cross(farthest - lowest);
     const auto [left, right] =
         std::ranges::minmax(points, {}, [&](const btVector3& point) { return across.dot(point); });
-    return {lowest, farthest, left, right};
+    points.assign({lowest, farthest, left, right});
 }
 
 /// Finds the points at which two shapes touch.
@@ -199,50 +145,95 @@ public:
     Meeting(const Party& a, const Party& b, btManifoldResult& result)
         : a(a), b(b), result(result), reach(result.getPersistentManifold()->getContactBreakingThreshold()) {}
 
-    /// `fall` is how far they have come towards each other in this substep, and `depthSolver` Bullet's.
+    /// `approach` is how far the first has come towards the second in this substep, and `depthSolver` Bullet's.
     void Find(const btVector3& approach, btConvexPenetrationDepthSolver* depthSolver) {
-        const bool isFine = std::max(a.sides.m_faces.size(), b.sides.m_faces.size()) > MAX_FACES;
         Parting best;
-        if (!isFine) {
-            best = FindFaceParting(b, a, 1);
-            const Parting other = FindFaceParting(a, b, -1);
-            if (std::max(best.gap, other.gap) > reach) return;
+        if (std::max(a.sides.faces.size(), b.sides.faces.size()) <= MAX_FACES) {
+            TryFaces(best, b);
+            const Parting triangle = best;
+            TryFaces(best, a);
+            if (best.gap > reach) return;
 
             // A body that was above a triangle a moment ago has come through its face.
-            for (const Parting& face : {best, other}) {
-                if (!face.owner || !face.owner->IsTriangle()) continue;
-                const float fall = std::max(-approach.dot(face.normal), 0.0f);
-                if (face.gap > -fall - reach && std::max(best.gap, other.gap) < -SHALLOW * reach && AddFace(face))
-                    return;
-            }
-            if (other.gap > best.gap + EDGE_LEAD * reach) best = other;
+            if (b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE && best.gap < -SHALLOW * reach &&
+                triangle.gap > std::min(approach.dot(triangle.normal), 0.0f) - reach && AddFace(triangle))
+                return;
         }
-
-        if (a.sides.m_uniqueEdges.size() > 0 && b.sides.m_uniqueEdges.size() > 0) {
-            const Parting edge = FindEdgeParting(a, b);
-            if (edge.gap > reach) return;
-            if (edge.gap <= best.gap + EDGE_LEAD * reach && AddFace(best)) return;
-            if (edge.gap > -SIMD_INFINITY) AddEdge(edge);
-            return;
+        if (!a.sides.edges.empty() && !b.sides.edges.empty()) {
+            TryEdges(best);
+            if (best.gap > reach || (best.face && AddFace(best))) return;
+            if (best.face) TryEdges(best = {});
+            if (best.gap > -SIMD_INFINITY) AddEdge(best);
+        } else if (!best.face || !best.owner->shape.isPolyhedral() || !AddFace(best, true)) {
+            FindRoundTouch(depthSolver);
         }
-        if (best.owner && best.owner->IsFlatAllRound() && AddFace(best, true)) return;
-        FindRoundTouch(depthSolver);
     }
 
 private:
+    /// A way in which one of the two might leave the other.
+    struct Parting {
+        float gap = -SIMD_INFINITY; ///< Negative in an overlap.
+        btVector3 normal;           ///< Towards the first of the two.
+        const Party* owner = nullptr;
+        const FlatSides::Face* face = nullptr; ///< Of the owner.
+        btVector3 edgeA, edgeB;                ///< When it is none of a face.
+    };
+
+    /// Whether it can't be by more than `least` that the two are apart along a direction.
+    bool AreCloser(const btVector3& normal, float least) const {
+        const std::span known(differences.data(), std::min(found, differences.size()));
+        return std::ranges::any_of(known, [&](const btVector3& way) { return normal.dot(way) <= least; });
+    }
+
+    /// The gap between a point of the first and one of the second that are farthest in a direction.
+    float Measure(const btVector3& normal, const btVector3& onA, const btVector3& onB) {
+        differences[found++ % differences.size()] = onA - onB;
+        return normal.dot(onA - onB);
+    }
+
+    void TryFaces(Parting& best, const Party& owner) {
+        const float lead = best.face ? LEAD * reach : 0;
+        for (const FlatSides::Face& face : owner.sides.faces) {
+            const btVector3 outwards = owner.pose.getBasis() * face.normal,
+                            normal = &owner == &b ? outwards : -outwards;
+            if (AreCloser(normal, best.gap + lead)) continue;
+            const btVector3 corner = owner.pose * owner.sides.corners[owner.sides.outlines[face.first]];
+            const float gap = &owner == &b ? Measure(normal, a.GetFarthest(-normal), corner)
+                                           : Measure(normal, corner, b.GetFarthest(normal));
+            if (gap > best.gap + lead) best = {gap, normal, &owner, &face, {}, {}};
+        }
+    }
+
+    void TryEdges(Parting& best) {
+        for (const btVector3& first : a.sides.edges) {
+            const btVector3 edgeA = a.pose.getBasis() * first;
+            for (const btVector3& second : b.sides.edges) {
+                const btVector3 edgeB = b.pose.getBasis() * second, across = edgeA.cross(edgeB);
+                const float length = across.length();
+                if (length < LEVEL) continue;
+                for (const btVector3& normal : {across / length, across / -length}) {
+                    if (AreCloser(normal, best.gap + LEAD * reach)) continue;
+                    const float gap = Measure(normal, a.GetFarthest(-normal), b.GetFarthest(normal));
+                    if (gap > best.gap + LEAD * reach) best = {gap, normal, nullptr, nullptr, edgeA, edgeB};
+                }
+            }
+        }
+    }
+
     /// The corners of what lies on a face. False if nothing does, or with `isDeepest` if it is not what lies lowest.
     bool AddFace(const Parting& parting, bool isDeepest = false) {
-        const Party& other = parting.owner == &a ? b : a;
-        const btVector3 normal = parting.owner->GetNormal(parting.face),
-                        base = parting.owner->GetCorner(parting.face, 0);
-        Outline points = Clip(FindOutline(other, -normal), *parting.owner, parting.face);
-        const auto heightOf = [&](const btVector3& point) { return normal.dot(point - base); };
-        if (points.empty()) return false;
-        const float lowest = heightOf(std::ranges::min(points, {}, heightOf));
-        if (isDeepest && lowest > parting.gap + EDGE_LEAD * reach) return false;
-        if (lowest > reach) return false;
+        static thread_local Outline points;
+        const Party &owner = *parting.owner, &other = &owner == &a ? b : a;
+        const btVector3 normal = &owner == &a ? -parting.normal : parting.normal;
+        FindOutline(points, other, -normal);
+        Clip(points, owner, *parting.face);
+        const float level = normal.dot(owner.pose * owner.sides.corners[owner.sides.outlines[parting.face->first]]);
+        const auto heightOf = [&](const btVector3& point) { return normal.dot(point) - level; };
         std::erase_if(points, [&](const btVector3& point) { return heightOf(point) > reach; });
-        for (const btVector3& point : ChooseFour(points, normal, heightOf)) {
+        if (points.empty()) return false;
+        if (isDeepest && heightOf(std::ranges::min(points, {}, heightOf)) > parting.gap + LEAD * reach) return false;
+        KeepFour(points, normal, heightOf);
+        for (const btVector3& point : points) {
             const float height = heightOf(point);
             Add(parting.normal, &other == &a ? point - normal * height : point, height);
         }
@@ -268,9 +259,10 @@ private:
         const btVector3& normal = found.m_normalOnBInWorld;
         for (const Party* owner : {&b, &a}) {
             const float side = owner == &b ? 1 : -1;
-            const int face = owner->FindFace(normal * side);
-            if (face < 0 || owner->GetNormal(face).dot(normal) * side < SAME_FACE) continue;
-            if (AddFace({found.m_distance, owner->GetNormal(face) * side, owner, face, {}, {}})) return;
+            const FlatSides::Face* const face = owner->FindFace(normal * side);
+            if (!face) continue;
+            const btVector3 exact = owner->pose.getBasis() * face->normal * side;
+            if (exact.dot(normal) > SAME_FACE && AddFace({found.m_distance, exact, owner, face, {}, {}})) return;
         }
         Add(normal, found.m_pointInWorld, found.m_distance);
     }
@@ -294,6 +286,8 @@ private:
     const Party &a, &b;
     btManifoldResult& result;
     const float reach;
+    std::array<btVector3, 6> differences; ///< Between points of the two. They bound the gap in every direction.
+    size_t found = 0;
 };
 
 btVector3 GetVelocity(const btCollisionObjectWrapper& wrapper) {

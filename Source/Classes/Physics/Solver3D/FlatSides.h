@@ -1,20 +1,37 @@
 #pragma once
 
-#include <BulletCollision/CollisionShapes/btConvexPolyhedron.h>
+#include <LinearMath/btVector3.h>
 
+#include <array>
+#include <span>
 #include <vector>
 
 class btConvexShape;
 
 namespace BrelkEngine::Physics {
 
-/// The convex hull of some points. Its faces go counter-clockwise as seen from outside, and each lies in a plane of its
-/// own. It lists no edges if they are too many for comparing all of them with those of another hull.
-btConvexPolyhedron FindHull(const std::vector<btVector3>& points);
+/// The faces and edges of a convex shape, in its own space. Of a round one it has the flat ends only.
+struct FlatSides {
+    struct Face {
+        btVector3 normal;
+        float height; ///< Along the normal.
+        int first, count;
+    };
 
-/// The faces and edges of a shape. A triangle has the one face that it turns to `viewer`, a point in its own space. Of
-/// a round shape it lists the flat ends only. The result may change with the next call on this thread that has the same
-/// `slot`, 0 or 1.
-const btConvexPolyhedron& GetFlatSides(const btConvexShape& shape, const btVector3& viewer, int slot);
+    /// As corners that go counter-clockwise as seen from outside.
+    std::span<const int> GetOutline(const Face& face) const { return {&outlines[face.first], size_t(face.count)}; }
+
+    std::vector<btVector3> corners;
+    std::vector<Face> faces; ///< No two of them lie in one plane.
+    std::vector<int> outlines;
+    std::vector<btVector3> edges; ///< Their directions. None if they are too many for trying them all.
+};
+
+/// Of the convex hull of some points.
+FlatSides FindHull(const std::vector<btVector3>& points);
+
+/// A hull points to its own. A triangle has the one face that it turns to `viewer`, a point in its own space. The
+/// result may change with the next call on this thread that has the same `slot`, 0 or 1.
+const FlatSides& GetFlatSides(const btConvexShape& shape, const btVector3& viewer, int slot);
 
 } // namespace BrelkEngine::Physics
