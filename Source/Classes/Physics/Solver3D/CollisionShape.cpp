@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Physics/HeightSamples.h"
 #include "Classes/Physics/PhysicsShape.h"
+#include "Classes/Physics/Solver3D/FlatSides.h"
 #include "Classes/Physics/Solver3D/TriangleTree.h"
 
 #include <BulletCollision/CollisionShapes/btHeightfieldTerrainShape.h>
@@ -51,6 +52,15 @@ float FindInnerRadius(const btConvexShape& shape) {
         if (!axis.isZero()) least = Min(least, shape.localGetSupportingVertex(axis).dot(axis.normalized()));
     }
     return least * SHARE;
+}
+
+template <class Visit>
+void ForEachTriangle(const btConvexPolyhedron& hull, Visit visit) {
+    for (int face = 0; face < hull.m_faces.size(); ++face) {
+        const auto& outline = hull.m_faces[face].m_indices;
+        for (int i = 2; i < outline.size(); ++i)
+            visit(hull.m_vertices[outline[0]], hull.m_vertices[outline[i - 1]], hull.m_vertices[outline[i]]);
+    }
 }
 
 /// Reads the shared samples under their lock, and leaves out the holes. Cells are split from (x, y) to
@@ -150,26 +160,10 @@ const Aabb& GetBounds(const CollisionShape& shape) {
 }
 
 std::vector<Vec3> FindHullTriangles(const std::vector<float>& points) {
-    const HullSurface surface(ScaledPoints(points, Vec3(1)));
     std::vector<Vec3> triangles;
-    for (const auto& triangle : surface.triangles)
-        for (const int corner : triangle) triangles.push_back(FromBullet(surface.corners[corner]));
+    ForEachTriangle(FindHull(ScaledPoints(points, Vec3(1))),
+                    [&](const auto&... corners) { (triangles.push_back(FromBullet(corners)), ...); });
     return triangles;
-}
-
-HullSurface::HullSurface(const std::vector<btVector3>& points) {
-    if (points.size() < 4) return;
-    btConvexHullComputer hull;
-    hull.compute(points.front().m_floats, sizeof(btVector3), points.size(), 0, 0);
-
-    // The hull's own vertices are rounded to a grid.
-    for (int i = 0; i < hull.vertices.size(); ++i) corners.push_back(points[hull.original_vertex_index[i]]);
-    for (int face = 0; face < hull.faces.size(); ++face) {
-        const auto* first = &hull.edges[hull.faces[face]];
-        for (auto* edge = first->getNextEdgeOfFace(); edge != first; edge = edge->getNextEdgeOfFace())
-            if (edge->getTargetVertex() != first->getSourceVertex())
-                triangles.push_back({first->getSourceVertex(), edge->getSourceVertex(), edge->getTargetVertex()});
-    }
 }
 
 /// Solids of one density, merged one by one.
@@ -269,23 +263,23 @@ void CollisionShape::AddPrimitive(const PhysicsShape& source, const Vec3& scale,
 }
 
 void CollisionShape::AddHull(const PhysicsShape& source, const Vec3& scale, MassSum& mass) {
-    const HullSurface surface(ScaledPoints(source.vertices, scale));
-    const auto& corners = surface.corners;
+    btConvexPolyhedron hull = FindHull(ScaledPoints(source.vertices, scale));
+    const std::span corners(&hull.m_vertices[0], hull.m_vertices.size());
     if (corners.empty()) return;
     MassSum own;
-    for (const auto& [a, b, c] : surface.triangles)
-        own.AddTetrahedron({corners.front(), corners[a], corners[b], corners[c]});
+    ForEachTriangle(hull, [&](const auto&... triangle) { own.AddTetrahedron({corners.front(), triangle...}); });
     mass.Add(own.volume, own.center, own.spread);
 
     auto shape = std::make_unique<btConvexHullShape>();
-    for (const btVector3& corner : corners) shape->addPoint(corner - own.center, false);
-    shape->setMargin(margin);
-    shape->recalcLocalAabb();
-    auto& planes = AddPart(std::move(shape), Translation(FromBullet(own.center))).planes;
-    for (const auto& [a, b, c] : surface.triangles) {
-        const btVector3 normal = (corners[b] - corners[a]).cross(corners[c] - corners[a]).safeNormalize();
-        planes.emplace_back(FromBullet(corners[a]), FromBullet(normal));
+    for (btVector3& corner : corners) shape->addPoint(corner -= own.center, false);
+    for (int i = 0; i < hull.m_faces.size(); ++i) {
+        btScalar* const plane = hull.m_faces[i].m_plane;
+        plane[3] += own.center.dot({plane[0], plane[1], plane[2]});
     }
+    shape->setMargin(0);
+    shape->setPolyhedralFeatures(hull);
+    shape->recalcLocalAabb();
+    AddPart(std::move(shape), Translation(FromBullet(own.center)));
 }
 
 void CollisionShape::AddMesh(const PhysicsShape& source, const Vec3& scale) {

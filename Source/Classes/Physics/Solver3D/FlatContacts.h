@@ -1,7 +1,9 @@
 #pragma once
 
-#include <BulletCollision/CollisionDispatch/btConvexConvexAlgorithm.h>
+#include <BulletCollision/CollisionDispatch/btCollisionCreateFunc.h>
 #include <BulletCollision/CollisionDispatch/btDefaultCollisionConfiguration.h>
+
+class btPersistentManifold;
 
 namespace BrelkEngine::Physics {
 
@@ -9,16 +11,21 @@ namespace BrelkEngine::Physics {
 /// point. This has it find the corners of the whole area.
 class FlatContacts : public btDefaultCollisionConfiguration {
 public:
+    FlatContacts();
+
     btCollisionAlgorithmCreateFunc* getCollisionAlgorithmCreateFunc(int typeA, int typeB) override;
 
 private:
     struct Algorithm;
 
-    struct Factory : btConvexConvexAlgorithm::CreateFunc {
-        using CreateFunc::CreateFunc;
+    struct Factory : btCollisionAlgorithmCreateFunc {
+        explicit Factory(btConvexPenetrationDepthSolver* depthSolver) : depthSolver(depthSolver) {}
+
         btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
                                                        const btCollisionObjectWrapper* a,
                                                        const btCollisionObjectWrapper* b) override;
+
+        btConvexPenetrationDepthSolver* const depthSolver;
     };
 
     Factory factory{m_pdSolver};

@@ -1,10 +1,12 @@
 #include "Classes/Physics/Solver3D/Proximity.h"
 
+#include "Classes/Math/Plane.h"
 #include "Classes/Math/Transform.h"
 #include "Classes/Physics/PhysicsShape.h"
 #include "Classes/Physics/Solver3D/TriangleTree.h"
 #include "Classes/Physics/Sweep.h"
 
+#include <BulletCollision/CollisionShapes/btConvexPolyhedron.h>
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
 #include <BulletCollision/CollisionShapes/btUniformScalingShape.h>
 #include <BulletCollision/NarrowPhaseCollision/btGjkEpaPenetrationDepthSolver.h>
@@ -364,10 +366,12 @@ void CastCoreAtConvex(Hold& hold, const PlacedShape& a, const Piece& core, const
 }
 
 /// Bullet can miss the surface of a hull by far when the segment leads through its middle.
-std::optional<Touch> CastRayAtHull(const std::vector<Plane>& planes, const Vec3& start, const Vec3& end) {
+std::optional<Touch> CastRayAtHull(const btConvexPolyhedron& hull, const Vec3& start, const Vec3& end) {
     Touch entry;
     float leave = 1;
-    for (const Plane& plane : planes) {
+    for (int i = 0; i < hull.m_faces.size(); ++i) {
+        const auto& [x, y, z, w] = hull.m_faces[i].m_plane;
+        const Plane plane(x, y, z, w);
         const float from = plane.DistanceToPoint(start), to = plane.DistanceToPoint(end);
         if (from > 0 && to >= 0) return std::nullopt;
         const float crossing = from / (from - to);
@@ -471,8 +475,11 @@ std::optional<Touch> CastRay(const CollisionShape& shape, const Vec3& start, con
             const Vec3 half = FromBullet(static_cast<const btBoxShape&>(*part.shape).getHalfExtentsWithMargin());
             if (SweepHit found; SweepBox(found, {start, end - start}, 0, Aabb(-half, half), FromBullet(part.placement)))
                 hit = Touch{Mix(start, end, found.t), found.normal, 0, found.t};
-        } else if (!part.planes.empty()) {
-            hit = CastRayAtHull(part.planes, start, end);
+        } else if (part.shape->getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE) {
+            const Vec3 center = FromBullet(part.placement.getOrigin());
+            const auto& hull = *static_cast<const btConvexHullShape&>(*part.shape).getConvexPolyhedron();
+            hit = CastRayAtHull(hull, start - center, end - center);
+            if (hit) hit->point += center;
         } else if (part.shape->isConvex()) {
             hit = FindImpact(ray, tip, target, {static_cast<const btConvexShape&>(*part.shape), part.placement});
         } else if (part.shape->getShapeType() == TriangleTree::TYPE) {
