@@ -1,9 +1,11 @@
 #include "Classes/Physics/Solver3D/SurfaceContacts.h"
 
 #include "Classes/Physics/Solver3D/Body3D.h"
+#include "Classes/Physics/Solver3D/FlatSides.h"
 #include "Classes/Physics/Solver3D/Proximity.h"
 #include "Classes/Physics/Solver3D/TriangleTree.h"
 
+#include <BulletCollision/CollisionShapes/btTriangleShape.h>
 #include <btBulletCollisionCommon.h>
 
 #include <algorithm>
@@ -17,7 +19,6 @@ namespace {
 
 // Cosines.
 constexpr float SAME_DIRECTION = 0.999999f;
-constexpr float SAME_FACE = 0.999f;
 constexpr float OPPOSITE = -0.7f;
 constexpr float SIDEWAYS = -0.1f; ///< Of a push that does not lead out of a face, but not into it either.
 
@@ -34,12 +35,15 @@ btVector3 NormalOf(const Triangle& triangle) {
     return (b - a).cross(c - a).safeNormalize();
 }
 
-/// Whether a point that is moved along the normal can reach the triangle.
-bool Covers(const Triangle& triangle, const btVector3& normal, const btVector3& point) {
-    const auto leftOf = [&](int from, int to) {
-        return normal.triple(triangle[to] - triangle[from], point - triangle[from]) >= -SIMD_EPSILON;
-    };
-    return leftOf(0, 1) && leftOf(1, 2) && leftOf(2, 0);
+/// Whether a point that is moved along the normal can reach the face.
+bool Covers(const btConvexPolyhedron& sides, const btFace& face, const btVector3& point) {
+    const btVector3 normal(face.m_plane[0], face.m_plane[1], face.m_plane[2]);
+    for (int i = 0; i < face.m_indices.size(); ++i) {
+        const btVector3 &from = sides.m_vertices[face.m_indices[i]],
+                        &to = sides.m_vertices[face.m_indices[(i + 1) % face.m_indices.size()]];
+        if (normal.triple(to - from, point - from) < -SIMD_EPSILON) return false;
+    }
+    return true;
 }
 
 template <class Visit>
@@ -157,7 +161,12 @@ public:
           center(toucher ? toucher->GetPose().getOrigin() : piece.other.GetRigidBody().getCenterOfMassPosition()) {}
 
     void Try(const Surface& neighbour) {
-        neighbour.part.shape->isConcave() ? TryTriangles(neighbour) : TrySolid(neighbour);
+        const btTransform pose = neighbour.GetPose();
+        if (neighbour.part.shape->isConvex())
+            return TryFaces(static_cast<const btConvexShape&>(*neighbour.part.shape), pose);
+        neighbour.VisitTriangles(pose.invXform(place), BEYOND + depth, [&](const Triangle& triangle, int, int) {
+            TryFaces(btTriangleShape(triangle[0], triangle[1], triangle[2]), pose);
+        });
     }
 
     const std::optional<Ground>& GetGround() const { return ground; }
@@ -183,38 +192,22 @@ private:
         return foot + up * up.dot(place - foot);
     }
 
-    void TryTriangles(const Surface& neighbour) {
-        const btTransform pose = neighbour.GetPose();
-        neighbour.VisitTriangles(pose.invXform(place), BEYOND + depth, [&](const Triangle& triangle, int, int) {
-            const btVector3 corner = pose * triangle[0], normal = pose.getBasis() * NormalOf(triangle),
-                            up = normal.dot(center - corner) < 0 ? -normal : normal;
+    void TryFaces(const btConvexShape& shape, const btTransform& pose) {
+        const btConvexPolyhedron& sides = GetFlatSides(shape, pose.invXform(center), 0);
+        for (int i = 0; i < sides.m_faces.size(); ++i) {
+            const btFace& face = sides.m_faces[i];
+            const btVector3 corner = pose * sides.m_vertices[face.m_indices[0]],
+                            up = pose.getBasis() * btVector3(face.m_plane[0], face.m_plane[1], face.m_plane[2]);
             const float height = up.dot(place - corner);
-            if (height > FLUSH || height < -depth || !IsBetter(up)) return;
-            if (Covers(triangle, NormalOf(triangle), pose.invXform(FindBeyond(up)))) Accept({corner, up});
-        });
-    }
-
-    void TrySolid(const Surface& neighbour) {
-        if (&neighbour.manifold == &piece.manifold) return;
-        const Mat4 toNeighbour = FromBullet(neighbour.body.GetPose().inverse());
-        for (int i = 0; i < neighbour.manifold.getNumContacts(); ++i) {
-            const btVector3 up = neighbour.PushOf(neighbour.manifold.getContactPoint(i));
-            if (!IsBetter(up)) continue;
-            const btVector3 beyond = FindBeyond(up), from = beyond + up * depth, to = beyond - up * (2 * FLUSH);
-            const auto hit =
-                CastRay(neighbour.body.GetCollision(), toNeighbour * FromBullet(from), toNeighbour * FromBullet(to));
-            if (hit && up.dot(ToBullet(toNeighbour.Inverse().TransformVector(hit->normal))) > SAME_FACE)
-                Accept({from.lerp(to, hit->fraction), up});
+            if (height > FLUSH || height < -depth || !IsBetter(up)) continue;
+            const btVector3 beyond = pose.invXform(FindBeyond(up));
+            if (Covers(sides, face, beyond) && !RisesAbove({corner, up})) ground = {corner, up};
         }
     }
 
     bool IsBetter(const btVector3& up) const {
         const float alignment = up.dot(push);
         return alignment < SAME_DIRECTION && alignment > (ground ? push.dot(ground->up) : SIDEWAYS);
-    }
-
-    void Accept(const Ground& found) {
-        if (!RisesAbove(found)) ground = found;
     }
 
     /// A wall stands on its floor, but the end of a slab lies buried between this and the next.
