@@ -20,7 +20,11 @@ namespace {
 // Cosines.
 constexpr float SAME_DIRECTION = 0.999999f;
 constexpr float OPPOSITE = -0.7f;
-constexpr float SIDEWAYS = -0.1f; ///< Of a push that does not lead out of a face, but not into it either.
+constexpr float STANDING = 0.5f;  ///< Between a face and the ground below it.
+constexpr float OUTWARDS = -0.9f; ///< More than what presses a body onto a face.
+
+/// The face into which a push leads may itself lie hidden between two pieces.
+constexpr int MAX_TURNS = 3;
 
 /// How far beyond an edge a surface must go on, in metres.
 constexpr float BEYOND = 0.01f;
@@ -171,27 +175,21 @@ public:
 
     const std::optional<Ground>& GetGround() const { return ground; }
 
-    /// The point of the body that the ground pushes. What is round rolls over the edge, and so rests below its middle.
+    /// The point of the body that the ground pushes. What rolls over an edge rests below its middle.
     btVector3 FindFoot(const btVector3& up) const {
-        if (!IsRound()) return piece.OtherPointOf(contact);
-        const btMatrix3x3 turn = toucher->GetPose().getBasis();
+        if (!toucher || !toucher->part.shape->isConvex()) return piece.OtherPointOf(contact);
         const auto& shape = static_cast<const btConvexShape&>(*toucher->part.shape);
-        return center + up * (up * turn).dot(shape.localGetSupportingVertex(-up * turn));
+        const btTransform pose = toucher->GetPose();
+        const btVector3 down = -up * pose.getBasis();
+        const btConvexPolyhedron& sides = GetFlatSides(shape, down, 0);
+        for (int i = 0; i < sides.m_faces.size(); ++i) {
+            const btScalar* const plane = sides.m_faces[i].m_plane;
+            if (down.dot({plane[0], plane[1], plane[2]}) > STANDING) return piece.OtherPointOf(contact);
+        }
+        return center - up * down.dot(shape.localGetSupportingVertex(down));
     }
 
 private:
-    bool IsRound() const {
-        return toucher && toucher->part.shape->isConvex() &&
-               !static_cast<const btConvexShape&>(*toucher->part.shape).isPolyhedral();
-    }
-
-    /// Where the ground must go on, at the height of the contact.
-    btVector3 FindBeyond(const btVector3& up) const {
-        if (!IsRound()) return place + (push - up * up.dot(push)).normalized() * BEYOND;
-        const btVector3 foot = FindFoot(up);
-        return foot + up * up.dot(place - foot);
-    }
-
     void TryFaces(const btConvexShape& shape, const btTransform& pose) {
         const btConvexPolyhedron& sides = GetFlatSides(shape, pose.invXform(center), 0);
         for (int i = 0; i < sides.m_faces.size(); ++i) {
@@ -200,14 +198,14 @@ private:
                             up = pose.getBasis() * btVector3(face.m_plane[0], face.m_plane[1], face.m_plane[2]);
             const float height = up.dot(place - corner);
             if (height > FLUSH || height < -depth || !IsBetter(up)) continue;
-            const btVector3 beyond = pose.invXform(FindBeyond(up));
-            if (Covers(sides, face, beyond) && !RisesAbove({corner, up})) ground = {corner, up};
+            const btVector3 beyond = place + (push - up * up.dot(push)).normalized() * BEYOND;
+            if (Covers(sides, face, pose.invXform(beyond)) && !RisesAbove({corner, up})) ground = {corner, up};
         }
     }
 
     bool IsBetter(const btVector3& up) const {
         const float alignment = up.dot(push);
-        return alignment < SAME_DIRECTION && alignment > (ground ? push.dot(ground->up) : SIDEWAYS);
+        return alignment < SAME_DIRECTION && alignment > (ground ? push.dot(ground->up) : OUTWARDS);
     }
 
     /// A wall stands on its floor, but the end of a slab lies buried between this and the next.
@@ -237,6 +235,17 @@ bool IsNear(const btVector3& place, const Body3D& body, float distance) {
     return TestPointAgainstAabb2(bounds.m_aabbMin - range, bounds.m_aabbMax + range, place);
 }
 
+/// False if the contact is right.
+bool MendPush(const Surface& piece, btManifoldPoint& contact, const std::vector<Surface>& neighbours) {
+    Stumble stumble(piece, contact);
+    const float reach = piece.other.GetCollision().GetInnerRadius() + BEYOND;
+    for (const Surface& neighbour : neighbours)
+        if (IsNear(piece.PointOf(contact), neighbour.body, reach)) stumble.Try(neighbour);
+    const auto& ground = stumble.GetGround();
+    if (ground) PushOut(piece, contact, *ground, stumble.FindFoot(ground->up));
+    return ground.has_value();
+}
+
 /// For all that one body touches.
 void MendPushes(const std::vector<Surface>& pieces) {
     const btManifoldPoint& first = pieces.front().manifold.getContactPoint(0);
@@ -246,16 +255,12 @@ void MendPushes(const std::vector<Surface>& pieces) {
         for (int i = 0; i < piece.manifold.getNumContacts(); ++i)
             isLevel &= usual.dot(piece.PushOf(piece.manifold.getContactPoint(i))) > SAME_DIRECTION;
     if (isLevel) return;
-    const float reach = pieces.front().other.GetCollision().GetInnerRadius() + BEYOND;
 
     for (const Surface& piece : pieces) {
         for (int i = 0; i < piece.manifold.getNumContacts(); ++i) {
             btManifoldPoint& contact = piece.manifold.getContactPoint(i);
-            Stumble stumble(piece, contact);
-            for (const Surface& neighbour : pieces)
-                if (IsNear(piece.PointOf(contact), neighbour.body, reach)) stumble.Try(neighbour);
-            if (const auto& ground = stumble.GetGround())
-                PushOut(piece, contact, *ground, stumble.FindFoot(ground->up));
+            for (int turn = 0; turn < MAX_TURNS && MendPush(piece, contact, pieces); ++turn) {
+            }
         }
     }
 }
