@@ -201,7 +201,7 @@ public:
     void solveConstraints(btContactSolverInfo& info) override {
         for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i)
             owner.MendContacts(*m_dispatcher1->getManifoldByIndexInternal(i));
-        MendSeams(*m_dispatcher1);
+        MendSurfaceContacts(*m_dispatcher1);
         for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i)
             owner.PrepareContacts(*m_dispatcher1->getManifoldByIndexInternal(i));
 
@@ -459,7 +459,6 @@ void Simulation3D::MendContacts(btPersistentManifold& manifold) {
     if (!RespondSolidly(world, objectA, objectB)) return manifold.clearManifold();
     if (!objectA.isActive() && !objectB.isActive()) return;
     DropFormerContacts(manifold);
-    MendSurfaceContacts(manifold);
 }
 
 /// Gives each point the friction and elasticity of its pair, and reports it.

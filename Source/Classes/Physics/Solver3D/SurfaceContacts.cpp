@@ -1,60 +1,79 @@
 #include "Classes/Physics/Solver3D/SurfaceContacts.h"
 
 #include "Classes/Physics/Solver3D/Body3D.h"
+#include "Classes/Physics/Solver3D/FlatSides.h"
 #include "Classes/Physics/Solver3D/Proximity.h"
 #include "Classes/Physics/Solver3D/TriangleTree.h"
 
+#include <BulletCollision/CollisionShapes/btTriangleShape.h>
 #include <btBulletCollisionCommon.h>
 
 #include <algorithm>
 #include <array>
 #include <optional>
-#include <ranges>
-#include <span>
-#include <utility>
+#include <tuple>
 #include <vector>
 
 namespace BrelkEngine::Physics {
 namespace {
 
 // Cosines.
-constexpr float SAME_DIRECTION = 0.9999f;
-constexpr float SAME_PLANE = 0.995f;
-constexpr float SAME_FACE = 0.9f;
+constexpr float SAME_DIRECTION = 0.999999f;
 constexpr float OPPOSITE = -0.7f;
+constexpr float STANDING = 0.5f;  ///< Between a face and the ground below it.
+constexpr float OUTWARDS = -0.9f; ///< More than what presses a body onto a face.
 
-/// What comes faster than this, in metres per second, and steeper does not rest on a thing but hits it.
-constexpr float RESTING_SPEED = 1, IMPACT_COSINE = 0.7f;
+/// The face into which a push leads may itself lie hidden between two pieces.
+constexpr int MAX_TURNS = 3;
 
-/// A triangle that is steeper than this to its neighbour does not continue it.
-constexpr float LEVEL_COSINE = 0.7f;
-
-/// Finds the end of a face or a flat side: the point farthest in its direction, if that is tilted by this.
-constexpr float SLIGHT = 0.02f;
-
-constexpr float PLANE_THICKNESS = 0.02f;
+/// How far beyond an edge a surface must go on, in metres.
+constexpr float BEYOND = 0.01f;
 
 /// Pieces of a floor are level if they differ by no more, in metres. Hulls reach higher by their skin.
 constexpr float FLUSH = CollisionShape::SOLVER_MARGIN + 0.001f;
 
 using Triangle = std::array<btVector3, 3>;
 
-/// Finds one triangle of a height field, unless it is not among those visited.
-struct TriangleFinder : btTriangleCallback {
-    TriangleFinder(int part, int index) : part(part), index(index) {}
+btVector3 NormalOf(const Triangle& triangle) {
+    const auto& [a, b, c] = triangle;
+    return (b - a).cross(c - a).safeNormalize();
+}
 
-    void processTriangle(btVector3* corners, int visitedPart, int visitedIndex) override {
-        if (visitedPart == part && visitedIndex == index) triangle = {corners[0], corners[1], corners[2]};
+/// Whether a point that is moved along the normal can reach the face.
+bool Covers(const btConvexPolyhedron& sides, const btFace& face, const btVector3& point) {
+    const btVector3 normal(face.m_plane[0], face.m_plane[1], face.m_plane[2]);
+    for (int i = 0; i < face.m_indices.size(); ++i) {
+        const btVector3 &from = sides.m_vertices[face.m_indices[i]],
+                        &to = sides.m_vertices[face.m_indices[(i + 1) % face.m_indices.size()]];
+        if (normal.triple(to - from, point - from) < -SIMD_EPSILON) return false;
+    }
+    return true;
+}
+
+template <class Visit>
+struct TriangleVisitor : btTriangleCallback {
+    explicit TriangleVisitor(Visit visit) : visit(std::move(visit)) {}
+
+    void processTriangle(btVector3* corners, int part, int index) override {
+        visit(Triangle{corners[0], corners[1], corners[2]}, part, index);
     }
 
-    const int part, index;
-    std::optional<Triangle> triangle;
+    Visit visit;
+};
+
+/// A place on a piece of scenery, and the way out of it.
+struct Ground {
+    btVector3 place, up;
 };
 
 /// One side of a manifold. `side` says which of the two bodies that is.
 struct Surface {
     btVector3 PointOf(const btManifoldPoint& contact) const {
         return side == 0 ? contact.m_positionWorldOnA : contact.m_positionWorldOnB;
+    }
+
+    btVector3 OtherPointOf(const btManifoldPoint& contact) const {
+        return side == 0 ? contact.m_positionWorldOnB : contact.m_positionWorldOnA;
     }
 
     /// Away from the surface.
@@ -64,36 +83,33 @@ struct Surface {
 
     btTransform GetPose() const { return body.GetPose() * part.placement; }
 
+    /// In the space of the part.
+    template <class Visit>
+    void VisitTriangles(const btVector3& center, float reach, Visit visit) const {
+        TriangleVisitor visitor(std::move(visit));
+        const btVector3 range(reach, reach, reach);
+        static_cast<const btConcaveShape&>(*part.shape).processAllTriangles(&visitor, center - range, center + range);
+    }
+
     /// The triangle that is touched, in the space of the part. Nothing when it is not found.
     std::optional<Triangle> FindTriangle(const btManifoldPoint& contact) const {
-        const int triangle = side == 0 ? contact.m_index0 : contact.m_index1;
+        const int touchedPart = side == 0 ? contact.m_partId0 : contact.m_partId1,
+                  touched = side == 0 ? contact.m_index0 : contact.m_index1;
         if (part.shape->getShapeType() == TriangleTree::TYPE)
-            return static_cast<const TriangleTree&>(*part.shape).GetCorners(triangle);
-
-        const btVector3 local = GetPose().invXform(PointOf(contact)),
-                        reach(PLANE_THICKNESS, PLANE_THICKNESS, PLANE_THICKNESS);
-        TriangleFinder finder(side == 0 ? contact.m_partId0 : contact.m_partId1, triangle);
-        static_cast<const btConcaveShape&>(*part.shape).processAllTriangles(&finder, local - reach, local + reach);
-        return finder.triangle;
+            return static_cast<const TriangleTree&>(*part.shape).GetCorners(touched);
+        std::optional<Triangle> found;
+        VisitTriangles(GetPose().invXform(PointOf(contact)), BEYOND,
+                       [&](const Triangle& triangle, int part, int index) {
+                           if (part == touchedPart && index == touched) found = triangle;
+                       });
+        return found;
     }
 
-    /// Of the triangle, in world space. Zero when it is not found.
-    btVector3 FindNormal(const btManifoldPoint& contact) const {
+    /// False for the edge of a triangle.
+    bool IsFacePush(const btManifoldPoint& contact) const {
+        if (part.shape->isConvex()) return true;
         const auto triangle = FindTriangle(contact);
-        if (!triangle) return {0, 0, 0};
-        const auto& [a, b, c] = *triangle;
-        return GetPose().getBasis() * (b - a).cross(c - a).safeNormalize();
-    }
-
-    /// Of the convex part or the triangle that is touched.
-    btVector3 GetFarthestPoint(const btManifoldPoint& contact, const btVector3& direction) const {
-        const btTransform pose = GetPose();
-        const btVector3 local = direction * pose.getBasis();
-        if (part.shape->isConvex())
-            return pose * static_cast<const btConvexShape&>(*part.shape).localGetSupportingVertex(local);
-        const auto triangle = FindTriangle(contact);
-        if (!triangle) return PointOf(contact);
-        return pose * std::ranges::max(*triangle, {}, [&](const btVector3& corner) { return local.dot(corner); });
+        return triangle && std::abs(PushOf(contact).dot(GetPose().getBasis() * NormalOf(*triangle))) > SAME_DIRECTION;
     }
 
     btPersistentManifold& manifold;
@@ -103,39 +119,30 @@ struct Surface {
     const CollisionShape::Part& part;
 };
 
-/// Has the contact push the deepest point of the body out of the plane through `place`.
-void PushOut(const Surface& surface, btManifoldPoint& contact, const btVector3& normal, const btVector3& place,
-             const btVector3& deepest) {
-    const btVector3 above = deepest - normal * normal.dot(deepest - place);
-    contact.m_normalWorldOnB = surface.side == 0 ? -normal : normal;
+/// Has the contact push a point of the body out of the plane of the ground.
+void PushOut(const Surface& surface, btManifoldPoint& contact, const Ground& ground, const btVector3& deepest) {
+    const auto& [place, up] = ground;
+    const btVector3 above = deepest - up * up.dot(deepest - place);
+    contact.m_normalWorldOnB = surface.side == 0 ? -up : up;
     contact.m_positionWorldOnA = surface.side == 0 ? above : deepest;
     contact.m_positionWorldOnB = surface.side == 0 ? deepest : above;
     contact.m_localPointA = surface.manifold.getBody0()->getWorldTransform().invXform(contact.m_positionWorldOnA);
     contact.m_localPointB = surface.manifold.getBody1()->getWorldTransform().invXform(contact.m_positionWorldOnB);
-    contact.m_distance1 = normal.dot(deepest - place);
+    contact.m_distance1 = up.dot(deepest - place);
 }
 
 /// Shallow contacts are right, also those of a body that leans round a corner.
-void TurnBack(const Surface& surface, btManifoldPoint& contact, btVector3 normal) {
+void TurnBack(const Surface& surface, btManifoldPoint& contact) {
     if (contact.getDistance() > -surface.other.GetCollision().GetInnerRadius() / 2) return;
+    const auto triangle = surface.FindTriangle(contact);
+    if (!triangle) return;
+    btVector3 normal = surface.GetPose().getBasis() * NormalOf(*triangle);
     const btVector3 place = surface.PointOf(contact), center = surface.other.GetRigidBody().getCenterOfMassPosition();
     const btVector3 travel = ToBullet(surface.body.GetPath().travel); // the game may have moved it over the other body
     if (normal.dot(center - place + travel) < 0) normal = -normal;
     if (surface.PushOf(contact).dot(normal) > OPPOSITE) return;
 
-    PushOut(surface, contact, normal, place, surface.other.GetFarthestPoint(-normal));
-}
-
-bool IsSeam(const Surface& surface, const btManifoldPoint& contact, const btVector3& normal) {
-    const float alignment = Abs(normal.dot(contact.m_normalWorldOnB));
-    if (alignment > SAME_DIRECTION) return false;
-    for (int i = 0; i < surface.manifold.getNumContacts(); ++i) {
-        const btManifoldPoint& other = surface.manifold.getContactPoint(i);
-        if (Abs(normal.dot(other.m_normalWorldOnB)) > Max(alignment, SAME_PLANE) &&
-            Abs(normal.dot(surface.PointOf(other) - surface.PointOf(contact))) < PLANE_THICKNESS)
-            return true;
-    }
-    return false;
+    PushOut(surface, contact, {place, normal}, surface.other.GetFarthestPoint(-normal));
 }
 
 /// Nothing for a mesh among other parts, since Bullet does not say which.
@@ -148,128 +155,154 @@ std::optional<Surface> FindSurface(btPersistentManifold& manifold, int side) {
     return Surface{manifold, side, *bodies[side], *bodies[1 - side], parts[index]};
 }
 
-bool AreAdjacent(const Surface& a, const Surface& b) {
-    const btBroadphaseProxy &first = *a.body.GetRigidBody().getBroadphaseHandle(),
-                            &second = *b.body.GetRigidBody().getBroadphaseHandle();
-    const btVector3 gap = btVector3(2, 2, 2) * PLANE_THICKNESS;
-    return TestAabbAgainstAabb2(first.m_aabbMin - gap, first.m_aabbMax + gap, second.m_aabbMin, second.m_aabbMax);
-}
+/// A contact with an edge or a side, for which one looks for a face that lies beside it and into which it pushes.
+/// No body can come from there.
+class Stumble {
+public:
+    Stumble(const Surface& piece, const btManifoldPoint& contact)
+        : piece(piece), contact(contact), push(piece.PushOf(contact)), place(piece.PointOf(contact)),
+          depth(piece.other.GetCollision().GetInnerRadius()), toucher(FindSurface(piece.manifold, 1 - piece.side)),
+          center(toucher ? toucher->GetPose().getOrigin() : piece.other.GetRigidBody().getCenterOfMassPosition()) {}
 
-/// A contact may be with the edge or the side of a piece that reaches no higher than its neighbour, on whose face the
-/// body rests, and push the body back over that. This turns it the way of the neighbour's, or else gives false.
-bool TurnLikeNeighbour(const Surface& piece, btManifoldPoint& contact, const Surface& neighbour) {
-    const Body3D& body = piece.other;
-    const btVector3 push = piece.PushOf(contact), place = piece.PointOf(contact);
-    for (int i = 0; i < neighbour.manifold.getNumContacts(); ++i) {
-        const btManifoldPoint& support = neighbour.manifold.getContactPoint(i);
-        const btVector3 up = neighbour.PushOf(support), level = neighbour.PointOf(support);
+    void Try(const Surface& neighbour) {
+        const btTransform pose = neighbour.GetPose();
+        if (neighbour.part.shape->isConvex())
+            return TryFaces(static_cast<const btConvexShape&>(*neighbour.part.shape), pose);
+        neighbour.VisitTriangles(pose.invXform(place), BEYOND + depth, [&](const Triangle& triangle, int, int) {
+            TryFaces(btTriangleShape(triangle[0], triangle[1], triangle[2]), pose);
+        });
+    }
+
+    const std::optional<Ground>& GetGround() const { return ground; }
+
+    /// The point of the body that the ground pushes. What rolls over an edge rests below its middle.
+    btVector3 FindFoot(const btVector3& up) const {
+        if (!toucher || !toucher->part.shape->isConvex()) return piece.OtherPointOf(contact);
+        const auto& shape = static_cast<const btConvexShape&>(*toucher->part.shape);
+        const btTransform pose = toucher->GetPose();
+        const btVector3 down = -up * pose.getBasis();
+        const btConvexPolyhedron& sides = GetFlatSides(shape, down, 0);
+        for (int i = 0; i < sides.m_faces.size(); ++i) {
+            const btScalar* const plane = sides.m_faces[i].m_plane;
+            if (down.dot({plane[0], plane[1], plane[2]}) > STANDING) return piece.OtherPointOf(contact);
+        }
+        return center - up * down.dot(shape.localGetSupportingVertex(down));
+    }
+
+private:
+    void TryFaces(const btConvexShape& shape, const btTransform& pose) {
+        const btConvexPolyhedron& sides = GetFlatSides(shape, pose.invXform(center), 0);
+        for (int i = 0; i < sides.m_faces.size(); ++i) {
+            const btFace& face = sides.m_faces[i];
+            const btVector3 corner = pose * sides.m_vertices[face.m_indices[0]],
+                            up = pose.getBasis() * btVector3(face.m_plane[0], face.m_plane[1], face.m_plane[2]);
+            const float height = up.dot(place - corner);
+            if (height > FLUSH || height < -depth || !IsBetter(up)) continue;
+            const btVector3 beyond = place + (push - up * up.dot(push)).normalized() * BEYOND;
+            if (Covers(sides, face, pose.invXform(beyond)) && !RisesAbove({corner, up})) ground = {corner, up};
+        }
+    }
+
+    bool IsBetter(const btVector3& up) const {
         const float alignment = up.dot(push);
-        if (alignment > SAME_DIRECTION) continue;
-        const Vec3 motion = body.GetVelocity() - neighbour.body.GetPointVelocity(FromBullet(level));
-        if (-up.dot(ToBullet(motion)) > Max(RESTING_SPEED, motion.Length() * IMPACT_COSINE)) continue;
-
-        const btVector3 back = (push - up * alignment).safeNormalize();
-        const btVector3 end = neighbour.GetFarthestPoint(support, up + back * SLIGHT);
-        if (back.dot(end) - Max(back.dot(level), back.dot(place)) < PLANE_THICKNESS) continue;
-
-        // What touches the piece must not reach down beside it, as the rim of a lid does. What also rests on the
-        // neighbour only does so if the point tells, since it may have sunk in.
-        const auto foot = FindSurface(piece.manifold, 1 - piece.side),
-                   resting = FindSurface(neighbour.manifold, 1 - neighbour.side);
-        if (!foot || !resting) continue;
-        float lowest = up.dot(foot->GetFarthestPoint(contact, -up));
-        if (&foot->part == &resting->part) lowest = Max(lowest, up.dot(place));
-        if (up.dot(level) - lowest > PLANE_THICKNESS - Min(support.getDistance(), 0.0f)) continue;
-        const btVector3 top = piece.GetFarthestPoint(contact, up);
-        if (up.dot(top - level) > FLUSH) continue;
-        if (piece.part.shape->isConcave() && Abs(up.dot(piece.FindNormal(contact))) < LEVEL_COSINE) continue;
-
-        // A tilted face that lies on the edge of the piece is held there, and not where it has sunk into another piece.
-        const bool isUpright = alignment > SAME_FACE, isFace = isUpright && piece.manifold.getNumContacts() > 1;
-        const btVector3 deepest = foot->GetFarthestPoint(contact, isUpright ? -up : -up - back * SLIGHT);
-        PushOut(piece, contact, up, up.dot(top - level) < 0 ? top : level, isFace ? foot->PointOf(contact) : deepest);
-        return true;
+        return alignment < SAME_DIRECTION && alignment > (ground ? push.dot(ground->up) : OUTWARDS);
     }
-    return false;
+
+    /// A wall stands on its floor, but the end of a slab lies buried between this and the next.
+    bool RisesAbove(const Ground& found) const {
+        const btTransform pose = piece.GetPose();
+        const btVector3 up = found.up * pose.getBasis();
+        const float level = up.dot(pose.invXform(found.place)) + FLUSH;
+        if (piece.part.shape->isConvex())
+            return up.dot(static_cast<const btConvexShape&>(*piece.part.shape).localGetSupportingVertex(up)) > level;
+        return piece.IsFacePush(contact) &&
+               std::ranges::any_of(*piece.FindTriangle(contact),
+                                   [&](const btVector3& corner) { return up.dot(corner) > level; });
+    }
+
+    const Surface& piece;
+    const btManifoldPoint& contact;
+    const btVector3 push, place;
+    const float depth;
+    const std::optional<Surface> toucher;
+    const btVector3 center;
+    std::optional<Ground> ground;
+};
+
+bool IsNear(const btVector3& place, const Body3D& body, float distance) {
+    const btBroadphaseProxy& bounds = *body.GetRigidBody().getBroadphaseHandle();
+    const btVector3 range(distance, distance, distance);
+    return TestPointAgainstAabb2(bounds.m_aabbMin - range, bounds.m_aabbMax + range, place);
 }
 
-/// The direction in which most pieces push the body, if there is one.
-btVector3 FindUsualPush(const std::vector<Surface>& pieces) {
-    btVector3 usual(0, 0, 0);
-    int votes = 0;
+/// False if the contact is right.
+bool MendPush(const Surface& piece, btManifoldPoint& contact, const std::vector<Surface>& neighbours) {
+    Stumble stumble(piece, contact);
+    const float reach = piece.other.GetCollision().GetInnerRadius() + BEYOND;
+    for (const Surface& neighbour : neighbours)
+        if (IsNear(piece.PointOf(contact), neighbour.body, reach)) stumble.Try(neighbour);
+    const auto& ground = stumble.GetGround();
+    if (ground) PushOut(piece, contact, *ground, stumble.FindFoot(ground->up));
+    return ground.has_value();
+}
+
+/// For all that one body touches.
+void MendPushes(const std::vector<Surface>& pieces) {
+    const btManifoldPoint& first = pieces.front().manifold.getContactPoint(0);
+    const btVector3 usual = pieces.front().PushOf(first);
+    bool isLevel = pieces.front().IsFacePush(first);
+    for (const Surface& piece : pieces)
+        for (int i = 0; i < piece.manifold.getNumContacts(); ++i)
+            isLevel &= usual.dot(piece.PushOf(piece.manifold.getContactPoint(i))) > SAME_DIRECTION;
+    if (isLevel) return;
+
     for (const Surface& piece : pieces) {
-        const btVector3 push = piece.PushOf(piece.manifold.getContactPoint(0));
-        if (votes == 0) usual = push;
-        votes += push.dot(usual) > SAME_DIRECTION ? 1 : -1;
-    }
-    return usual;
-}
-
-void LevelContacts(const std::vector<Surface>& pieces) {
-    // A large body may rest on hundreds of pieces. Those that push the same way need no comparison.
-    std::vector<const Surface*> order;
-    for (const Surface& piece : pieces) order.push_back(&piece);
-    const auto leans = [usual = FindUsualPush(pieces)](const Surface* piece) {
-        bool differs = false;
-        for (int i = 0; i < piece->manifold.getNumContacts(); ++i)
-            differs |= usual.dot(piece->PushOf(piece->manifold.getContactPoint(i))) < SAME_DIRECTION;
-        return differs;
-    };
-    const auto upright = std::ranges::partition(order, leans).begin();
-
-    for (auto piece = order.begin(); piece != order.end(); ++piece) {
-        const std::span others(order.begin(), piece < upright ? order.end() : upright);
-        btPersistentManifold& manifold = (*piece)->manifold;
-        for (int i = manifold.getNumContacts() - 1; i >= 0; --i) {
-            btManifoldPoint& contact = manifold.getContactPoint(i);
-            for (const Surface* other : others | std::views::reverse) // from the upright ones, which bear the body
-                if (other != *piece && AreAdjacent(**piece, *other) && TurnLikeNeighbour(**piece, contact, *other))
-                    break;
+        for (int i = 0; i < piece.manifold.getNumContacts(); ++i) {
+            btManifoldPoint& contact = piece.manifold.getContactPoint(i);
+            for (int turn = 0; turn < MAX_TURNS && MendPush(piece, contact, pieces); ++turn) {
+            }
         }
     }
 }
 
 } // namespace
 
-void MendSeams(btDispatcher& dispatcher) {
-    std::vector<std::pair<const Body3D*, int>> touches; // of moving bodies with scenery
+void MendSurfaceContacts(btDispatcher& dispatcher) {
+    struct Touch {
+        auto operator<=>(const Touch&) const = default;
+
+        const Body3D *body, *loosePiece; ///< Only pieces of scenery can make up a floor together.
+        int manifold, side;
+    };
+    std::vector<Touch> touches;
     for (int i = 0; i < dispatcher.getNumManifolds(); ++i) {
-        const btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(i);
-        const Body3D &a = Body3D::Of(*manifold.getBody0()), &b = Body3D::Of(*manifold.getBody1());
-        const Body3D& body = a.IsDynamic() ? a : b;
-        if (manifold.getNumContacts() > 0 && a.IsDynamic() != b.IsDynamic() && body.GetRigidBody().isActive())
-            touches.emplace_back(&body, i);
+        btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(i);
+        const auto isAwake = [](const btCollisionObject& body) {
+            return Body3D::Of(body).IsDynamic() && body.isActive();
+        };
+        if (manifold.getNumContacts() == 0 || (!isAwake(*manifold.getBody0()) && !isAwake(*manifold.getBody1())))
+            continue;
+        for (const int side : {0, 1}) {
+            const auto surface = FindSurface(manifold, side);
+            if (!surface) continue;
+            const bool isConcave = surface->part.shape->isConcave(), isLoose = surface->body.IsDynamic();
+            for (int k = 0; k < manifold.getNumContacts() && isConcave; ++k)
+                TurnBack(*surface, manifold.getContactPoint(k));
+            if (isConcave || !isLoose)
+                touches.push_back({&surface->other, isLoose ? &surface->body : nullptr, i, side});
+        }
     }
     std::ranges::sort(touches);
 
+    const auto isSamePlace = [](const Touch& a, const Touch& b) {
+        return std::tie(a.body, a.loosePiece) == std::tie(b.body, b.loosePiece);
+    };
     for (auto first = touches.begin(); first != touches.end();) {
-        const Body3D* const body = first->first;
-        const auto last = std::find_if(first, touches.end(), [&](const auto& touch) { return touch.first != body; });
-        if (last - first > 1) {
-            std::vector<Surface> pieces;
-            for (; first != last; ++first) {
-                btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(first->second);
-                if (const auto piece = FindSurface(manifold, manifold.getBody0() == &body->GetRigidBody() ? 1 : 0))
-                    pieces.push_back(*piece);
-            }
-            LevelContacts(pieces);
-        }
-        first = last;
-    }
-}
-
-void MendSurfaceContacts(btPersistentManifold& manifold) {
-    const Body3D* bodies[] = {&Body3D::Of(*manifold.getBody0()), &Body3D::Of(*manifold.getBody1())};
-    for (const int side : {0, 1}) {
-        const auto& parts = bodies[side]->GetCollision().GetParts();
-        if (parts.size() != 1 || !parts.front().shape->isConcave()) continue;
-        const Surface surface{manifold, side, *bodies[side], *bodies[1 - side], parts.front()};
-        for (int i = manifold.getNumContacts() - 1; i >= 0; --i) {
-            btManifoldPoint& contact = manifold.getContactPoint(i);
-            const btVector3 normal = surface.FindNormal(contact);
-            TurnBack(surface, contact, normal);
-            if (manifold.getNumContacts() > 1 && IsSeam(surface, contact, normal)) manifold.removeContactPoint(i);
-        }
+        std::vector<Surface> pieces;
+        const Touch& place = *first;
+        for (; first != touches.end() && isSamePlace(*first, place); ++first)
+            pieces.push_back(*FindSurface(*dispatcher.getManifoldByIndexInternal(first->manifold), first->side));
+        MendPushes(pieces);
     }
 }
 
