@@ -40,12 +40,11 @@ btVector3 NormalOf(const Triangle& triangle) {
 }
 
 /// Whether a point that is moved along the normal can reach the face.
-bool Covers(const btConvexPolyhedron& sides, const btFace& face, const btVector3& point) {
-    const btVector3 normal(face.m_plane[0], face.m_plane[1], face.m_plane[2]);
-    for (int i = 0; i < face.m_indices.size(); ++i) {
-        const btVector3 &from = sides.m_vertices[face.m_indices[i]],
-                        &to = sides.m_vertices[face.m_indices[(i + 1) % face.m_indices.size()]];
-        if (normal.triple(to - from, point - from) < -SIMD_EPSILON) return false;
+bool Covers(const FlatSides& sides, const FlatSides::Face& face, const btVector3& point) {
+    const auto outline = sides.GetOutline(face);
+    for (size_t i = 0, last = outline.size() - 1; i < outline.size(); last = i++) {
+        const btVector3 &from = sides.corners[outline[last]], &to = sides.corners[outline[i]];
+        if (face.normal.triple(to - from, point - from) < -SIMD_EPSILON) return false;
     }
     return true;
 }
@@ -181,21 +180,17 @@ public:
         const auto& shape = static_cast<const btConvexShape&>(*toucher->part.shape);
         const btTransform pose = toucher->GetPose();
         const btVector3 down = -up * pose.getBasis();
-        const btConvexPolyhedron& sides = GetFlatSides(shape, down, 0);
-        for (int i = 0; i < sides.m_faces.size(); ++i) {
-            const btScalar* const plane = sides.m_faces[i].m_plane;
-            if (down.dot({plane[0], plane[1], plane[2]}) > STANDING) return piece.OtherPointOf(contact);
-        }
+        for (const FlatSides::Face& face : GetFlatSides(shape, down, 0).faces)
+            if (down.dot(face.normal) > STANDING) return piece.OtherPointOf(contact);
         return center - up * down.dot(shape.localGetSupportingVertex(down));
     }
 
 private:
     void TryFaces(const btConvexShape& shape, const btTransform& pose) {
-        const btConvexPolyhedron& sides = GetFlatSides(shape, pose.invXform(center), 0);
-        for (int i = 0; i < sides.m_faces.size(); ++i) {
-            const btFace& face = sides.m_faces[i];
-            const btVector3 corner = pose * sides.m_vertices[face.m_indices[0]],
-                            up = pose.getBasis() * btVector3(face.m_plane[0], face.m_plane[1], face.m_plane[2]);
+        const FlatSides& sides = GetFlatSides(shape, pose.invXform(center), 0);
+        for (const FlatSides::Face& face : sides.faces) {
+            const btVector3 corner = pose * sides.corners[sides.outlines[face.first]],
+                            up = pose.getBasis() * face.normal;
             const float height = up.dot(place - corner);
             if (height > FLUSH || height < -depth || !IsBetter(up)) continue;
             const btVector3 beyond = place + (push - up * up.dot(push)).normalized() * BEYOND;
