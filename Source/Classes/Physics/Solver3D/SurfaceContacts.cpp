@@ -2,7 +2,6 @@
 
 #include "Classes/Physics/Solver3D/Body3D.h"
 #include "Classes/Physics/Solver3D/FlatSides.h"
-#include "Classes/Physics/Solver3D/Proximity.h"
 #include "Classes/Physics/Solver3D/TriangleTree.h"
 
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
@@ -19,7 +18,6 @@ namespace {
 
 // Cosines.
 constexpr float SAME_DIRECTION = 0.999999f;
-constexpr float OPPOSITE = -0.7f;
 constexpr float STANDING = 0.5f;  ///< Between a face and the ground below it.
 constexpr float OUTWARDS = -0.9f; ///< More than what presses a body onto a face.
 
@@ -128,20 +126,6 @@ void PushOut(const Surface& surface, btManifoldPoint& contact, const Ground& gro
     contact.m_localPointA = surface.manifold.getBody0()->getWorldTransform().invXform(contact.m_positionWorldOnA);
     contact.m_localPointB = surface.manifold.getBody1()->getWorldTransform().invXform(contact.m_positionWorldOnB);
     contact.m_distance1 = up.dot(deepest - place);
-}
-
-/// Shallow contacts are right, also those of a body that leans round a corner.
-void TurnBack(const Surface& surface, btManifoldPoint& contact) {
-    if (contact.getDistance() > -surface.other.GetCollision().GetInnerRadius() / 2) return;
-    const auto triangle = surface.FindTriangle(contact);
-    if (!triangle) return;
-    btVector3 normal = surface.GetPose().getBasis() * NormalOf(*triangle);
-    const btVector3 place = surface.PointOf(contact), center = surface.other.GetRigidBody().getCenterOfMassPosition();
-    const btVector3 travel = ToBullet(surface.body.GetPath().travel); // the game may have moved it over the other body
-    if (normal.dot(center - place + travel) < 0) normal = -normal;
-    if (surface.PushOf(contact).dot(normal) > OPPOSITE) return;
-
-    PushOut(surface, contact, {place, normal}, surface.other.GetFarthestPoint(-normal));
 }
 
 /// Nothing for a mesh among other parts, since Bullet does not say which.
@@ -280,10 +264,8 @@ void MendSurfaceContacts(btDispatcher& dispatcher) {
         for (const int side : {0, 1}) {
             const auto surface = FindSurface(manifold, side);
             if (!surface) continue;
-            const bool isConcave = surface->part.shape->isConcave(), isLoose = surface->body.IsDynamic();
-            for (int k = 0; k < manifold.getNumContacts() && isConcave; ++k)
-                TurnBack(*surface, manifold.getContactPoint(k));
-            if (isConcave || !isLoose)
+            const bool isLoose = surface->body.IsDynamic();
+            if (surface->part.shape->isConcave() || !isLoose)
                 touches.push_back({&surface->other, isLoose ? &surface->body : nullptr, i, side});
         }
     }
