@@ -113,29 +113,33 @@ void Clip(Outline& subject, const Party& party, const FlatSides::Face& face) {
     btVector3 from = party.pose * party.sides.corners[outline.back()];
     for (const int corner : outline) {
         const btVector3 to = party.pose * party.sides.corners[corner], inwards = normal.cross(to - from);
+        bool isInside = true;
+        for (btVector3& point : subject) {
+            point.setW(inwards.dot(point - from));
+            isInside &= point.w() >= 0;
+        }
+        from = to;
+        if (isInside) continue;
         inside.clear();
         for (size_t i = 0; i < subject.size(); ++i) {
-            const btVector3 &a = subject[i], &b = subject[(i + 1) % subject.size()];
-            const float atA = inwards.dot(a - from), atB = inwards.dot(b - from);
-            if (atA >= 0) inside.push_back(a);
-            if ((atA >= 0) != (atB >= 0)) inside.push_back(a.lerp(b, atA / (atA - atB)));
+            const btVector3 &point = subject[i], &next = subject[(i + 1) % subject.size()];
+            if (point.w() >= 0) inside.push_back(point);
+            if ((point.w() >= 0) != (next.w() >= 0))
+                inside.push_back(point.lerp(next, point.w() / (point.w() - next.w())));
         }
         std::swap(subject, inside);
-        from = to;
     }
 }
 
-/// Leaves the lowest point, the one farthest from it, and those farthest from the line between them on either side.
-template <class HeightOf>
-void KeepFour(Outline& points, const btVector3& normal, HeightOf heightOf) {
+/// Leaves the lowest point, the one farthest from it, and those farthest from the line between them on either side. The
+/// fourth coordinate is the height.
+void KeepFour(Outline& points, const btVector3& normal) {
     if (points.size() <= MANIFOLD_CACHE_SIZE) return;
-    const btVector3 lowest =
-        std::ranges::min(points, {}, [&](const btVector3& point) { return std::round(heightOf(point) / DEPTH_STEP); });
-    const btVector3 farthest =
-        std::ranges::max(points, {}, [&](const btVector3& point) { return point.distance2(lowest); });
+    const auto stepOf = [](const btVector3& point) { return std::round(point.w() / DEPTH_STEP); };
+    const btVector3 lowest = std::ranges::min(points, {}, stepOf);
+    const btVector3 farthest = std::ranges::max(points, {}, [&](const auto& point) { return point.distance2(lowest); });
     const btVector3 across = normal.cross(farthest - lowest);
-    const auto [left, right] =
-        std::ranges::minmax(points, {}, [&](const btVector3& point) { return across.dot(point); });
+    const auto [left, right] = std::ranges::minmax(points, {}, [&](const auto& point) { return across.dot(point); });
     points.assign({lowest, farthest, left, right});
 }
 
@@ -154,19 +158,21 @@ public:
             TryFaces(best, a);
             if (best.gap > reach) return;
 
+            // There is hardly a shorter way out of a shallow overlap, nor one for what is round.
+            const bool isShallow = best.gap > -SHALLOW * reach,
+                       isRound = a.sides.edges.empty() || b.sides.edges.empty();
+            if ((isShallow || isRound) && best.face && best.owner->shape.isPolyhedral() && AddFace(best, true)) return;
+
             // A body that was above a triangle a moment ago has come through its face.
-            if (b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE && best.gap < -SHALLOW * reach &&
+            if (b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE && !isShallow &&
                 triangle.gap > std::min(approach.dot(triangle.normal), 0.0f) - reach && AddFace(triangle))
                 return;
         }
-        if (!a.sides.edges.empty() && !b.sides.edges.empty()) {
-            TryEdges(best);
-            if (best.gap > reach || (best.face && AddFace(best))) return;
-            if (best.face) TryEdges(best = {});
-            if (best.gap > -SIMD_INFINITY) AddEdge(best);
-        } else if (!best.face || !best.owner->shape.isPolyhedral() || !AddFace(best, true)) {
-            FindRoundTouch(depthSolver);
-        }
+        if (a.sides.edges.empty() || b.sides.edges.empty()) return FindRoundTouch(depthSolver);
+        TryEdges(best);
+        if (best.gap > reach || (best.face && AddFace(best))) return;
+        if (best.face) TryEdges(best = {});
+        if (best.gap > -SIMD_INFINITY) AddEdge(best);
     }
 
 private:
@@ -228,15 +234,13 @@ private:
         FindOutline(points, other, -normal);
         Clip(points, owner, *parting.face);
         const float level = normal.dot(owner.pose * owner.sides.corners[owner.sides.outlines[parting.face->first]]);
-        const auto heightOf = [&](const btVector3& point) { return normal.dot(point) - level; };
-        std::erase_if(points, [&](const btVector3& point) { return heightOf(point) > reach; });
+        for (btVector3& point : points) point.setW(normal.dot(point) - level);
+        std::erase_if(points, [&](const btVector3& point) { return point.w() > reach; });
         if (points.empty()) return false;
-        if (isDeepest && heightOf(std::ranges::min(points, {}, heightOf)) > parting.gap + LEAD * reach) return false;
-        KeepFour(points, normal, heightOf);
-        for (const btVector3& point : points) {
-            const float height = heightOf(point);
-            Add(parting.normal, &other == &a ? point - normal * height : point, height);
-        }
+        if (isDeepest && std::ranges::min(points, {}, &btVector3::w).w() > parting.gap + LEAD * reach) return false;
+        KeepFour(points, normal);
+        for (const btVector3& point : points)
+            Add(parting.normal, &other == &a ? point - normal * point.w() : point, point.w());
         return true;
     }
 
