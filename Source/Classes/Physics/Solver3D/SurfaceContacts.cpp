@@ -232,12 +232,12 @@ void MendPushes(const std::vector<Surface>& pieces) {
     const btManifoldPoint& first = pieces.front().manifold.getContactPoint(0);
     const btVector3 usual = pieces.front().PushOf(first);
     bool isLevel = pieces.front().IsFacePush(first);
-    float depth = 0;
+    float depth = 0; // of the body in the ground
     for (const Surface& piece : pieces) {
         for (int i = 0; i < piece.manifold.getNumContacts(); ++i) {
             const btManifoldPoint& contact = piece.manifold.getContactPoint(i);
             isLevel &= usual.dot(piece.PushOf(contact)) > SAME_DIRECTION;
-            depth = Max(depth, FLUSH - contact.getDistance());
+            depth = Max(depth, -contact.getDistance());
         }
     }
     if (isLevel) return;
@@ -245,7 +245,7 @@ void MendPushes(const std::vector<Surface>& pieces) {
     for (const Surface& piece : pieces) {
         for (int i = 0; i < piece.manifold.getNumContacts(); ++i) {
             btManifoldPoint& contact = piece.manifold.getContactPoint(i);
-            for (int turn = 0; turn < MAX_TURNS && MendPush(piece, contact, pieces, depth); ++turn) {
+            for (int turn = 0; turn < MAX_TURNS && MendPush(piece, contact, pieces, depth + 2 * BEYOND); ++turn) {
             }
         }
     }
