@@ -130,26 +130,19 @@ public:
 
     /// `approach` is how far the first has come towards the second in this substep, and `depthSolver` Bullet's.
     void Find(const btVector3& approach, btConvexPenetrationDepthSolver* depthSolver) {
-        Parting best;
         if (std::max(a.sides.faces.size(), b.sides.faces.size()) <= MAX_FACES) {
+            Parting best;
             TryFaces(best, b);
             const Parting triangle = best;
             TryFaces(best, a);
             if (best.gap > reach) return;
 
-            // There is hardly a shorter way out of a shallow overlap, nor one for what is round.
-            const bool isShallow = best.gap > -SHALLOW * reach,
-                       isRound = a.sides.edges.empty() || b.sides.edges.empty();
-            if ((isShallow || isRound) && best.face && best.owner->shape.isPolyhedral() && AddFace(best, true)) return;
-
             // A body that was above a triangle a moment ago has come through its face.
-            if (b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE && !isShallow &&
+            if (b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE && best.gap < -SHALLOW * reach &&
                 triangle.gap > std::min(approach.dot(triangle.normal), 0.0f) - reach && AddFace(triangle))
                 return;
+            if (best.face && best.owner->shape.isPolyhedral() && AddFace(best, true)) return;
         }
-        if (a.sides.edges.empty() || b.sides.edges.empty()) return FindRoundTouch(depthSolver);
-        TryEdges(best);
-        if (best.gap > reach || (best.face && AddFace(best))) return;
         FindRoundTouch(depthSolver);
     }
 
@@ -184,22 +177,6 @@ private:
             const float gap = &owner == &b ? Measure(normal, a.GetFarthest(-normal), corner)
                                            : Measure(normal, corner, b.GetFarthest(normal));
             if (gap > best.gap + lead) best = {gap, normal, &owner, &face};
-        }
-    }
-
-    void TryEdges(Parting& best) {
-        for (const btVector3& first : a.sides.edges) {
-            const btVector3 edgeA = a.pose.getBasis() * first;
-            for (const btVector3& second : b.sides.edges) {
-                const btVector3 edgeB = b.pose.getBasis() * second, across = edgeA.cross(edgeB);
-                const float length = across.length();
-                if (length < LEVEL) continue;
-                for (const btVector3& normal : {across / length, across / -length}) {
-                    if (AreCloser(normal, best.gap + LEAD * reach)) continue;
-                    const float gap = Measure(normal, a.GetFarthest(-normal), b.GetFarthest(normal));
-                    if (gap > best.gap + LEAD * reach) best = {gap, normal, nullptr, nullptr};
-                }
-            }
         }
     }
 
