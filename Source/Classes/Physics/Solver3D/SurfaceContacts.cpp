@@ -227,11 +227,16 @@ void MendContacts(btDispatcher& dispatcher, std::span<const Pair> pairs) {
         return stumble.Mend();
     };
     for (const Piece& piece : pieces) {
+        btPersistentManifold& manifold = piece.manifold;
         const bool isBall = piece.foot.shape.getShapeType() == SPHERE_SHAPE_PROXYTYPE;
-        for (int i = 0; i < piece.manifold.getNumContacts(); ++i) {
-            btManifoldPoint& contact = piece.manifold.getContactPoint(i);
+        for (int i = manifold.getNumContacts() - 1; i >= 0; --i) {
+            btManifoldPoint& contact = manifold.getContactPoint(i);
             const bool isOnFace = piece.ground.shape.isConcave() && !(contact.m_contactPointFlags & ContactSet::EDGE);
-            for (int turn = 0; turn < MAX_TURNS && !(isBall && isOnFace) && mend(piece, contact); ++turn) {
+            if (!isBall) {
+                for (int turn = 0; turn < MAX_TURNS && mend(piece, contact); ++turn) {
+                }
+            } else if (!isOnFace && mend(piece, contact) && manifold.getNumContacts() > 1) {
+                manifold.removeContactPoint(i); // a ball rests on one point only
             }
         }
     }
