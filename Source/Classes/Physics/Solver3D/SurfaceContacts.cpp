@@ -142,9 +142,9 @@ std::optional<Surface> FindSurface(btPersistentManifold& manifold, int side) {
 /// No body can come from there.
 class Stumble {
 public:
-    Stumble(const Surface& piece, const btManifoldPoint& contact)
-        : piece(piece), contact(contact), push(piece.PushOf(contact)), place(piece.PointOf(contact)),
-          depth(piece.other.GetCollision().GetInnerRadius()), toucher(FindSurface(piece.manifold, 1 - piece.side)),
+    Stumble(const Surface& piece, const btManifoldPoint& contact, float depth)
+        : piece(piece), contact(contact), push(piece.PushOf(contact)), place(piece.PointOf(contact)), depth(depth),
+          toucher(FindSurface(piece.manifold, 1 - piece.side)),
           center(toucher ? toucher->GetPose().getOrigin() : piece.other.GetRigidBody().getCenterOfMassPosition()) {}
 
     void Try(const Surface& neighbour) {
@@ -215,11 +215,10 @@ bool IsNear(const btVector3& place, const Body3D& body, float distance) {
 }
 
 /// False if the contact is right.
-bool MendPush(const Surface& piece, btManifoldPoint& contact, const std::vector<Surface>& neighbours) {
-    Stumble stumble(piece, contact);
-    const float reach = piece.other.GetCollision().GetInnerRadius() + BEYOND;
+bool MendPush(const Surface& piece, btManifoldPoint& contact, const std::vector<Surface>& neighbours, float depth) {
+    Stumble stumble(piece, contact, depth);
     for (const Surface& neighbour : neighbours)
-        if (IsNear(piece.PointOf(contact), neighbour.body, reach)) stumble.Try(neighbour);
+        if (IsNear(piece.PointOf(contact), neighbour.body, depth + BEYOND)) stumble.Try(neighbour);
     const auto& ground = stumble.GetGround();
     if (ground) PushOut(piece, contact, *ground, stumble.FindFoot(ground->up));
     return ground.has_value();
@@ -230,15 +229,20 @@ void MendPushes(const std::vector<Surface>& pieces) {
     const btManifoldPoint& first = pieces.front().manifold.getContactPoint(0);
     const btVector3 usual = pieces.front().PushOf(first);
     bool isLevel = pieces.front().IsFacePush(first);
-    for (const Surface& piece : pieces)
-        for (int i = 0; i < piece.manifold.getNumContacts(); ++i)
-            isLevel &= usual.dot(piece.PushOf(piece.manifold.getContactPoint(i))) > SAME_DIRECTION;
+    float depth = 0;
+    for (const Surface& piece : pieces) {
+        for (int i = 0; i < piece.manifold.getNumContacts(); ++i) {
+            const btManifoldPoint& contact = piece.manifold.getContactPoint(i);
+            isLevel &= usual.dot(piece.PushOf(contact)) > SAME_DIRECTION;
+            depth = Max(depth, FLUSH - contact.getDistance());
+        }
+    }
     if (isLevel) return;
 
     for (const Surface& piece : pieces) {
         for (int i = 0; i < piece.manifold.getNumContacts(); ++i) {
             btManifoldPoint& contact = piece.manifold.getContactPoint(i);
-            for (int turn = 0; turn < MAX_TURNS && MendPush(piece, contact, pieces); ++turn) {
+            for (int turn = 0; turn < MAX_TURNS && MendPush(piece, contact, pieces, depth); ++turn) {
             }
         }
     }
