@@ -245,9 +245,19 @@ private:
     }
 
     void AddEdge(const Parting& parting) {
-        const btVector3 onA = a.GetFarthest(-parting.normal), onB = b.GetFarthest(parting.normal);
-        const btVector3 across = parting.edgeA.cross(parting.normal);
-        Add(parting.normal, onB + parting.edgeB * (across.dot(onA - onB) / across.dot(parting.edgeB)), parting.gap);
+        const btVector3& normal = parting.normal;
+        const auto findEdge = [](const Party& party, const btVector3& direction, const btVector3& edge) {
+            return std::array{party.GetFarthest(direction - edge * LEVEL), party.GetFarthest(direction + edge * LEVEL)};
+        };
+        const auto edgeA = findEdge(a, -normal, parting.edgeA);
+        const auto edgeB = findEdge(b, normal, parting.edgeB);
+        const auto cross = [&](const auto& edge, const btVector3& other, const btVector3& direction) {
+            const btVector3 across = direction.cross(normal);
+            const float width = across.dot(edge[1] - edge[0]), way = across.dot(other - edge[0]);
+            return edge[0].lerp(edge[1], width == 0 ? 0 : std::clamp(way / width, 0.0f, 1.0f));
+        };
+        const btVector3 onA = cross(edgeA, edgeB[0], parting.edgeB), onB = cross(edgeB, edgeA[0], parting.edgeA);
+        if (parting.gap < 0 || onA.distance(onB) < reach) Add(normal, onB, parting.gap);
     }
 
     void FindRoundTouch(btConvexPenetrationDepthSolver* depthSolver) {
