@@ -151,28 +151,20 @@ public:
 
     /// `approach` is how far the first has come towards the second in this substep, and `depthSolver` Bullet's.
     void Find(const btVector3& approach, btConvexPenetrationDepthSolver* depthSolver) {
-        Parting best;
         if (std::max(a.sides.faces.size(), b.sides.faces.size()) <= MAX_FACES) {
+            Parting best;
             TryFaces(best, b);
             const Parting triangle = best;
             TryFaces(best, a);
             if (best.gap > reach) return;
 
-            // There is hardly a shorter way out of a shallow overlap, nor one for what is round.
-            const bool isShallow = best.gap > -SHALLOW * reach,
-                       isRound = a.sides.edges.empty() || b.sides.edges.empty();
-            if ((isShallow || isRound) && best.face && best.owner->shape.isPolyhedral() && AddFace(best, true)) return;
-
             // A body that was above a triangle a moment ago has come through its face.
-            if (b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE && !isShallow &&
+            if (b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE && best.gap < -SHALLOW * reach &&
                 triangle.gap > std::min(approach.dot(triangle.normal), 0.0f) - reach && AddFace(triangle))
                 return;
+            if (best.face && best.owner->shape.isPolyhedral() && AddFace(best, true)) return;
         }
-        if (a.sides.edges.empty() || b.sides.edges.empty()) return FindRoundTouch(depthSolver);
-        TryEdges(best);
-        if (best.gap > reach || (best.face && AddFace(best))) return;
-        if (best.face) TryEdges(best = {});
-        if (best.gap > -SIMD_INFINITY) AddEdge(best);
+        FindRoundTouch(depthSolver);
     }
 
 private:
@@ -182,7 +174,6 @@ private:
         btVector3 normal;           ///< Towards the first of the two.
         const Party* owner = nullptr;
         const FlatSides::Face* face = nullptr; ///< Of the owner.
-        btVector3 edgeA, edgeB;                ///< When it is none of a face.
     };
 
     /// Whether it can't be by more than `least` that the two are apart along a direction.
@@ -206,23 +197,7 @@ private:
             const btVector3 corner = owner.pose * owner.sides.corners[owner.sides.outlines[face.first]];
             const float gap = &owner == &b ? Measure(normal, a.GetFarthest(-normal), corner)
                                            : Measure(normal, corner, b.GetFarthest(normal));
-            if (gap > best.gap + lead) best = {gap, normal, &owner, &face, {}, {}};
-        }
-    }
-
-    void TryEdges(Parting& best) {
-        for (const btVector3& first : a.sides.edges) {
-            const btVector3 edgeA = a.pose.getBasis() * first;
-            for (const btVector3& second : b.sides.edges) {
-                const btVector3 edgeB = b.pose.getBasis() * second, across = edgeA.cross(edgeB);
-                const float length = across.length();
-                if (length < LEVEL) continue;
-                for (const btVector3& normal : {across / length, across / -length}) {
-                    if (AreCloser(normal, best.gap + LEAD * reach)) continue;
-                    const float gap = Measure(normal, a.GetFarthest(-normal), b.GetFarthest(normal));
-                    if (gap > best.gap + LEAD * reach) best = {gap, normal, nullptr, nullptr, edgeA, edgeB};
-                }
-            }
+            if (gap > best.gap + lead) best = {gap, normal, &owner, &face};
         }
     }
 
@@ -244,22 +219,6 @@ private:
         return true;
     }
 
-    void AddEdge(const Parting& parting) {
-        const btVector3& normal = parting.normal;
-        const auto findEdge = [](const Party& party, const btVector3& direction, const btVector3& edge) {
-            return std::array{party.GetFarthest(direction - edge * LEVEL), party.GetFarthest(direction + edge * LEVEL)};
-        };
-        const auto edgeA = findEdge(a, -normal, parting.edgeA);
-        const auto edgeB = findEdge(b, normal, parting.edgeB);
-        const auto cross = [&](const auto& edge, const btVector3& other, const btVector3& direction) {
-            const btVector3 across = direction.cross(normal);
-            const float width = across.dot(edge[1] - edge[0]), way = across.dot(other - edge[0]);
-            return edge[0].lerp(edge[1], width == 0 ? 0 : std::clamp(way / width, 0.0f, 1.0f));
-        };
-        const btVector3 onA = cross(edgeA, edgeB[0], parting.edgeB), onB = cross(edgeB, edgeA[0], parting.edgeA);
-        if (parting.gap < 0 || onA.distance(onB) < reach) Add(normal, onB, parting.gap);
-    }
-
     void FindRoundTouch(btConvexPenetrationDepthSolver* depthSolver) {
         btVoronoiSimplexSolver simplex;
         btGjkPairDetector::ClosestPointInput input;
@@ -276,7 +235,7 @@ private:
             const FlatSides::Face* const face = owner->FindFace(normal * side);
             if (!face) continue;
             const btVector3 exact = owner->pose.getBasis() * face->normal * side;
-            if (exact.dot(normal) > SAME_FACE && AddFace({found.m_distance, exact, owner, face, {}, {}})) return;
+            if (exact.dot(normal) > SAME_FACE && AddFace({found.m_distance, exact, owner, face})) return;
         }
         Add(normal, found.m_pointInWorld, found.m_distance);
     }

@@ -14,12 +14,6 @@ using HullEdge = btConvexHullComputer::Edge;
 /// The share of a hull's size by which the corners of a face may lie off its plane.
 constexpr float FLATNESS = 1e-4f;
 
-/// Those of two hulls are tried in pairs.
-constexpr size_t MAX_EDGES = 16;
-
-/// The cosine between edges that count as parallel.
-constexpr float PARALLEL = 0.99999f;
-
 /// Joins the pieces into which Bullet cuts a face when its corners are rounded.
 class FaceJoiner {
 public:
@@ -111,19 +105,6 @@ private:
     float tolerance;
 };
 
-void ListEdges(FlatSides& sides) {
-    for (const FlatSides::Face& face : sides.faces) {
-        const auto outline = sides.GetOutline(face);
-        for (size_t i = 0, last = outline.size() - 1; i < outline.size(); last = i++) {
-            if (outline[last] > outline[i]) continue; // another face has it the other way round
-            const btVector3 way = (sides.corners[outline[i]] - sides.corners[outline[last]]).normalized();
-            const auto isParallel = [&](const btVector3& edge) { return std::abs(edge.dot(way)) > PARALLEL; };
-            if (std::ranges::none_of(sides.edges, isParallel)) sides.edges.push_back(way);
-            if (sides.edges.size() > MAX_EDGES) return sides.edges.clear();
-        }
-    }
-}
-
 /// Shapes that only differ in size, each between -1 and 1.
 enum { CUBE, CYLINDER, CONE };
 
@@ -139,7 +120,6 @@ FlatSides MakeUnitShape(int kind) {
     std::erase_if(sides.faces, [&](const FlatSides::Face& face) {
         return std::abs(face.normal.y()) < 0.5f || (kind == CONE && face.normal.y() > 0);
     });
-    sides.edges.clear();
     return sides;
 }
 
@@ -152,17 +132,14 @@ const FlatSides& Scale(int kind, const btVector3& half, int slot) {
 }
 
 const FlatSides& GetTriangle(const btVector3* corners, const btVector3& viewer, int slot) {
-    static const FlatSides unit{std::vector<btVector3>(3), {{{}, 0, 0, 3}}, {0, 1, 2}, std::vector<btVector3>(3)};
+    static const FlatSides unit{std::vector<btVector3>(3), {{{}, 0, 0, 3}}, {0, 1, 2}};
     static thread_local std::array triangles{unit, unit};
     FlatSides& triangle = triangles[slot];
     btVector3& normal = triangle.faces.front().normal;
     normal = (corners[1] - corners[0]).cross(corners[2] - corners[0]).safeNormalize();
     const bool isBehind = normal.dot(viewer - corners[0]) < 0;
     if (isBehind) normal = -normal;
-    for (int i = 0; i < 3; ++i) {
-        triangle.corners[isBehind ? 2 - i : i] = corners[i];
-        triangle.edges[i] = (corners[(i + 1) % 3] - corners[i]).safeNormalize();
-    }
+    for (int i = 0; i < 3; ++i) triangle.corners[isBehind ? 2 - i : i] = corners[i];
     return triangle;
 }
 
@@ -178,7 +155,6 @@ FlatSides FindHull(const std::vector<btVector3>& points) {
     // The hull's own vertices are rounded to a grid.
     for (int i = 0; i < hull.vertices.size(); ++i) sides.corners.push_back(points[hull.original_vertex_index[i]]);
     FaceJoiner(hull, sides).Join();
-    ListEdges(sides);
     return sides;
 }
 

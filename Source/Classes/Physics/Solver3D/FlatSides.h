@@ -10,7 +10,7 @@ class btConvexShape;
 
 namespace BrelkEngine::Physics {
 
-/// The faces and edges of a convex shape, in its own space. Of a round one it has the flat ends only.
+/// The faces of a convex shape, in its own space. Of a round one it has the flat ends only.
 struct FlatSides {
     struct Face {
         btVector3 normal;
@@ -24,7 +24,6 @@ struct FlatSides {
     std::vector<btVector3> corners;
     std::vector<Face> faces; ///< No two of them lie in one plane.
     std::vector<int> outlines;
-    std::vector<btVector3> edges; ///< Their directions. None if they are too many for trying them all.
 };
 
 /// Of the convex hull of some points.

@@ -22,7 +22,7 @@ constexpr int MIN_ITERATIONS = 12;
 
 // Metres per second.
 constexpr float MIN_SLIDING_SPEED = 0.05f;
-constexpr float MIN_BOUNCE_SPEED = 1;
+constexpr float MIN_BOUNCE_SPEED = 0.2f;
 constexpr float MIN_PARTING_SPEED = 0.1f;
 constexpr float MIN_WAKING_SPEED = 0.002f;
 
