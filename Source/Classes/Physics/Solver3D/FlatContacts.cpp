@@ -13,8 +13,6 @@
 #include <utility>
 #include <vector>
 
-extern bool gContactCalcArea3Points;
-
 namespace BrelkEngine::Physics {
 namespace {
 
@@ -33,13 +31,6 @@ constexpr size_t MAX_FACES = 64;
 /// Shares of the distance at which things touch: a later way out must be that much shorter than an earlier one, and a
 /// body that has gone in no deeper has not come through.
 constexpr float LEAD = 0.1f, SHALLOW = 0.25f;
-
-/// Bullet keeps the deepest of its points, and of the others those that are farthest apart. So one must not count as
-/// the deepest by a rounding error.
-constexpr float DEPTH_STEP = 1e-4f;
-
-/// Beside Bullet's own flags of a contact point: it was there in the last substep, and has not been found again.
-constexpr int FORMER = 1 << 16;
 
 /// One point, an edge of two, or a face.
 using Outline = std::vector<btVector3>;
@@ -131,18 +122,6 @@ void Clip(Outline& subject, const Party& party, const FlatSides::Face& face) {
     }
 }
 
-/// Leaves the lowest point, the one farthest from it, and those farthest from the line between them on either side. The
-/// fourth coordinate is the height.
-void KeepFour(Outline& points, const btVector3& normal) {
-    if (points.size() <= MANIFOLD_CACHE_SIZE) return;
-    const auto stepOf = [](const btVector3& point) { return std::round(point.w() / DEPTH_STEP); };
-    const btVector3 lowest = std::ranges::min(points, {}, stepOf);
-    const btVector3 farthest = std::ranges::max(points, {}, [&](const auto& point) { return point.distance2(lowest); });
-    const btVector3 across = normal.cross(farthest - lowest);
-    const auto [left, right] = std::ranges::minmax(points, {}, [&](const auto& point) { return across.dot(point); });
-    points.assign({lowest, farthest, left, right});
-}
-
 /// Finds the points at which two shapes touch.
 class Meeting {
 public:
@@ -213,9 +192,8 @@ private:
         std::erase_if(points, [&](const btVector3& point) { return point.w() > reach; });
         if (points.empty()) return false;
         if (isDeepest && std::ranges::min(points, {}, &btVector3::w).w() > parting.gap + LEAD * reach) return false;
-        KeepFour(points, normal);
         for (const btVector3& point : points)
-            Add(parting.normal, &other == &a ? point - normal * point.w() : point, point.w());
+            result.addContactPoint(parting.normal, &other == &a ? point - normal * point.w() : point, point.w());
         return true;
     }
 
@@ -237,23 +215,7 @@ private:
             const btVector3 exact = owner->pose.getBasis() * face->normal * side;
             if (exact.dot(normal) > SAME_FACE && AddFace({found.m_distance, exact, owner, face})) return;
         }
-        Add(normal, found.m_pointInWorld, found.m_distance);
-    }
-
-    void Add(const btVector3& normal, const btVector3& pointOnB, float gap) {
-        btPersistentManifold& manifold = *result.getPersistentManifold();
-        if (manifold.getNumContacts() == MANIFOLD_CACHE_SIZE) MakeRoom(manifold, normal, pointOnB, gap);
-        result.addContactPoint(normal, pointOnB, std::round(gap / DEPTH_STEP) * DEPTH_STEP);
-    }
-
-    /// Has a new point take the place of a former one rather than that of another new one.
-    void MakeRoom(btPersistentManifold& manifold, const btVector3& normal, const btVector3& pointOnB, float gap) {
-        const bool isSwapped = manifold.getBody0() != result.getBody0Internal();
-        const btVector3 onFirst = isSwapped ? pointOnB : pointOnB + normal * gap;
-        const btManifoldPoint point(manifold.getBody0()->getWorldTransform().invXform(onFirst), {}, normal, gap);
-        if (manifold.getCacheEntry(point) >= 0) return;
-        for (int i = 0; i < manifold.getNumContacts(); ++i)
-            if (manifold.getContactPoint(i).m_contactPointFlags & FORMER) return manifold.removeContactPoint(i);
+        result.addContactPoint(normal, found.m_pointInWorld, found.m_distance);
     }
 
     const Party &a, &b;
@@ -303,18 +265,6 @@ struct FlatContacts::Algorithm : btActivatingCollisionAlgorithm {
     btPersistentManifold* const manifold;
 };
 
-void DropFormerContacts(btPersistentManifold& manifold) {
-    const auto isFormer = [&](int i) { return (manifold.getContactPoint(i).m_contactPointFlags & FORMER) != 0; };
-    bool isWhole = false;
-    for (int i = 0; i < manifold.getNumContacts(); ++i) isWhole |= !isFormer(i);
-    for (int i = manifold.getNumContacts() - 1; i >= 0; --i) {
-        if (isWhole && isFormer(i))
-            manifold.removeContactPoint(i);
-        else
-            manifold.getContactPoint(i).m_contactPointFlags |= FORMER;
-    }
-}
-
 btCollisionAlgorithm* FlatContacts::Factory::CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
                                                                       const btCollisionObjectWrapper* a,
                                                                       const btCollisionObjectWrapper* b) {
@@ -322,15 +272,9 @@ btCollisionAlgorithm* FlatContacts::Factory::CreateCollisionAlgorithm(btCollisio
     return new (memory) Algorithm(info, a, b, depthSolver);
 }
 
-FlatContacts::FlatContacts() {
-    // Of more than four points, Bullet otherwise keeps some that need not even lie around the middle.
-    static const bool isApproximate = std::exchange(gContactCalcArea3Points, false);
-    (void)isApproximate;
-}
-
 btCollisionAlgorithmCreateFunc* FlatContacts::getCollisionAlgorithmCreateFunc(int typeA, int typeB) {
     auto* usual = btDefaultCollisionConfiguration::getCollisionAlgorithmCreateFunc(typeA, typeB);
-    return usual == m_convexConvexCreateFunc || usual == m_boxBoxCF ? &factory : usual;
+    return usual == m_convexConvexCreateFunc || usual == m_boxBoxCF || usual == m_sphereTriangleCF ? &factory : usual;
 }
 
 } // namespace BrelkEngine::Physics

@@ -5,11 +5,13 @@
 #include "Classes/Physics/PhysicsWorld.h"
 #include "Classes/Physics/Solver3D/Body3D.h"
 #include "Classes/Physics/Solver3D/Constraint3D.h"
+#include "Classes/Physics/Solver3D/ContactSet.h"
 #include "Classes/Physics/Solver3D/GroundEdits.h"
 #include "Classes/Physics/Solver3D/ImpulseSolver.h"
 #include "Classes/Physics/Solver3D/Proximity.h"
 #include "Classes/Physics/Solver3D/SurfaceContacts.h"
 
+#include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
 #include <BulletCollision/CollisionDispatch/btSimulationIslandManager.h>
 
 #include <utility>
@@ -31,6 +33,9 @@ constexpr float MAX_RESPONSE = 1e6f;
 
 /// Bullet keeps points that are farther apart than this, but they are not reported.
 constexpr float CONTACT_DISTANCE = 0.005f;
+
+/// Of what lies on something, in metres, so that it does not lose touch by a rounding error.
+constexpr float RESTING_DEPTH = 1e-4f;
 
 /// Beyond its bounds, a body matters to what is as near as this. A player's body floats a little above the ground.
 constexpr float REACH = 0.1f;
@@ -83,7 +88,7 @@ public:
         workers.Run(changes.size(), [&](int part, int) {
             ownChanges = &changes[part];
             for (int i = part * PAIRS_PER_PART; i < Min(count, (part + 1) * PAIRS_PER_PART); ++i)
-                getNearCallback()(pairs[i], *this, info);
+                Collide(pairs[i], info);
             ownChanges = nullptr;
         });
 
@@ -128,6 +133,17 @@ public:
 
 private:
     static constexpr int PAIRS_PER_PART = 64;
+
+    void Collide(btBroadphasePair& pair, const btDispatcherInfo& info) {
+        const auto &a = BodyOf(*pair.m_pProxy0).GetRigidBody(), &b = BodyOf(*pair.m_pProxy1).GetRigidBody();
+        if (!needsCollision(&a, &b)) return;
+        const btCollisionObjectWrapper first(nullptr, a.getCollisionShape(), &a, a.getWorldTransform(), -1, -1),
+            second(nullptr, b.getCollisionShape(), &b, b.getWorldTransform(), -1, -1);
+        if (!pair.m_algorithm) pair.m_algorithm = findAlgorithm(&first, &second, nullptr, BT_CONTACT_POINT_ALGORITHMS);
+        ContactSet contacts(&first, &second);
+        pair.m_algorithm->processCollision(&first, &second, info, &contacts);
+        contacts.Store();
+    }
 
     struct ManifoldChanges {
         std::vector<btPersistentManifold*> made, released;
@@ -283,6 +299,7 @@ Simulation3D::Simulation3D(PhysicsWorld& world)
     btContactSolverInfo& info = dynamics->getSolverInfo();
     info.m_solverMode |= SOLVER_USE_2_FRICTION_DIRECTIONS | SOLVER_ENABLE_FRICTION_DIRECTION_CACHING;
     info.m_restitutionVelocityThreshold = MIN_BOUNCE_SPEED;
+    info.m_linearSlop = RESTING_DEPTH;
 }
 
 Simulation3D::~Simulation3D() = default;
@@ -457,8 +474,6 @@ void Simulation3D::MendContacts(btPersistentManifold& manifold) {
     const btCollisionObject &objectA = *manifold.getBody0(), &objectB = *manifold.getBody1();
     if (manifold.getNumContacts() == 0) return;
     if (!RespondSolidly(world, objectA, objectB)) return manifold.clearManifold();
-    if (!objectA.isActive() && !objectB.isActive()) return;
-    DropFormerContacts(manifold);
 }
 
 /// Gives each point the friction and elasticity of its pair, and reports it.
@@ -500,7 +515,7 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
         // Bullet adds what mends an overlap to the speed of a bounce, and takes off what closes a gap.
         if (speed < MIN_BOUNCE_SPEED || contact.m_combinedRestitution <= 0) continue;
         if (contact.getDistance() <= speed * substep)
-            contact.setDistance(0);
+            contact.setDistance(-RESTING_DEPTH);
         else
             contact.m_combinedRestitution = 0; // not yet
     }

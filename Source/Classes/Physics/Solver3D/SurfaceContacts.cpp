@@ -27,6 +27,9 @@ constexpr int MAX_TURNS = 3;
 /// How far beyond an edge a surface must go on, in metres.
 constexpr float BEYOND = 0.01f;
 
+/// Between two pieces that lie side by side, in metres.
+constexpr float GAP = 0.001f;
+
 /// Pieces of a floor are level if they differ by no more, in metres. Hulls reach higher by their skin.
 constexpr float FLUSH = CollisionShape::SOLVER_MARGIN + 0.001f;
 
@@ -42,7 +45,7 @@ bool Covers(const FlatSides& sides, const FlatSides::Face& face, const btVector3
     const auto outline = sides.GetOutline(face);
     for (size_t i = 0, last = outline.size() - 1; i < outline.size(); last = i++) {
         const btVector3 &from = sides.corners[outline[last]], &to = sides.corners[outline[i]];
-        if (face.normal.triple(to - from, point - from) < -SIMD_EPSILON) return false;
+        if (face.normal.triple(to - from, point - from) < -GAP * to.distance(from)) return false;
     }
     return true;
 }
@@ -229,12 +232,12 @@ void MendPushes(const std::vector<Surface>& pieces) {
     const btManifoldPoint& first = pieces.front().manifold.getContactPoint(0);
     const btVector3 usual = pieces.front().PushOf(first);
     bool isLevel = pieces.front().IsFacePush(first);
-    float depth = 0;
+    float depth = 0; // of the body in the ground
     for (const Surface& piece : pieces) {
         for (int i = 0; i < piece.manifold.getNumContacts(); ++i) {
             const btManifoldPoint& contact = piece.manifold.getContactPoint(i);
             isLevel &= usual.dot(piece.PushOf(contact)) > SAME_DIRECTION;
-            depth = Max(depth, FLUSH - contact.getDistance());
+            depth = Max(depth, -contact.getDistance());
         }
     }
     if (isLevel) return;
@@ -242,7 +245,7 @@ void MendPushes(const std::vector<Surface>& pieces) {
     for (const Surface& piece : pieces) {
         for (int i = 0; i < piece.manifold.getNumContacts(); ++i) {
             btManifoldPoint& contact = piece.manifold.getContactPoint(i);
-            for (int turn = 0; turn < MAX_TURNS && MendPush(piece, contact, pieces, depth); ++turn) {
+            for (int turn = 0; turn < MAX_TURNS && MendPush(piece, contact, pieces, depth + 2 * BEYOND); ++turn) {
             }
         }
     }

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <BulletCollision/CollisionDispatch/btManifoldResult.h>
+
+#include <vector>
+
+namespace BrelkEngine::Physics {
+
+/// Gathers all points at which two bodies touch in a substep. Bullet would choose from them as they come, and keep
+/// those that a rolling body leaves behind.
+class ContactSet : public btManifoldResult {
+public:
+    using btManifoldResult::btManifoldResult;
+
+    void addContactPoint(const btVector3& normal, const btVector3& place, btScalar gap) override;
+
+    /// Has each manifold hold the four of its points that matter most.
+    void Store();
+
+private:
+    struct Point {
+        btPersistentManifold* manifold;
+        btVector3 normal, place;
+        float gap;
+        int parts[2], indices[2];
+    };
+
+    void Store(std::vector<Point> chosen);
+
+    std::vector<Point> points;
+};
+
+} // namespace BrelkEngine::Physics
