@@ -163,31 +163,36 @@ public:
 
     /// The point of the body that the ground pushes. What rolls over an edge rests below its middle.
     btVector3 FindFoot(const btVector3& up) const {
-        if (!toucher || !toucher->part.shape->isConvex()) return piece.OtherPointOf(contact);
-        const auto& shape = static_cast<const btConvexShape&>(*toucher->part.shape);
-        const btTransform pose = toucher->GetPose();
-        const btVector3 down = -up * pose.getBasis();
-        for (const FlatSides::Face& face : GetFlatSides(shape, down, 0).faces)
+        if (!toucher || !toucher->part.shape->isConvex() || up.dot(push) < STANDING) return piece.OtherPointOf(contact);
+        const btVector3 down = -up * toucher->GetPose().getBasis();
+        for (const FlatSides::Face& face :
+             GetFlatSides(static_cast<const btConvexShape&>(*toucher->part.shape), down, 0).faces)
             if (down.dot(face.normal) > STANDING) return piece.OtherPointOf(contact);
-        return center - up * down.dot(shape.localGetSupportingVertex(down));
+        return center - up * Reach(-up);
     }
 
 private:
+    /// From the middle of what touches the piece.
+    float Reach(const btVector3& direction) const {
+        if (!toucher || !toucher->part.shape->isConvex()) return direction.dot(piece.OtherPointOf(contact) - center);
+        const btVector3 local = direction * toucher->GetPose().getBasis();
+        return local.dot(static_cast<const btConvexShape&>(*toucher->part.shape).localGetSupportingVertex(local));
+    }
+
     void TryFaces(const btConvexShape& shape, const btTransform& pose) {
         const FlatSides& sides = GetFlatSides(shape, pose.invXform(center), 0);
         for (const FlatSides::Face& face : sides.faces) {
             const btVector3 corner = pose * sides.corners[sides.outlines[face.first]],
                             up = pose.getBasis() * face.normal;
-            const float height = up.dot(place - corner);
-            if (height > FLUSH || height < -depth || !IsBetter(up)) continue;
-            const btVector3 beyond = place + (push - up * up.dot(push)).normalized() * BEYOND;
-            if (Covers(sides, face, pose.invXform(beyond)) && !RisesAbove({corner, up})) ground = {corner, up};
+            const float height = up.dot(place - corner), alignment = up.dot(push);
+            if (height > FLUSH || height < -depth || alignment < OUTWARDS || alignment > SAME_DIRECTION) continue;
+            const float way = up.dot(corner - center) + Reach(-up);
+            if (way > shortest) continue;
+            const btVector3 beyond = place + (push - up * alignment).normalized() * BEYOND;
+            if (!Covers(sides, face, pose.invXform(beyond)) || RisesAbove({corner, up})) continue;
+            shortest = way;
+            ground = {corner, up};
         }
-    }
-
-    bool IsBetter(const btVector3& up) const {
-        const float alignment = up.dot(push);
-        return alignment < SAME_DIRECTION && alignment > (ground ? push.dot(ground->up) : OUTWARDS);
     }
 
     /// A wall stands on its floor, but the end of a slab lies buried between this and the next.
@@ -206,6 +211,7 @@ private:
     const btManifoldPoint& contact;
     const btVector3 push, place;
     const float depth;
+    float shortest = SIMD_INFINITY; ///< Way out.
     const std::optional<Surface> toucher;
     const btVector3 center;
     std::optional<Ground> ground;
