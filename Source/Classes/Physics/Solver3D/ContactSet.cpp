@@ -15,6 +15,7 @@ constexpr float SAME_DEPTH = 1e-4f;
 
 void ContactSet::addContactPoint(const btVector3& normal, const btVector3& place, btScalar gap) {
     if (gap > m_manifoldPtr->getContactBreakingThreshold()) return;
+    if (points.empty()) points.reserve(2 * MANIFOLD_CACHE_SIZE);
     points.push_back({m_manifoldPtr, normal, place, gap, {m_partId0, m_partId1}, {m_index0, m_index1}});
 }
 
@@ -27,7 +28,8 @@ void ContactSet::Store() {
     }
 }
 
-void ContactSet::Store(std::vector<Point> chosen) {
+void ContactSet::Store(std::span<const Point> chosen) {
+    std::array<Point, MANIFOLD_CACHE_SIZE> four;
     btPersistentManifold& manifold = *chosen.front().manifold;
     if (chosen.size() > MANIFOLD_CACHE_SIZE) {
         // One of the deepest, the one farthest from it, and those farthest from the line between them on either side.
@@ -42,12 +44,21 @@ void ContactSet::Store(std::vector<Point> chosen) {
         const btVector3 across = deepest.normal.cross(farthest.place - deepest.place);
         const auto [left, right] =
             std::ranges::minmax(chosen, {}, [&](const Point& point) { return across.dot(point.place); });
-        chosen = {deepest, farthest, left, right};
+        chosen = four = {deepest, farthest, left, right};
     }
 
+    struct Impulse {
+        btVector3 place;
+        float push, friction[2];
+    };
+    std::array<Impulse, MANIFOLD_CACHE_SIZE> former;
     const int formerCount = manifold.getNumContacts();
-    std::array<btManifoldPoint, MANIFOLD_CACHE_SIZE> former;
-    for (int i = 0; i < formerCount; ++i) former[i] = manifold.getContactPoint(i);
+    for (int i = 0; i < formerCount; ++i) {
+        const btManifoldPoint& point = manifold.getContactPoint(i);
+        former[i] = {point.m_localPointA,
+                     point.m_appliedImpulse,
+                     {point.m_appliedImpulseLateral1, point.m_appliedImpulseLateral2}};
+    }
     manifold.clearManifold();
     setPersistentManifold(&manifold);
     for (const Point& point : chosen) {
@@ -59,17 +70,15 @@ void ContactSet::Store(std::vector<Point> chosen) {
     // The impulses of the last substep are where the solver starts.
     for (int i = 0; i < manifold.getNumContacts(); ++i) {
         btManifoldPoint& point = manifold.getContactPoint(i);
-        const auto distanceOf = [&](const btManifoldPoint& other) {
-            return point.m_localPointA.distance2(other.m_localPointA);
-        };
-        const auto nearest = std::min_element(
-            former.begin(), former.begin() + formerCount,
-            [&](const btManifoldPoint& a, const btManifoldPoint& b) { return distanceOf(a) < distanceOf(b); });
-        const float reach = manifold.getContactBreakingThreshold();
-        if (formerCount == 0 || distanceOf(*nearest) > reach * reach) continue;
-        point.m_appliedImpulse = nearest->m_appliedImpulse;
-        point.m_appliedImpulseLateral1 = nearest->m_appliedImpulseLateral1;
-        point.m_appliedImpulseLateral2 = nearest->m_appliedImpulseLateral2;
+        float nearest = manifold.getContactBreakingThreshold() * manifold.getContactBreakingThreshold();
+        for (const Impulse& impulse : std::span(former).first(formerCount)) {
+            const float distance = point.m_localPointA.distance2(impulse.place);
+            if (distance > nearest) continue;
+            nearest = distance;
+            point.m_appliedImpulse = impulse.push;
+            point.m_appliedImpulseLateral1 = impulse.friction[0];
+            point.m_appliedImpulseLateral2 = impulse.friction[1];
+        }
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <BulletCollision/CollisionDispatch/btManifoldResult.h>
 
+#include <span>
 #include <vector>
 
 namespace BrelkEngine::Physics {
@@ -25,7 +26,7 @@ private:
         int parts[2], indices[2];
     };
 
-    void Store(std::vector<Point> chosen);
+    void Store(std::span<const Point> chosen);
 
     std::vector<Point> points;
 };

@@ -141,7 +141,8 @@ public:
             if (b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE && best.gap < -SHALLOW * reach &&
                 triangle.gap > std::min(approach.dot(triangle.normal), 0.0f) - reach && AddFace(triangle))
                 return;
-            if (best.face && best.owner->shape.isPolyhedral() && AddFace(best, true)) return;
+            const bool isCertain = best.gap > -SHALLOW * reach || (best.face && best.owner->shape.isPolyhedral());
+            if (best.face && isCertain && AddFace(best, true)) return;
         }
         FindRoundTouch(depthSolver);
     }
@@ -168,6 +169,8 @@ private:
     }
 
     void TryFaces(Parting& best, const Party& owner) {
+        const Party& other = &owner == &a ? b : a;
+        if (other.shape.isPolyhedral() && !owner.shape.isPolyhedral()) return; // the ends of something round
         const float lead = best.face ? LEAD * reach : 0;
         for (const FlatSides::Face& face : owner.sides.faces) {
             const btVector3 outwards = owner.pose.getBasis() * face.normal,
