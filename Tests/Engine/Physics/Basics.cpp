@@ -39,9 +39,9 @@ Thing MakeBarrel(const char* name, float radius, float height, float mass) {
 struct Trial : Laboratory {
     Trial(const Thing& thing, int frequency) : thing(thing), frequency(frequency) {}
 
-    /// Puts it upright at `x`, and lets it settle.
-    void Stand(float x, float height = 0) {
-        body = Add(thing.collider, thing.mass, {x, thing.size.y / 2 + height, 0.3f});
+    /// Upright, with its middle at `x`.
+    void Stand(float x, float height = 0, float yaw = 0) {
+        body = Add(thing.collider, thing.mass, {x, thing.size.y / 2 + height, 0.3f}, {0, yaw, 0});
         start = PositionOf(body);
     }
 
@@ -140,11 +140,12 @@ TEST(Basics, WhatRollsNeitherHopsNorSlowsDown) {
          {"football", CreateSphereCollider(0.35f), Vec3(0.7f), 5},
          {"wheel", CreateCylinderCollider(0.35f, 0.2f, 0, 0, 0, 90), Vec3(0.7f), 20}},
         {3, 12}, [](Trial& trial, float speed) {
-            trial.Stand(-35);
-            trial.body->SetVelocity({speed, 0, 0});
-            trial.body->SetOmega({0, 0, -speed / (trial.thing.size.y / 2)});
+            trial.Stand(-35, 0, -6); // a little across the seams
+            const Mat4& pose = trial.body->GetMatrix();
+            trial.body->SetVelocity(pose.i.xyz() * speed);
+            trial.body->SetOmega(pose.k.xyz() * (-2 * speed / trial.thing.size.y));
             trial.Run(2.5f);
-            EXPECT_NEAR(trial.GetWay().x, 2.5f * speed, 0.05f * speed);
+            EXPECT_NEAR(trial.GetWay().Length(), 2.5f * speed, 0.05f * speed);
             EXPECT_LT(trial.highest, trial.thing.size.y / 2 + 0.02f);
         });
 }
