@@ -271,6 +271,11 @@ struct FlatContacts::Algorithm : btActivatingCollisionAlgorithm {
 btCollisionAlgorithm* FlatContacts::Factory::CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
                                                                       const btCollisionObjectWrapper* a,
                                                                       const btCollisionObjectWrapper* b) {
+    // A ball by itself has no other parts to agree with about the side of a triangle that it is on.
+    const bool isBall = a->getCollisionShape() == a->getCollisionObject()->getCollisionShape() &&
+                        a->getCollisionShape()->getShapeType() == SPHERE_SHAPE_PROXYTYPE;
+    if (isBall && b->getCollisionShape()->getShapeType() == TRIANGLE_SHAPE_PROXYTYPE)
+        return ballFactory.CreateCollisionAlgorithm(info, a, b);
     void* memory = info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(Algorithm));
     return new (memory) Algorithm(info, a, b, depthSolver);
 }

@@ -15,16 +15,18 @@ private:
     struct Algorithm;
 
     struct Factory : btCollisionAlgorithmCreateFunc {
-        explicit Factory(btConvexPenetrationDepthSolver* depthSolver) : depthSolver(depthSolver) {}
+        Factory(btConvexPenetrationDepthSolver* depthSolver, btCollisionAlgorithmCreateFunc& ballFactory)
+            : depthSolver(depthSolver), ballFactory(ballFactory) {}
 
         btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
                                                        const btCollisionObjectWrapper* a,
                                                        const btCollisionObjectWrapper* b) override;
 
         btConvexPenetrationDepthSolver* const depthSolver;
+        btCollisionAlgorithmCreateFunc& ballFactory; ///< Bullet's, for triangles.
     };
 
-    Factory factory{m_pdSolver};
+    Factory factory{m_pdSolver, *m_sphereTriangleCF};
 };
 
 } // namespace BrelkEngine::Physics
