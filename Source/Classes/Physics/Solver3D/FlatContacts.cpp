@@ -28,6 +28,9 @@ constexpr float SAME_FACE = 0.999f;
 /// Faces beyond this number are not tried one by one.
 constexpr size_t MAX_FACES = 64;
 
+/// Of the distance between two shapes, in metres.
+constexpr float MAX_ERROR = 2e-4f;
+
 /// Shares of the distance at which things touch: a later way out must be that much shorter than an earlier one, and a
 /// body that has gone in no deeper has not come through.
 constexpr float LEAD = 0.1f, SHALLOW = 0.25f;
@@ -210,7 +213,12 @@ private:
         btPointCollector found;
         btGjkPairDetector(&a.shape, &b.shape, &simplex, depthSolver).getClosestPoints(input, found, nullptr);
         if (!found.m_hasResult || found.m_distance > reach) return;
+
+        // Now and then Bullet gives a direction in which the two are not that far apart.
         const btVector3& normal = found.m_normalOnBInWorld;
+        if (found.m_distance > 0 &&
+            normal.dot(a.GetFarthest(-normal) - b.GetFarthest(normal)) < found.m_distance - MAX_ERROR)
+            return;
         for (const Party* owner : {&b, &a}) {
             const float side = owner == &b ? 1 : -1;
             const FlatSides::Face* const face = owner->FindFace(normal * side);
