@@ -1,6 +1,7 @@
 #include "Classes/Physics/Solver3D/ContactSet.h"
 
 #include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
+#include <BulletCollision/CollisionShapes/btTriangleShape.h>
 
 #include <algorithm>
 #include <array>
@@ -11,12 +12,23 @@ namespace {
 /// Points that differ by no more lie equally deep, in metres.
 constexpr float SAME_DEPTH = 1e-4f;
 
+/// The cosine between the normal of a triangle and a push of its face.
+constexpr float SAME_DIRECTION = 0.999999f;
+
+bool IsEdge(const btCollisionObjectWrapper& body, const btVector3& push) {
+    if (body.getCollisionShape()->getShapeType() != TRIANGLE_SHAPE_PROXYTYPE) return false;
+    btVector3 normal;
+    static_cast<const btTriangleShape*>(body.getCollisionShape())->calcNormal(normal);
+    return std::abs(push.dot(body.getWorldTransform().getBasis() * normal)) < SAME_DIRECTION;
+}
+
 } // namespace
 
 void ContactSet::addContactPoint(const btVector3& normal, const btVector3& place, btScalar gap) {
     if (gap > m_manifoldPtr->getContactBreakingThreshold()) return;
     if (points.empty()) points.reserve(2 * MANIFOLD_CACHE_SIZE);
-    points.push_back({m_manifoldPtr, normal, place, gap, {m_partId0, m_partId1}, {m_index0, m_index1}});
+    const int flags = IsEdge(*m_body0Wrap, normal) || IsEdge(*m_body1Wrap, normal) ? EDGE : 0;
+    points.push_back({m_manifoldPtr, normal, place, gap, {m_partId0, m_partId1}, {m_index0, m_index1}, flags});
 }
 
 void ContactSet::Store() {
@@ -70,6 +82,7 @@ void ContactSet::Store(std::span<const Point> chosen) {
     // The impulses of the last substep are where the solver starts.
     for (int i = 0; i < manifold.getNumContacts(); ++i) {
         btManifoldPoint& point = manifold.getContactPoint(i);
+        point.m_contactPointFlags |= std::ranges::find(chosen, point.m_positionWorldOnB, &Point::place)->flags;
         float nearest = manifold.getContactBreakingThreshold() * manifold.getContactBreakingThreshold();
         for (const Impulse& impulse : std::span(former).first(formerCount)) {
             const float distance = point.m_localPointA.distance2(impulse.place);

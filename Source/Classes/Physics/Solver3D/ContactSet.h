@@ -11,6 +11,9 @@ namespace BrelkEngine::Physics {
 /// those that a rolling body leaves behind.
 class ContactSet : public btManifoldResult {
 public:
+    /// Beside Bullet's own flags of a contact point: it is with the edge of a triangle.
+    static constexpr int EDGE = 1 << 16;
+
     using btManifoldResult::btManifoldResult;
 
     void addContactPoint(const btVector3& normal, const btVector3& place, btScalar gap) override;
@@ -23,7 +26,7 @@ private:
         btPersistentManifold* manifold;
         btVector3 normal, place;
         float gap;
-        int parts[2], indices[2];
+        int parts[2], indices[2], flags;
     };
 
     void Store(std::span<const Point> chosen);
