@@ -215,8 +215,12 @@ public:
     }
 
     void solveConstraints(btContactSolverInfo& info) override {
-        for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i)
-            owner.MendContacts(*m_dispatcher1->getManifoldByIndexInternal(i));
+        for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i) {
+            btPersistentManifold& manifold = *m_dispatcher1->getManifoldByIndexInternal(i);
+            if (manifold.getNumContacts() > 0 &&
+                !RespondSolidly(owner.world, *manifold.getBody0(), *manifold.getBody1()))
+                manifold.clearManifold(); // of what no longer pushes each other
+        }
         MendSurfaceContacts(*m_dispatcher1);
         for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i)
             owner.PrepareContacts(*m_dispatcher1->getManifoldByIndexInternal(i));
@@ -467,13 +471,6 @@ void Simulation3D::MoveScenery(btManifoldPoint& contact, const Body3D& a, const 
 
     // In the later substeps the scenery is on its way to where the game will put it next.
     contact.setDistance(contact.getDistance() - rise * stepElapsed);
-}
-
-/// Leaves only points at which the two do push each other.
-void Simulation3D::MendContacts(btPersistentManifold& manifold) {
-    const btCollisionObject &objectA = *manifold.getBody0(), &objectB = *manifold.getBody1();
-    if (manifold.getNumContacts() == 0) return;
-    if (!RespondSolidly(world, objectA, objectB)) return manifold.clearManifold();
 }
 
 /// Gives each point the friction and elasticity of its pair, and reports it.
