@@ -31,8 +31,8 @@ constexpr size_t MAX_FACES = 64;
 /// Of the distance between two shapes, in metres.
 constexpr float MAX_ERROR = 2e-4f;
 
-/// Shares of the distance at which things touch: a later way out must be that much shorter than an earlier one, and a
-/// body that has gone in no deeper has not come through.
+/// Shares of the distance at which things touch: a later way out must be that much shorter than an earlier one, and one
+/// that is no longer is right also for what is round.
 constexpr float LEAD = 0.1f, SHALLOW = 0.25f;
 
 /// One point, an edge of two, or a face.
@@ -131,19 +131,13 @@ public:
     Meeting(const Party& a, const Party& b, btManifoldResult& result)
         : a(a), b(b), result(result), reach(result.getPersistentManifold()->getContactBreakingThreshold()) {}
 
-    /// `approach` is how far the first has come towards the second in this substep, and `depthSolver` Bullet's.
-    void Find(const btVector3& approach, btConvexPenetrationDepthSolver* depthSolver) {
+    void Find(btConvexPenetrationDepthSolver* depthSolver) {
         if (std::max(a.sides.faces.size(), b.sides.faces.size()) <= MAX_FACES) {
             Parting best;
             TryFaces(best, b);
-            const Parting triangle = best;
             TryFaces(best, a);
             if (best.gap > reach) return;
 
-            // A body that was above a triangle a moment ago has come through its face.
-            if (b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE && best.gap < -SHALLOW * reach &&
-                triangle.gap > std::min(approach.dot(triangle.normal), 0.0f) - reach && AddFace(triangle))
-                return;
             const bool isCertain = best.gap > -SHALLOW * reach || (best.face && best.owner->shape.isPolyhedral());
             if (best.face && isCertain && AddFace(best, true)) return;
         }
@@ -221,11 +215,6 @@ private:
     const float reach;
 };
 
-btVector3 GetVelocity(const btCollisionObjectWrapper& wrapper) {
-    const btRigidBody* const body = btRigidBody::upcast(wrapper.getCollisionObject());
-    return body ? body->getLinearVelocity() : btVector3(0, 0, 0);
-}
-
 } // namespace
 
 struct FlatContacts::Algorithm : btActivatingCollisionAlgorithm {
@@ -239,11 +228,10 @@ struct FlatContacts::Algorithm : btActivatingCollisionAlgorithm {
         if (isOwner) m_dispatcher->releaseManifold(manifold);
     }
 
-    void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b,
-                          const btDispatcherInfo& info, btManifoldResult* result) override {
+    void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b, const btDispatcherInfo&,
+                          btManifoldResult* result) override {
         result->setPersistentManifold(manifold);
-        const btVector3 approach = (GetVelocity(*a) - GetVelocity(*b)) * info.m_timeStep;
-        Meeting(Party(*a, *b, 0), Party(*b, *a, 1), *result).Find(approach, depthSolver);
+        Meeting(Party(*a, *b, 0), Party(*b, *a, 1), *result).Find(depthSolver);
         if (isOwner) result->refreshContactPoints();
     }
 
