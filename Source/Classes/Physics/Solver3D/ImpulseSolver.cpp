@@ -97,10 +97,10 @@ void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count,
 /// What stands by itself on scenery costs little to solve to the end. The few rounds for all would let slim things tip.
 void ImpulseSolver::Settle(const btPersistentManifold& manifold, int firstRow) {
     const Body3D &a = Body3D::Of(*manifold.getBody0()), &b = Body3D::Of(*manifold.getBody1());
-    if ((a.IsDynamic() && b.IsDynamic()) || a.IsCrowded() || b.IsCrowded()) return;
+    const size_t count = m_tmpSolverContactConstraintPool.size() - firstRow;
+    if (count < 2 || (a.IsDynamic() && b.IsDynamic()) || a.IsCrowded() || b.IsCrowded()) return;
     std::array<int, MANIFOLD_CACHE_SIZE> contacts;
     std::iota(contacts.begin(), contacts.end(), firstRow);
-    const size_t count = m_tmpSolverContactConstraintPool.size() - firstRow;
     for (int round = 0; round < SETTLING_ROUNDS && SolveContacts(std::span(contacts).first(count)); ++round) {
     }
 }
