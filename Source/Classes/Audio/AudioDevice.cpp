@@ -20,8 +20,13 @@ ALCdevice* device = nullptr;
 ALCcontext* context = nullptr;
 int openings = 0;
 bool hrtfOn = false;
+std::weak_ptr<World> heardWorld; ///< The ears are those of its listener entity.
 
-void PlaceListener(const Mat4& matrix) {
+void PlaceListener() {
+    const auto world = heardWorld.lock();
+    const auto listener = world ? world->GetListener() : nullptr;
+    if (!device || !listener) return;
+    const Mat4 matrix = listener->GetMatrix(true);
     const Vec3 position = matrix * Vec3(0, 0, 0);
     const auto direction = [&](const Vec3& axis) { return MirrorZ(matrix * axis - position).Normalize(); };
     const Vec3 at = direction({0, 0, 1}), up = direction({0, 1, 0}), mirrored = MirrorZ(position);
@@ -88,6 +93,7 @@ bool InitAudio() {
     if (openings++ == 0) GetEngine()->AtShutdown(ShutdownAudio);
     alcMakeContextCurrent(context);
     alDistanceModel(AL_LINEAR_DISTANCE);
+    PlaceListener();
     return true;
 }
 
@@ -101,10 +107,16 @@ void ShutdownAudio() {
 }
 
 void UpdateAudioListener(const std::shared_ptr<World>& world) {
+    if (world && world->GetListener()) heardWorld = world;
     if (!device) return;
     Sound::ReleasePlayed();
-    if (const auto listener = world ? world->GetListener() : nullptr) PlaceListener(listener->GetMatrix(true));
+    PlaceListener();
     Speaker::ShareSources();
+}
+
+void MoveAudioListener(const std::shared_ptr<World>& world) {
+    if (heardWorld.expired()) heardWorld = world;
+    if (heardWorld.lock() == world) PlaceListener();
 }
 
 Vec3 GetAudioListenerPosition() {

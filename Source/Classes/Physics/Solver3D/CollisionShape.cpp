@@ -243,7 +243,9 @@ void CollisionShape::AddPrimitive(const PhysicsShape& source, const Vec3& scale,
     const btTransform placement = ToBullet(Mat4(source.offset * scale, Quat(source.rotation)));
 
     const auto add = [&](std::unique_ptr<btCollisionShape> shape, float volume, const Vec3& spread, float centerY = 0) {
-        if (source.kind != ShapeKind::Sphere) shape->setMargin(std::min({margin, size.x / 4, size.y / 4, size.z / 4}));
+        const bool growsByIt = source.kind == ShapeKind::Cone;
+        if (source.kind != ShapeKind::Sphere)
+            shape->setMargin(growsByIt ? 0 : std::min({margin, size.x / 4, size.y / 4, size.z / 4}));
         AddPart(std::move(shape), placement);
         const btMatrix3x3& axes = placement.getBasis();
         mass.Add(volume, placement * btVector3(0, centerY, 0), axes.scaled(ToBullet(spread)) * axes.transpose());

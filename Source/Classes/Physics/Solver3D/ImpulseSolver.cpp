@@ -21,6 +21,8 @@ constexpr float MIN_WEIGHTS = 6;
 constexpr int BALANCE_ROUNDS = 50;
 constexpr float BALANCED = 1e-3f; ///< Metres per second by which a round still changes things.
 
+/// What stands has that many points at least.
+constexpr size_t MIN_FEET = 3;
 constexpr int SETTLING_ROUNDS = 50;
 
 /// The share of an impulse by which it may still change when all is solved.
@@ -98,7 +100,7 @@ void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count,
 void ImpulseSolver::Settle(const btPersistentManifold& manifold, int firstRow) {
     const Body3D &a = Body3D::Of(*manifold.getBody0()), &b = Body3D::Of(*manifold.getBody1());
     const size_t count = m_tmpSolverContactConstraintPool.size() - firstRow;
-    if (count < 2 || (a.IsDynamic() && b.IsDynamic()) || a.IsCrowded() || b.IsCrowded()) return;
+    if (count < MIN_FEET || (a.IsDynamic() && b.IsDynamic()) || a.IsCrowded() || b.IsCrowded()) return;
     std::array<int, MANIFOLD_CACHE_SIZE> contacts;
     std::iota(contacts.begin(), contacts.end(), firstRow);
     for (int round = 0; round < SETTLING_ROUNDS && SolveContacts(std::span(contacts).first(count)); ++round) {
