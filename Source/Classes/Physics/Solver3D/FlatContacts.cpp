@@ -155,34 +155,21 @@ private:
     struct Parting {
         float gap = -SIMD_INFINITY; ///< Negative in an overlap.
         btVector3 normal;           ///< Towards the first of the two.
+        btVector3 way;              ///< Between points of them. No direction has a wider gap than this spans.
         const Party* owner = nullptr;
         const FlatSides::Face* face = nullptr; ///< Of the owner.
     };
 
-    /// Whether it can't be by more than `least` that the two are apart along a direction.
-    bool AreCloser(const btVector3& normal, float least) const {
-        const std::span known(differences.data(), std::min(found, differences.size()));
-        return std::ranges::any_of(known, [&](const btVector3& way) { return normal.dot(way) <= least; });
-    }
-
-    /// The gap between a point of the first and one of the second that are farthest in a direction.
-    float Measure(const btVector3& normal, const btVector3& onA, const btVector3& onB) {
-        differences[found++ % differences.size()] = onA - onB;
-        return normal.dot(onA - onB);
-    }
-
     void TryFaces(Parting& best, const Party& owner) {
         const Party& other = &owner == &a ? b : a;
         if (other.shape.isPolyhedral() && !owner.shape.isPolyhedral()) return; // the ends of something round
-        const float lead = best.face ? LEAD * reach : 0;
+        const float lead = best.face ? LEAD * reach : 0, side = &owner == &b ? 1 : -1;
         for (const FlatSides::Face& face : owner.sides.faces) {
-            const btVector3 outwards = owner.pose.getBasis() * face.normal,
-                            normal = &owner == &b ? outwards : -outwards;
-            if (AreCloser(normal, best.gap + lead)) continue;
+            const btVector3 outwards = owner.pose.getBasis() * face.normal, normal = outwards * side;
+            if (best.face && normal.dot(best.way) <= best.gap + lead) continue;
             const btVector3 corner = owner.pose * owner.sides.corners[owner.sides.outlines[face.first]];
-            const float gap = &owner == &b ? Measure(normal, a.GetFarthest(-normal), corner)
-                                           : Measure(normal, corner, b.GetFarthest(normal));
-            if (gap > best.gap + lead) best = {gap, normal, &owner, &face};
+            const btVector3 farthest = other.GetFarthest(-outwards), way = (farthest - corner) * side;
+            if (normal.dot(way) > best.gap + lead) best = {normal.dot(way), normal, way, &owner, &face};
         }
     }
 
@@ -224,7 +211,7 @@ private:
             const FlatSides::Face* const face = owner->FindFace(normal * side);
             if (!face) continue;
             const btVector3 exact = owner->pose.getBasis() * face->normal * side;
-            if (exact.dot(normal) > SAME_FACE && AddFace({found.m_distance, exact, owner, face})) return;
+            if (exact.dot(normal) > SAME_FACE && AddFace({found.m_distance, exact, {}, owner, face})) return;
         }
         result.addContactPoint(normal, found.m_pointInWorld, found.m_distance);
     }
@@ -232,8 +219,6 @@ private:
     const Party &a, &b;
     btManifoldResult& result;
     const float reach;
-    std::array<btVector3, 6> differences; ///< Between points of the two. They bound the gap in every direction.
-    size_t found = 0;
 };
 
 btVector3 GetVelocity(const btCollisionObjectWrapper& wrapper) {
