@@ -8,8 +8,8 @@
 #include <btBulletCollisionCommon.h>
 
 #include <algorithm>
-#include <array>
 #include <optional>
+#include <span>
 #include <tuple>
 #include <vector>
 
@@ -76,7 +76,7 @@ btVector3 GetPush(const btManifoldPoint& contact, int side) {
     return side == 0 ? -contact.m_normalWorldOnB : contact.m_normalWorldOnB;
 }
 
-/// What a body pairs, and the part of the body that does. `side` is that of the ground.
+/// What a body touches, and the part of the body that does. `side` is that of the ground.
 struct Piece {
     btPersistentManifold& manifold;
     int side;
@@ -86,12 +86,13 @@ struct Piece {
 /// A contact that may push into a face beside it. No body can come from there.
 class Stumble {
 public:
+    /// The body may have sunk in by `depth`.
     Stumble(const Piece& piece, btManifoldPoint& contact, float depth)
         : piece(piece), contact(contact), push(GetPush(contact, piece.side)),
           place(piece.side == 0 ? contact.m_positionWorldOnA : contact.m_positionWorldOnB),
           touch(piece.side == 0 ? contact.m_positionWorldOnB : contact.m_positionWorldOnA), depth(depth) {}
 
-    /// The body may have sunk in by `depth`.
+    /// Looks for such a face among those of a piece.
     void TryFaces(const PlacedPart& ground) {
         const btVector3 viewer = ground.pose.invXform(piece.foot.pose.getOrigin());
         if (ground.shape.isConvex()) {
@@ -187,6 +188,7 @@ bool IsNear(const btVector3& place, const btCollisionObject& body, float distanc
     return TestPointAgainstAabb2(bounds.m_aabbMin - range, bounds.m_aabbMax + range, place);
 }
 
+/// A manifold between a body and what it touches, in the order in which they are mended.
 struct Pair {
     auto operator<=>(const Pair&) const = default;
 
@@ -194,7 +196,7 @@ struct Pair {
     int manifold, side;
 };
 
-/// For all that one body pairs.
+/// For all that one body touches.
 void MendContacts(btDispatcher& dispatcher, std::span<const Pair> pairs) {
     const auto manifoldOf = [&](const Pair& pair) -> btPersistentManifold& {
         return *dispatcher.getManifoldByIndexInternal(pair.manifold);
