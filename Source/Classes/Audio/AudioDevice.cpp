@@ -20,10 +20,14 @@ ALCdevice* device = nullptr;
 ALCcontext* context = nullptr;
 int openings = 0;
 bool hrtfOn = false;
-std::weak_ptr<World> heardWorld; ///< The ears are those of its listener entity.
+
+/// The ears are those of its listener entity, which may move until the last static object is destroyed.
+std::weak_ptr<World>& GetHeardWorld() {
+    return Core::Global<std::weak_ptr<World>>();
+}
 
 void PlaceListener() {
-    const auto world = heardWorld.lock();
+    const auto world = GetHeardWorld().lock();
     const auto listener = world ? world->GetListener() : nullptr;
     if (!device || !listener) return;
     const Mat4 matrix = listener->GetMatrix(true);
@@ -107,7 +111,7 @@ void ShutdownAudio() {
 }
 
 void UpdateAudioListener(const std::shared_ptr<World>& world) {
-    if (world && world->GetListener()) heardWorld = world;
+    if (world && world->GetListener()) GetHeardWorld() = world;
     if (!device) return;
     Sound::ReleasePlayed();
     PlaceListener();
@@ -115,6 +119,7 @@ void UpdateAudioListener(const std::shared_ptr<World>& world) {
 }
 
 void MoveAudioListener(const std::shared_ptr<World>& world) {
+    auto& heardWorld = GetHeardWorld();
     if (heardWorld.expired()) heardWorld = world;
     if (heardWorld.lock() == world) PlaceListener();
 }

@@ -156,8 +156,8 @@ void Speaker::Play() {
 }
 
 void Speaker::Pause() {
-    if (GetState() != SPEAKER_PLAYING) return;
-    const float reached = GetTime();
+    if (state == SPEAKER_PLAYING && !IsSounding()) return;
+    const float reached = state == SPEAKER_STOPPED ? 0 : GetTime();
     Stop();
     state = SPEAKER_PAUSED;
     time = reached;

@@ -28,7 +28,7 @@ public:
     /// listener, a sound that does not loop is not started.
     void Play();
 
-    /// Stops what is playing and keeps the position for Resume(), which starts nothing else.
+    /// Stops playback and keeps the position for Resume(). What has ended, or was too far away to start, stays silent.
     void Pause();
     void Resume();
     void Stop();

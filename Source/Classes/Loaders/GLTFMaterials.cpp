@@ -37,8 +37,8 @@ std::vector<std::shared_ptr<Texture>> ListPresent(const WString& model, int flag
     if (flags & (LOAD_UNMANAGED | LOAD_KEEP_PIXMAPS)) return {};
     auto present = Texture::ListEmbedded();
     std::erase_if(present, [&](const auto& texture) {
-        const bool isElsewhere = !texture->embeddedPath.empty() && texture->GetEmbeddingFile() != model;
-        return isElsewhere || !texture->GetEmbeddedFile() || texture->GetWidth() == 0;
+        if (!texture->isOfLevel || !texture->GetEmbeddedFile() || texture->GetWidth() == 0) return true;
+        return !texture->embeddedPath.empty() && texture->GetEmbeddingFile() != model;
     });
     return present;
 }
@@ -161,10 +161,10 @@ std::shared_ptr<Texture> GLTFMaterials::GetTexture(int index) {
 }
 
 std::shared_ptr<Texture> GLTFMaterials::TakePresent(const GLTFTexture& record, const Buffer& picture) {
+    const auto filter = record.isUnfiltered ? TEXTUREFILTER_NEAREST : TEXTUREFILTER_LINEAR;
     const auto found = std::ranges::find_if(present, [&](const auto& texture) {
-        return (texture->GetFlags() & TEXTURE_CLAMP_UVW) == record.clamp && texture->name == record.name &&
-               (texture->GetFilter() == TEXTUREFILTER_NEAREST) == record.isUnfiltered &&
-               IsMadeFrom(*texture, picture.Bytes());
+        return (texture->GetFlags() & TEXTURE_CLAMP_UVW) == record.clamp && texture->GetFilter() == filter &&
+               texture->name == record.name && IsMadeFrom(*texture, picture.Bytes());
     });
     if (found == present.end()) return nullptr;
     const auto texture = *found;

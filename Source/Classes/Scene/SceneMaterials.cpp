@@ -150,7 +150,9 @@ void Scene::LoadTextures(const Json& records, const std::shared_ptr<Stream>& sid
     const Core::ImageDecoder decoder(flags & LOAD_KEEP_PIXMAPS ? decltype(unknown)() : unknown);
     for (size_t i = 0; i < records.size(); ++i) {
         const auto& picture = pictures[i].bytes;
-        textures.Append(found[i] || !picture ? found[i] : MakeTexture(records[i], picture, flags));
+        const auto texture = found[i] || !picture ? found[i] : MakeTexture(records[i], picture, flags);
+        if (texture && mayShare) texture->isOfLevel = true;
+        textures.Append(texture);
     }
 }
 

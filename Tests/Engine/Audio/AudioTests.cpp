@@ -95,6 +95,12 @@ struct Sounds : testing::Test {
     }
 };
 
+/// As the globals of a small game, which end after the engine's own: the world first.
+struct {
+    std::shared_ptr<Entity> camera, player;
+    std::shared_ptr<World> world;
+} game;
+
 } // namespace
 
 TEST_F(Sounds, ASpeakerOnTheLeftIsLouderOnTheLeftAndFadesWithDistance) {
@@ -128,6 +134,20 @@ TEST_F(Sounds, TheEarsAreAlwaysWhereTheListenerIs) {
     EXPECT_EQ(GetAudioListenerPosition(), pointer->GetPosition());
 }
 
+TEST_F(Sounds, TheListenerMayOutliveItsWorldAtExit) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto play = [] {
+        auto& [camera, player, world] = game;
+        world = CreateWorld();
+        camera = CreatePivot(world);
+        player = CreatePivot(world);
+        camera->SetParent(player);
+        camera->SetWorldReference();
+        std::exit(0);
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(Sounds, PitchChangesFrequencyAndLength) {
     const Recording recording = HearFrom({102, 0, 0}, 2);
     EXPECT_NEAR(recording.hertz, 880, 30);
@@ -148,18 +168,19 @@ TEST_F(Sounds, ResumeGoesOnWherePauseStopped) {
     EXPECT_NEAR(recording.hertz * recording.seconds, 0.5 * 440, 20);
 }
 
-TEST_F(Sounds, ResumeStartsNothingThatWasSilent) {
+TEST_F(Sounds, ResumeStartsNothingThatHadEnded) {
     const auto tone = Tone("0.05");
-    const auto ended = CreateSpeaker(tone), stopped = CreateSpeaker(tone), unused = CreateSpeaker(tone);
+    const auto ended = CreateSpeaker(tone), wasFar = CreateSpeaker(tone), unused = CreateSpeaker(tone);
     ended->Play();
     PlayOut(*ended);
-    stopped->SetLooping(true);
-    stopped->Play();
-    stopped->Stop();
-    for (const auto& speaker : {ended, stopped, unused}) {
+    wasFar->SetRange(10);
+    wasFar->SetPosition({50, 0, 0});
+    wasFar->Play();
+    wasFar->SetPosition({});
+    for (const auto& speaker : {ended, wasFar, unused}) {
         speaker->Pause();
         speaker->Resume();
-        EXPECT_EQ(speaker->GetState(), SPEAKER_STOPPED);
+        EXPECT_EQ(speaker->IsSounding(), speaker == unused);
     }
 }
 

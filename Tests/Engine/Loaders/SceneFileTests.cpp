@@ -367,6 +367,10 @@ TEST_F(SceneFile, PicturesThatAreLoadedAlreadyAreShared) {
         return GetPictures(scene.entities.at(place)->FindChild("1")).at(0);
     };
     {
+        const auto own = LoadModel(world, file, LOAD_UNMANAGED), common = LoadModel(world, file);
+        EXPECT_NE(GetPictures(own->FindChild("1")), GetPictures(common->FindChild("1"))) << "a game may paint its own";
+    }
+    {
         const auto level = LoadScene(world, path), sameLevel = LoadScene(world, path);
         EXPECT_EQ(getPicture(*level, 0), getPicture(*sameLevel, 0));
         for (int load = 0; load < 2; ++load) {
@@ -374,6 +378,9 @@ TEST_F(SceneFile, PicturesThatAreLoadedAlreadyAreShared) {
             EXPECT_EQ(GetPictures(signs->FindChild("1")).at(0), getPicture(*level, 0)) << load;
             EXPECT_EQ(signs->GetModelBase()->GetEmbeddedTextures().size(), 3u) << "one for each number";
         }
+        getPicture(*level, 0)->SetFilter(TEXTUREFILTER_CUBIC);
+        const auto signs = LoadModel(world, file);
+        EXPECT_EQ(GetPictures(signs->FindChild("1")).at(0)->GetFilter(), TEXTUREFILTER_LINEAR) << "as the file has it";
     }
     const auto level = LoadScene(world, both);
     EXPECT_EQ(getPicture(*level, 0), getPicture(*level, 1)) << "the model that the level loads has it";
