@@ -31,6 +31,10 @@ constexpr float MIN_WAKING_SPEED = 0.002f;
 /// Friction or elasticity between two surfaces that are both infinite, which the solver can't take.
 constexpr float MAX_RESPONSE = 1e6f;
 
+/// Bullet looks for contacts no farther off than 2 % of a body's size. What falls farther in a substep would land with
+/// all its speed, and bounce for ever. This is the most, in metres, that is looked ahead for it.
+constexpr float MAX_FALL = 0.011f;
+
 /// Bullet keeps points that are farther apart than this, but they are not reported.
 constexpr float CONTACT_DISTANCE = 0.005f;
 
@@ -78,7 +82,7 @@ struct BodyCollector : btBroadphaseAabbCallback {
 class Simulation3D::Dispatcher : public btCollisionDispatcher {
 public:
     explicit Dispatcher(Simulation3D& owner)
-        : btCollisionDispatcher(&owner.configuration), world(owner.world), workers(owner.workers) {}
+        : btCollisionDispatcher(&owner.configuration), owner(owner), world(owner.world), workers(owner.workers) {}
 
     void dispatchAllCollisionPairs(btOverlappingPairCache* cache, const btDispatcherInfo& info,
                                    btDispatcher*) override {
@@ -107,6 +111,9 @@ public:
     btPersistentManifold* getNewManifold(const btCollisionObject* a, const btCollisionObject* b) override {
         std::scoped_lock lock(mutex);
         btPersistentManifold* manifold = btCollisionDispatcher::getNewManifold(a, b);
+        const float fall = owner.GetGravity().Length() * owner.substep * owner.substep;
+        if (a->isStaticOrKinematicObject() || b->isStaticOrKinematicObject())
+            manifold->setContactBreakingThreshold(Max(manifold->getContactBreakingThreshold(), Min(fall, MAX_FALL)));
         if (ownChanges) ownChanges->made.push_back(manifold);
         return manifold;
     }
@@ -157,6 +164,7 @@ private:
         return player.IsPlayer() && !other.IsDynamic();
     }
 
+    const Simulation3D& owner;
     const PhysicsWorld& world;
     WorkerGroup& workers;
     std::mutex mutex;
