@@ -221,7 +221,7 @@ public:
                 !RespondSolidly(owner.world, *manifold.getBody0(), *manifold.getBody1()))
                 manifold.clearManifold(); // of what no longer pushes each other
         }
-        MendSurfaceContacts(*m_dispatcher1);
+        MendSurfaceContacts(*m_dispatcher1, owner.workers);
         for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i)
             owner.PrepareContacts(*m_dispatcher1->getManifoldByIndexInternal(i));
 

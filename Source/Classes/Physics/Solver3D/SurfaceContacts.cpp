@@ -3,7 +3,7 @@
 #include "Classes/Physics/Solver3D/Body3D.h"
 #include "Classes/Physics/Solver3D/ContactSet.h"
 #include "Classes/Physics/Solver3D/FlatSides.h"
-#include "Classes/Physics/Solver3D/TriangleTree.h"
+#include "Classes/Physics/Solver3D/WorkerGroup.h"
 
 #include <btBulletCollisionCommon.h>
 
@@ -25,6 +25,8 @@ constexpr float OUTWARDS = -0.9f; ///< More than what presses a body onto a face
 constexpr float BEYOND = 0.01f; ///< How far beyond an edge a surface must go on.
 constexpr float GAP = 0.001f;   ///< Between two pieces that lie side by side.
 constexpr float FLUSH = 0.005f; ///< The most by which the pieces of a floor may differ in height.
+
+constexpr size_t GROUPS_PER_PART = 64;
 
 /// The face into which a push leads may itself lie hidden between two pieces.
 constexpr int MAX_TURNS = 3;
@@ -244,29 +246,31 @@ void MendContacts(btDispatcher& dispatcher, std::span<const Pair> pairs) {
 
 } // namespace
 
-void MendSurfaceContacts(btDispatcher& dispatcher) {
+void MendSurfaceContacts(btDispatcher& dispatcher, WorkerGroup& workers) {
     std::vector<Pair> pairs;
     for (int i = 0; i < dispatcher.getNumManifolds(); ++i) {
         const btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(i);
         const Body3D* const bodies[] = {&Body3D::Of(*manifold.getBody0()), &Body3D::Of(*manifold.getBody1())};
         const auto isAwake = [](const Body3D* body) { return body->IsDynamic() && body->GetRigidBody().isActive(); };
         if (manifold.getNumContacts() == 0 || std::ranges::none_of(bodies, isAwake)) continue;
-        for (const int side : {0, 1}) {
-            const bool isLoose = bodies[side]->IsDynamic();
-            if (!isLoose || bodies[side]->GetCollision().HasSurface())
-                pairs.push_back({bodies[1 - side], isLoose ? bodies[side] : nullptr, i, side});
-        }
+        const bool isLoose = bodies[0]->IsDynamic() && bodies[1]->IsDynamic();
+        const int side = isLoose ? bodies[1]->GetCollision().HasSurface() : bodies[0]->IsDynamic();
+        if (!isLoose || bodies[side]->GetCollision().HasSurface())
+            pairs.push_back({bodies[1 - side], isLoose ? bodies[side] : nullptr, i, side});
     }
     std::ranges::sort(pairs);
 
-    for (auto first = pairs.begin(); first != pairs.end();) {
-        const auto isElsewhere = [key = std::tie(first->body, first->loosePiece)](const Pair& pair) {
-            return std::tie(pair.body, pair.loosePiece) != key;
+    std::vector<std::span<const Pair>> groups;
+    for (auto first = pairs.begin(); first != pairs.end(); first += groups.back().size()) {
+        const auto isElsewhere = [&](const Pair& pair) {
+            return std::tie(pair.body, pair.loosePiece) != std::tie(first->body, first->loosePiece);
         };
-        const auto last = std::find_if(first, pairs.end(), isElsewhere);
-        MendContacts(dispatcher, {first, last});
-        first = last;
+        groups.emplace_back(first, std::find_if(first, pairs.end(), isElsewhere));
     }
+    workers.Run((groups.size() + GROUPS_PER_PART - 1) / GROUPS_PER_PART, [&](int part, int) {
+        for (size_t i = part * GROUPS_PER_PART; i < Min(groups.size(), (part + 1) * GROUPS_PER_PART); ++i)
+            MendContacts(dispatcher, groups[i]);
+    });
 }
 
 } // namespace BrelkEngine::Physics
