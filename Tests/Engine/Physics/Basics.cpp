@@ -165,6 +165,19 @@ TEST(Basics, WhatLandsFlatLiesStill) {
         });
 }
 
+TEST(Basics, WhatLandsOnASlopeComesToRest) {
+    Try({MakeBox("phone", {0.15f, 0.008f, 0.07f}, 0.2f), MakeBox("crate", Vec3(0.5f), 20),
+         MakeBlock("brick", {0.21f, 0.065f, 0.1f}, 3), MakeDrum("wheel", 0.35f, 0.2f, 20)},
+        {0.1f, 0.2f, 0.5f}, [](Trial& trial, float height) {
+            trial.world->SetGravity({G * Sin(5.0f), -G * Cos(5.0f), 0});
+            trial.Stand(-10, height);
+            trial.Run(2);
+            const Vec3 landed = PositionOf(trial.body);
+            trial.Run(2);
+            EXPECT_LT((PositionOf(trial.body) - landed).Length(), 0.002f);
+        });
+}
+
 TEST(Basics, WhatFallsBouncesByItsElasticity) {
     Try({{"marble", CreateSphereCollider(0.008f), Vec3(0.016f), 0.005f},
          {"football", CreateSphereCollider(0.11f), Vec3(0.22f), 0.4f},
