@@ -8,8 +8,6 @@
 #include <btBulletDynamicsCommon.h>
 
 #include <algorithm>
-#include <array>
-#include <span>
 #include <utility>
 #include <vector>
 
@@ -141,7 +139,7 @@ public:
             const bool isCertain = best.gap > -SHALLOW * reach || (best.face && best.owner->shape.isPolyhedral());
             if (best.face && isCertain && AddFace(best, true)) return;
         }
-        FindRoundTouch(depthSolver);
+        FindNearestPoints(depthSolver);
     }
 
 private:
@@ -184,7 +182,8 @@ private:
         return true;
     }
 
-    void FindRoundTouch(btConvexPenetrationDepthSolver* depthSolver) {
+    /// For what touches with an edge or is round.
+    void FindNearestPoints(btConvexPenetrationDepthSolver* depthSolver) {
         btVoronoiSimplexSolver simplex;
         btGjkPairDetector::ClosestPointInput input;
         input.m_transformA = a.pose;
