@@ -222,9 +222,23 @@ private:
             const FlatSides::Face* const face = owner->FindFace(normal * side);
             if (!face) continue;
             const btVector3 exact = owner->pose.getBasis() * face->normal * side;
-            if (exact.dot(normal) > SAME_FACE && AddFace({found.m_distance, exact, {}, owner, face})) return;
+            if (exact.dot(normal) < SAME_FACE) continue;
+            if (AddFace({found.m_distance, exact, {}, owner, face})) return;
+            if (owner == &b && b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE && AddLine(exact, *face)) return;
         }
         result.addContactPoint(normal, found.m_pointInWorld, found.m_distance);
+    }
+
+    /// The middle of what the first rolls on, for one that has just left a triangle or is about to reach it: Bullet's
+    /// direction is too rough to tell how far it leans over the edge. False if it does not roll.
+    bool AddLine(const btVector3& up, const FlatSides::Face& face) {
+        static thread_local Outline line;
+        FindOutline(line, a, -up);
+        if (line.size() > 2) return false;
+        const btVector3 lowest = (line.front() + line.back()) / 2;
+        const float gap = up.dot(lowest - b.pose * b.sides.corners[b.sides.outlines[face.first]]);
+        result.addContactPoint(up, lowest - up * gap, gap);
+        return true;
     }
 
     const Party &a, &b;
