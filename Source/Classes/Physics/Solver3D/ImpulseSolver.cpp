@@ -21,7 +21,7 @@ constexpr int BALANCE_ROUNDS = 50;
 constexpr float BALANCED = 1e-3f; ///< Metres per second by which a round still changes things.
 
 /// What stands has that many points at least.
-constexpr size_t MIN_FEET = 3;
+constexpr int MIN_FEET = 3;
 constexpr int SETTLING_ROUNDS = 50;
 
 /// The share of an impulse by which it may still change when all is solved.
@@ -92,6 +92,7 @@ private:
 
 void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count, const btContactSolverInfo& info) {
     int firstRow = 0;
+    bool stands = false;
     for (int i = 0; i < count; ++i) {
         const int row = m_tmpSolverContactConstraintPool.size();
         convertContact(manifolds[i], info);
@@ -99,10 +100,12 @@ void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count,
         StartFriction(row, info.m_timeStep);
 
         // What lies across a seam has one manifold after the other with the pieces.
+        stands |= manifolds[i]->getNumContacts() >= MIN_FEET;
         const Body3D* const load = FindLoad(*manifolds[i]);
         if (load && i + 1 < count && FindLoad(*manifolds[i + 1]) == load) continue;
         Balance(firstRow);
-        if (load && !load->IsCrowded()) Settle(firstRow);
+        if (load && !load->IsCrowded() && stands) Settle(firstRow);
+        stands = false;
         firstRow = m_tmpSolverContactConstraintPool.size();
     }
     ShuffleContacts();
@@ -111,7 +114,6 @@ void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count,
 /// What stands by itself on scenery costs little to solve to the end. The few rounds for all would let slim things tip.
 void ImpulseSolver::Settle(int firstRow) {
     order.resize(m_tmpSolverContactConstraintPool.size() - firstRow);
-    if (order.size() < MIN_FEET) return;
     std::iota(order.begin(), order.end(), firstRow);
     for (int round = 0; round < SETTLING_ROUNDS && SolveContacts(order); ++round) {
     }
