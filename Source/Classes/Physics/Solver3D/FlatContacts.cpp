@@ -3,6 +3,7 @@
 #include "Classes/Physics/Solver3D/FlatSides.h"
 
 #include <BulletCollision/CollisionDispatch/btActivatingCollisionAlgorithm.h>
+#include <BulletCollision/CollisionDispatch/btBoxBoxDetector.h>
 #include <BulletCollision/NarrowPhaseCollision/btGjkPairDetector.h>
 #include <BulletCollision/NarrowPhaseCollision/btPointCollector.h>
 #include <btBulletDynamicsCommon.h>
@@ -130,6 +131,15 @@ public:
         : a(a), b(b), result(result), reach(result.getPersistentManifold()->getContactBreakingThreshold()) {}
 
     void Find(btConvexPenetrationDepthSolver* depthSolver) {
+        // Bullet is quick about boxes, but sees them only once they overlap. What rests would lose touch again and
+        // again.
+        const bool areBoxes =
+            a.shape.getShapeType() == BOX_SHAPE_PROXYTYPE && b.shape.getShapeType() == BOX_SHAPE_PROXYTYPE;
+        const btPersistentManifold& manifold = *result.getPersistentManifold();
+        const bool areLoose =
+            !manifold.getBody0()->isStaticOrKinematicObject() && !manifold.getBody1()->isStaticOrKinematicObject();
+        if (areBoxes && areLoose && manifold.getNumContacts() == 0) return FindBoxTouch();
+
         if (std::max(a.sides.faces.size(), b.sides.faces.size()) <= MAX_FACES) {
             Parting best;
             TryFaces(best, b);
@@ -139,7 +149,7 @@ public:
             const bool isCertain = best.gap > -SHALLOW * reach || (best.face && best.owner->shape.isPolyhedral());
             if (best.face && isCertain && AddFace(best, true)) return;
         }
-        FindNearestPoints(depthSolver);
+        areBoxes ? FindBoxTouch() : FindNearestPoints(depthSolver);
     }
 
 private:
@@ -180,6 +190,14 @@ private:
         for (const btVector3& point : points)
             result.addContactPoint(parting.normal, &other == &a ? point - normal * point.w() : point, point.w());
         return true;
+    }
+
+    void FindBoxTouch() {
+        btBoxBoxDetector detector(static_cast<const btBoxShape*>(&a.shape), static_cast<const btBoxShape*>(&b.shape));
+        btBoxBoxDetector::ClosestPointInput input;
+        input.m_transformA = a.pose;
+        input.m_transformB = b.pose;
+        detector.getClosestPoints(input, result, nullptr);
     }
 
     /// For what touches with an edge or is round.
