@@ -114,7 +114,7 @@ TEST(Surfaces, KeepFastWheelsOnTheGroundOverSeams) {
             lab.world->Step({.frequency = frequency});
             for (const auto& wheel : wheels) highest = Max(highest, PositionOf(wheel).y - RADIUS);
         }
-        EXPECT_LT(highest, 0.02f) << frequency << " Hz";
+        EXPECT_LT(highest, 0.005f) << frequency << " Hz";
     }
 }
 
