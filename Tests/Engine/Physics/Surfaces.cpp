@@ -145,6 +145,24 @@ TEST(Surfaces, LetWheelsScrapeAlongAKerb) {
     }
 }
 
+TEST(Surfaces, KeepBooksApartThatLieOnEachOther) {
+    constexpr float THICKNESS = 0.03f;
+    for (const int frequency : {30, 60}) {
+        Laboratory lab;
+        lab.AddFloor();
+        const auto table = lab.Add(CreateBoxCollider(1.2f, 0.7f, 0.8f), 15, {0, 0.35f, 0});
+        const auto book = CreateBoxCollider(0.24f, THICKNESS, 0.17f);
+        const auto lower = lab.Add(book, 1, {0, 0.7f + THICKNESS / 2, 0}),
+                   upper = lab.Add(book, 1, {0, 0.7f + THICKNESS * 1.5f, 0}, {0, 30, 0});
+        float least = THICKNESS;
+        for (int step = 0; step < 2 * frequency; ++step) {
+            lab.world->Step({.frequency = frequency});
+            least = Min(least, PositionOf(upper).y - PositionOf(lower).y);
+        }
+        EXPECT_GT(least, THICKNESS * 0.8f) << frequency << " Hz";
+    }
+}
+
 TEST(Surfaces, ThinFloorsStopFastSmallBoxes) {
     const struct {
         int frequency;
