@@ -179,9 +179,11 @@ decltype(auto) Read(lua_State* L, int index) {
         // A negative size must stay out of range instead of becoming zero.
         const double number = ReadNumber(L, index);
         return number < 0 ? static_cast<T>(SaturateCast<int64_t>(number)) : SaturateCast<T>(number);
-    } else if constexpr (std::same_as<T, int>)
-        return SaturateCast<int>(ReadNumber(L, index));
-    else if constexpr (NumberLike<T>)
+    } else if constexpr (std::same_as<T, int>) {
+        // Whole numbers keep their bits, which may be a colour. Infinity is a large number everywhere.
+        const double number = ReadNumber(L, index);
+        return std::abs(number) < 0x1p63 ? static_cast<int>(static_cast<int64_t>(number)) : SaturateCast<int>(number);
+    } else if constexpr (NumberLike<T>)
         return static_cast<T>(SaturateCast<int64_t>(ReadNumber(L, index)));
     else if constexpr (TextLike<T>)
         return T(ReadText(L, index));

@@ -67,6 +67,26 @@ TEST(Surfaces, HoldSmallPropsFromAnyHeight) {
     }
 }
 
+TEST(Surfaces, LetSmallBoxesLieStillOnFineTriangles) {
+    constexpr float SIZE = 0.2f;
+    for (const int frequency : {30, 60}) {
+        Laboratory lab;
+        lab.Add(MakeMeshFloor(4, 80), 0, {});
+        std::vector<Vec3> places;
+        for (int i = 0; i < 16; ++i)
+            lab.Add(CreateBoxCollider(SIZE, SIZE / 2, SIZE), 8, Vec3(i % 4 - 1.53f, 0.4f, i / 4 - 1.57f) * 0.5f,
+                    {0, i * 7.0f, 0});
+        const auto run = [&](int seconds) {
+            for (int step = 0; step < seconds * frequency; ++step) lab.world->Step({.frequency = frequency});
+        };
+        run(4);
+        for (const auto& node : lab.nodes) places.push_back(PositionOf(node));
+        run(4);
+        for (size_t i = 0; i < places.size(); ++i)
+            EXPECT_THAT(PositionOf(lab.nodes[i]), IsWithin(0.002f, places[i])) << i << " at " << frequency << " Hz";
+    }
+}
+
 TEST(Surfaces, ThinFloorsStopFastSmallBoxes) {
     const struct {
         int frequency;

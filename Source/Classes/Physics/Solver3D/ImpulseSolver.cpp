@@ -6,6 +6,9 @@
 #include <BulletCollision/NarrowPhaseCollision/btPersistentManifold.h>
 
 #include <algorithm>
+#include <array>
+#include <numeric>
+#include <span>
 #include <unordered_map>
 #include <utility>
 
@@ -17,6 +20,10 @@ constexpr float MIN_BLOW = 1;
 constexpr float MIN_WEIGHTS = 6;
 constexpr int BALANCE_ROUNDS = 50;
 constexpr float BALANCED = 1e-3f; ///< Metres per second by which a round still changes things.
+
+/// What stands has that many points at least.
+constexpr size_t MIN_FEET = 3;
+constexpr int SETTLING_ROUNDS = 50;
 
 /// The share of an impulse by which it may still change when all is solved.
 constexpr float ROUNDING = 1e-5f;
@@ -84,8 +91,20 @@ void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count,
         PushWithScenery(*manifold, firstRow, info);
         StartFriction(firstRow, info.m_timeStep);
         Balance(firstRow);
+        Settle(*manifold, firstRow);
     }
     ShuffleContacts();
+}
+
+/// What stands by itself on scenery costs little to solve to the end. The few rounds for all would let slim things tip.
+void ImpulseSolver::Settle(const btPersistentManifold& manifold, int firstRow) {
+    const Body3D &a = Body3D::Of(*manifold.getBody0()), &b = Body3D::Of(*manifold.getBody1());
+    const size_t count = m_tmpSolverContactConstraintPool.size() - firstRow;
+    if (count < MIN_FEET || (a.IsDynamic() && b.IsDynamic()) || a.IsCrowded() || b.IsCrowded()) return;
+    std::array<int, MANIFOLD_CACHE_SIZE> contacts;
+    std::iota(contacts.begin(), contacts.end(), firstRow);
+    for (int round = 0; round < SETTLING_ROUNDS && SolveContacts(std::span(contacts).first(count)); ++round) {
+    }
 }
 
 /// The rounds leave an error that depends on their order. If that were always the same, the errors would add up, so
@@ -203,23 +222,23 @@ btScalar ImpulseSolver::solveSingleIteration(int iteration, btCollisionObject** 
         iteration, solids, solidCount, manifolds, manifoldCount, joints, jointCount, onlyJoints, drawer);
 
     // Joints take more rounds than contacts need, and would undo what those have reached.
-    const bool changed = SolveContacts();
+    const bool changed = SolveContacts(order);
+    std::ranges::reverse(order); // what a round does to the last contacts reaches the first ones in the next
     for (LockedRows& group : groups) group.Solve();
     return !changed && residual <= JOINT_ROUNDING * JOINT_ROUNDING ? 0 : 1;
 }
 
-/// Unlike Bullet's rounds, these also take back the friction of a contact that no longer presses.
-bool ImpulseSolver::SolveContacts() {
+/// Unlike Bullet's rounds, this also takes back the friction of a contact that no longer presses.
+bool ImpulseSolver::SolveContacts(std::span<const int> contacts) {
     bool changed = false;
-    for (const int index : order) changed |= Solve(m_tmpSolverContactConstraintPool[index], 0, SIMD_INFINITY);
-    for (const int index : order) {
+    for (const int index : contacts) changed |= Solve(m_tmpSolverContactConstraintPool[index], 0, SIMD_INFINITY);
+    for (const int index : contacts) {
         const btSolverConstraint& contact = m_tmpSolverContactConstraintPool[index];
         const float most = contact.m_friction * contact.m_appliedImpulse;
         btSolverConstraint* const rows = &m_tmpSolverContactFrictionConstraintPool[contact.m_frictionIndex];
         changed |= Solve(rows[0], -most, most);
         changed |= Solve(rows[1], -most, most);
     }
-    std::ranges::reverse(order); // what a round does to the last contacts reaches the first ones in the next
     return changed;
 }
 
