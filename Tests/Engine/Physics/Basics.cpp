@@ -96,12 +96,12 @@ void Try(const std::vector<Thing>& things, const std::vector<float>& values,
 }
 
 TEST(Basics, WhatIsPushedAtItsTopTipsBeyondItsBalance) {
-    Try({MakeBox("board", {0.08f, 0.6f, 0.3f}, 5), MakeBox("cupboard", {0.5f, 2, 0.8f}, 60),
-         MakeBlock("wardrobe", {1, 2.1f, 0.6f}, 90), MakeBarrel("barrel", 0.3f, 0.9f, 50),
-         MakeDrum("drum", 0.3f, 0.9f, 20)},
+    Try({MakeBox("board", {0.08f, 0.6f, 0.3f}, 5), MakeBox("door", {0.1f, 2, 0.9f}, 25),
+         MakeBox("cupboard", {0.5f, 2, 0.8f}, 60), MakeBlock("wardrobe", {1, 2.1f, 0.6f}, 90),
+         MakeBarrel("barrel", 0.3f, 0.9f, 50), MakeDrum("drum", 0.3f, 0.9f, 20)},
         {0.8f, 1.25f}, [](Trial& trial, float share) {
             const auto& [name, collider, size, mass] = trial.thing;
-            trial.Stand(-10);
+            trial.Stand(-8.01f); // across a seam
             trial.Run(3, [&] {
                 const Vec3 top = trial.body->GetMatrix() * Vec3(0, size.y / 2, 0);
                 trial.body->AddPointForce({share * mass * G * size.x / 2 / size.y, 0, 0}, top, true);

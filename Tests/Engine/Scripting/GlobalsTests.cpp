@@ -90,7 +90,9 @@ TEST(LuaNumbers, ColorsKeepTheirBitsAsIntegers) {
         for _, kept in ipairs({buffer:PeekInt(4), stream:ReadInt(), event.data, WaitEvent().data, iVec2(red).y}) do
             assert(kept == red - 2 ^ 32 and Red(kept) == 255 and Green(kept) == 0 and Alpha(kept) == 255)
         end
-        assert(iVec2(2 ^ 32 + 5).x == 5 and iVec2(math.huge).x == 2 ^ 31 - 1 and iVec2(-math.huge).x == -2 ^ 31)
+        for _, large in ipairs({2 ^ 32 + 5, 999999999999, math.huge}) do
+            assert(iVec2(large).x == 2 ^ 31 - 1 and iVec2(-large).x == -2 ^ 31)
+        end
     )"));
 }
 

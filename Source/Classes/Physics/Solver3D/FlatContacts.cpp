@@ -3,6 +3,7 @@
 #include "Classes/Physics/Solver3D/FlatSides.h"
 
 #include <BulletCollision/CollisionDispatch/btActivatingCollisionAlgorithm.h>
+#include <BulletCollision/CollisionDispatch/btBoxBoxDetector.h>
 #include <BulletCollision/NarrowPhaseCollision/btGjkPairDetector.h>
 #include <BulletCollision/NarrowPhaseCollision/btPointCollector.h>
 #include <btBulletDynamicsCommon.h>
@@ -130,6 +131,15 @@ public:
         : a(a), b(b), result(result), reach(result.getPersistentManifold()->getContactBreakingThreshold()) {}
 
     void Find(btConvexPenetrationDepthSolver* depthSolver) {
+        // Bullet is quick about boxes, but sees them only once they overlap. What rests would lose touch again and
+        // again.
+        const bool areBoxes =
+            a.shape.getShapeType() == BOX_SHAPE_PROXYTYPE && b.shape.getShapeType() == BOX_SHAPE_PROXYTYPE;
+        const btPersistentManifold& manifold = *result.getPersistentManifold();
+        const bool areLoose =
+            !manifold.getBody0()->isStaticOrKinematicObject() && !manifold.getBody1()->isStaticOrKinematicObject();
+        if (areBoxes && areLoose && manifold.getNumContacts() == 0) return FindBoxTouch();
+
         if (std::max(a.sides.faces.size(), b.sides.faces.size()) <= MAX_FACES) {
             Parting best;
             TryFaces(best, b);
@@ -139,7 +149,7 @@ public:
             const bool isCertain = best.gap > -SHALLOW * reach || (best.face && best.owner->shape.isPolyhedral());
             if (best.face && isCertain && AddFace(best, true)) return;
         }
-        FindNearestPoints(depthSolver);
+        areBoxes ? FindBoxTouch() : FindNearestPoints(depthSolver);
     }
 
 private:
@@ -182,6 +192,14 @@ private:
         return true;
     }
 
+    void FindBoxTouch() {
+        btBoxBoxDetector detector(static_cast<const btBoxShape*>(&a.shape), static_cast<const btBoxShape*>(&b.shape));
+        btBoxBoxDetector::ClosestPointInput input;
+        input.m_transformA = a.pose;
+        input.m_transformB = b.pose;
+        detector.getClosestPoints(input, result, nullptr);
+    }
+
     /// For what touches with an edge or is round.
     void FindNearestPoints(btConvexPenetrationDepthSolver* depthSolver) {
         btVoronoiSimplexSolver simplex;
@@ -204,9 +222,23 @@ private:
             const FlatSides::Face* const face = owner->FindFace(normal * side);
             if (!face) continue;
             const btVector3 exact = owner->pose.getBasis() * face->normal * side;
-            if (exact.dot(normal) > SAME_FACE && AddFace({found.m_distance, exact, {}, owner, face})) return;
+            if (exact.dot(normal) < SAME_FACE) continue;
+            if (AddFace({found.m_distance, exact, {}, owner, face})) return;
+            if (owner == &b && b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE && AddLine(exact, *face)) return;
         }
         result.addContactPoint(normal, found.m_pointInWorld, found.m_distance);
+    }
+
+    /// The middle of what the first rolls on, for one that has just left a triangle or is about to reach it: Bullet's
+    /// direction is too rough to tell how far it leans over the edge. False if it does not roll.
+    bool AddLine(const btVector3& up, const FlatSides::Face& face) {
+        static thread_local Outline line;
+        FindOutline(line, a, -up);
+        if (line.size() > 2) return false;
+        const btVector3 lowest = (line.front() + line.back()) / 2;
+        const float gap = up.dot(lowest - b.pose * b.sides.corners[b.sides.outlines[face.first]]);
+        result.addContactPoint(up, lowest - up * gap, gap);
+        return true;
     }
 
     const Party &a, &b;

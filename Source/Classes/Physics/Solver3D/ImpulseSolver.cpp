@@ -6,7 +6,6 @@
 #include <BulletCollision/NarrowPhaseCollision/btPersistentManifold.h>
 
 #include <algorithm>
-#include <array>
 #include <numeric>
 #include <span>
 #include <unordered_map>
@@ -22,7 +21,7 @@ constexpr int BALANCE_ROUNDS = 50;
 constexpr float BALANCED = 1e-3f; ///< Metres per second by which a round still changes things.
 
 /// What stands has that many points at least.
-constexpr size_t MIN_FEET = 3;
+constexpr int MIN_FEET = 3;
 constexpr int SETTLING_ROUNDS = 50;
 
 /// The share of an impulse by which it may still change when all is solved.
@@ -30,6 +29,13 @@ constexpr float ROUNDING = 1e-5f;
 
 /// What the rows of joints may still lack when all is solved, in metres or radians per second.
 constexpr float JOINT_ROUNDING = 1e-5f;
+
+/// The body that scenery bears, if one of the two is scenery.
+const Body3D* FindLoad(const btPersistentManifold& manifold) {
+    const Body3D &a = Body3D::Of(*manifold.getBody0()), &b = Body3D::Of(*manifold.getBody1());
+    if (a.IsDynamic() == b.IsDynamic()) return nullptr;
+    return a.IsDynamic() ? &a : &b;
+}
 
 /// The directions that Bullet gives to each new point, which depend on nothing but its normal. Friction is remembered
 /// in these, since those in which it is solved follow the motion.
@@ -85,25 +91,31 @@ private:
 } // namespace
 
 void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count, const btContactSolverInfo& info) {
-    for (btPersistentManifold* manifold : std::span(manifolds, count)) {
-        const int firstRow = m_tmpSolverContactConstraintPool.size();
-        convertContact(manifold, info);
-        PushWithScenery(*manifold, firstRow, info);
-        StartFriction(firstRow, info.m_timeStep);
+    int firstRow = 0;
+    bool stands = false;
+    for (int i = 0; i < count; ++i) {
+        const int row = m_tmpSolverContactConstraintPool.size();
+        convertContact(manifolds[i], info);
+        PushWithScenery(*manifolds[i], row, info);
+        StartFriction(row, info.m_timeStep);
+
+        // What lies across a seam has one manifold after the other with the pieces.
+        stands |= manifolds[i]->getNumContacts() >= MIN_FEET;
+        const Body3D* const load = FindLoad(*manifolds[i]);
+        if (load && i + 1 < count && FindLoad(*manifolds[i + 1]) == load) continue;
         Balance(firstRow);
-        Settle(*manifold, firstRow);
+        if (load && !load->IsCrowded() && stands) Settle(firstRow);
+        stands = false;
+        firstRow = m_tmpSolverContactConstraintPool.size();
     }
     ShuffleContacts();
 }
 
 /// What stands by itself on scenery costs little to solve to the end. The few rounds for all would let slim things tip.
-void ImpulseSolver::Settle(const btPersistentManifold& manifold, int firstRow) {
-    const Body3D &a = Body3D::Of(*manifold.getBody0()), &b = Body3D::Of(*manifold.getBody1());
-    const size_t count = m_tmpSolverContactConstraintPool.size() - firstRow;
-    if (count < MIN_FEET || (a.IsDynamic() && b.IsDynamic()) || a.IsCrowded() || b.IsCrowded()) return;
-    std::array<int, MANIFOLD_CACHE_SIZE> contacts;
-    std::iota(contacts.begin(), contacts.end(), firstRow);
-    for (int round = 0; round < SETTLING_ROUNDS && SolveContacts(std::span(contacts).first(count)); ++round) {
+void ImpulseSolver::Settle(int firstRow) {
+    order.resize(m_tmpSolverContactConstraintPool.size() - firstRow);
+    std::iota(order.begin(), order.end(), firstRow);
+    for (int round = 0; round < SETTLING_ROUNDS && SolveContacts(order); ++round) {
     }
 }
 

@@ -19,7 +19,7 @@ private:
     void PushWithScenery(const btPersistentManifold& manifold, int firstRow, const btContactSolverInfo& info);
     void StartFriction(int firstRow, float seconds);
     void Balance(int firstRow);
-    void Settle(const btPersistentManifold& manifold, int firstRow);
+    void Settle(int firstRow);
     void ShuffleContacts();
 
     /// One round. False if it has changed nothing.
