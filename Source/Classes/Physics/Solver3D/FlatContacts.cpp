@@ -234,6 +234,15 @@ private:
     const float reach;
 };
 
+/// Bullet keeps pairs for a while after their bounds have parted.
+bool MayTouch(const btPersistentManifold& manifold) {
+    const btBroadphaseProxy &a = *manifold.getBody0()->getBroadphaseHandle(),
+                            &b = *manifold.getBody1()->getBroadphaseHandle();
+    const float reach = manifold.getContactBreakingThreshold();
+    const btVector3 range(reach, reach, reach);
+    return TestAabbAgainstAabb2(a.m_aabbMin - range, a.m_aabbMax + range, b.m_aabbMin, b.m_aabbMax);
+}
+
 } // namespace
 
 struct FlatContacts::Algorithm : btActivatingCollisionAlgorithm {
@@ -250,7 +259,7 @@ struct FlatContacts::Algorithm : btActivatingCollisionAlgorithm {
     void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b, const btDispatcherInfo&,
                           btManifoldResult* result) override {
         result->setPersistentManifold(manifold);
-        Meeting(Party(*a, *b, 0), Party(*b, *a, 1), *result).Find(depthSolver);
+        if (MayTouch(*manifold)) Meeting(Party(*a, *b, 0), Party(*b, *a, 1), *result).Find(depthSolver);
         if (isOwner) result->refreshContactPoints();
     }
 
