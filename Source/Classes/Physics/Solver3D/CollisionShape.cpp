@@ -46,11 +46,15 @@ bool HasArea(const btVector3& a, const btVector3& b, const btVector3& c) {
 
 float FindInnerRadius(const btConvexShape& shape) {
     constexpr float SHARE = 0.6f; // since only a few directions are tried
+    static const std::vector<btVector3> ways = [] {
+        std::vector<btVector3> found;
+        for (int way = 0; way < 27; ++way) found.emplace_back(way % 3 - 1, way / 3 % 3 - 1, way / 9 - 1);
+        std::erase_if(found, [](const btVector3& way) { return way.isZero(); });
+        for (btVector3& way : found) way.normalize();
+        return found;
+    }();
     float least = SIMD_INFINITY;
-    for (int direction = 0; direction < 27; ++direction) {
-        const btVector3 axis(direction % 3 - 1, direction / 3 % 3 - 1, direction / 9 - 1);
-        if (!axis.isZero()) least = Min(least, shape.localGetSupportingVertex(axis).dot(axis.normalized()));
-    }
+    for (const btVector3& way : ways) least = Min(least, shape.localGetSupportingVertex(way).dot(way));
     return least * SHARE;
 }
 

@@ -27,8 +27,11 @@ public:
         tolerance = (high - low).length() * FLATNESS;
         for (int i = 0; i < std::ssize(pieces); ++i) {
             const btVector3& start = StartOf(hull.edges[hull.faces[i]]);
+            btVector3 from(0, 0, 0);
             ForEachEdge(i, [&](const HullEdge& edge) {
-                pieces[i].area += (StartOf(edge) - start).cross(EndOf(edge) - start);
+                const btVector3 to = EndOf(edge) - start;
+                pieces[i].area += from.cross(to);
+                from = to;
                 pieceOf[&edge - &hull.edges[0]] = i;
             });
         }
@@ -82,7 +85,7 @@ private:
     bool LiesOn(const FlatSides::Face& face, int piece) const {
         bool lies = face.normal.dot(pieces[piece].area) >= 0;
         ForEachEdge(piece, [&](const HullEdge& edge) {
-            lies &= std::abs(face.normal.dot(StartOf(edge)) - face.height) <= tolerance;
+            lies &= std::abs(face.normal.dot(EndOf(edge)) - face.height) <= tolerance;
         });
         return lies;
     }
