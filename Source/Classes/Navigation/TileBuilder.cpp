@@ -24,12 +24,6 @@ constexpr int LAYERS_PER_TILE_WIDTH = 128;
 constexpr float MAX_CELL_HEIGHT = 0.5f;
 constexpr int MAX_LAYERS = RC_SPAN_MAX_HEIGHT - 1;
 
-// How the hills of a large tile are divided, in cells.
-constexpr int LARGE_TILE = 256;
-constexpr int HILL_SQUARE = 64;
-constexpr float MIN_OPEN_SHARE = 0.75f;
-constexpr int MAX_CELLS_PER_STEP = 16; ///< On ground that is more level, polygons may be as large as they like.
-
 /// Beyond any obstacle.
 constexpr float FAR_UP = 1e5f;
 
@@ -198,56 +192,15 @@ private:
     }
 
     bool FindRegions() {
-        if (!rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb, *solid, *open) ||
-            !rcErodeWalkableArea(&context, config.walkableRadius, *open))
-            return false;
-        if (config.tileSize >= LARGE_TILE) DivideHills();
-        return rcBuildDistanceField(&context, *open) &&
+        return rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb, *solid, *open) &&
+               rcErodeWalkableArea(&context, config.walkableRadius, *open) && rcBuildDistanceField(&context, *open) &&
                rcBuildRegions(&context, *open, config.borderSize, config.minRegionArea, config.mergeRegionArea);
-    }
-
-    /// Recast takes little more than a hundred heights within a polygon, too few for the open hills of a large tile. So
-    /// these are divided into squares, by giving those that touch different areas.
-    void DivideHills() {
-        const int count = config.tileSize / HILL_SQUARE;
-        std::vector<int> starts;
-        for (int i = 0; i <= count; ++i) starts.push_back(config.borderSize + config.tileSize * i / count);
-        starts.front() = 0;
-        starts.back() = config.width;
-        for (int row = 0; row < count; ++row)
-            for (int column = 0; column < count; ++column)
-                for (const int place : FindHills(starts[column], starts[row], starts[column + 1], starts[row + 1]))
-                    open->areas[place] = RC_WALKABLE_AREA - 1 - (row + column) % 2;
-    }
-
-    /// The walkable places in some of the cells, or none where these are mostly level, or broken up by obstacles and by
-    /// slopes, which make for small polygons as it is.
-    std::vector<int> FindHills(int left, int near, int right, int far) const {
-        std::vector<int> places;
-        size_t steps = 0;
-        for (int z = near; z < far; ++z)
-            for (int x = left; x < right; ++x) {
-                const rcCompactCell& cell = open->cells[x + z * config.width];
-                for (unsigned place = cell.index; place < cell.index + cell.count; ++place) {
-                    if (open->areas[place] == RC_NULL_AREA) continue;
-                    places.push_back(place);
-                    const rcCompactSpan& span = open->spans[place];
-                    for (const auto& [way, distance] : {std::pair(1, config.width), {2, 1}}) { // up and right
-                        const int next = rcGetCon(span, way);
-                        if (next != RC_NOT_CONNECTED) steps += open->spans[(&cell)[distance].index + next].y != span.y;
-                    }
-                }
-            }
-        const bool isOpen = places.size() > MIN_OPEN_SHARE * (right - left) * (far - near);
-        if (!isOpen || steps * MAX_CELLS_PER_STEP < places.size()) places.clear();
-        return places;
     }
 
     bool MakePolygons() {
         if (!rcBuildContours(&context, *open, config.maxSimplificationError, config.maxEdgeLen, *contours) ||
             contours->nconts == 0 || !rcBuildPolyMesh(&context, *contours, config.maxVertsPerPoly, *polygons))
             return false;
-        std::fill_n(polygons->areas, polygons->npolys, RC_WALKABLE_AREA);
         std::fill_n(polygons->flags, polygons->npolys, POLYGON_WALKABLE);
         if (!SampleHeights()) return false;
         SnapToFloor({reinterpret_cast<Vec3*>(detail->verts), size_t(detail->nverts)});

@@ -249,25 +249,19 @@ TEST_F(Navigating, AgentsWalkOnTheHillsBetweenTwoFences) {
     }
 }
 
-TEST_F(Navigating, AgentsWalkOnTheOpenHillsOfALargeTile) {
+TEST_F(Navigating, AWayPastAHillIsStraightInALargeTile) {
     floor = wall = nullptr;
     const auto terrain = CreateTerrain(world, 128, 128);
     terrain->SetScale(1, 40, 1);
     for (int y = 0; y < 128; ++y)
         for (int x = 0; x < 128; ++x)
-            terrain->SetElevation(x, y, x < 40 ? 20 : 20 + 3 * Sin(x * 12.0f) * Cos(y * 12.0f));
+            terrain->SetElevation(x, y, 15 + 5 * Cos(Min(Vec2(x - 64, y - 64).Length() * 5, 180.0f)));
     mesh = CreateNavMesh(world, 120, 100, 120, 1, 1);
     mesh->Build();
-    const auto agent = CreateNavAgent(mesh);
-    for (float z = -58; z < 58; z += 2.5f) {
-        for (float x = -58; x < 58; x += 2.5f) {
-            const Vec3 place(x, terrain->GetElevation(Vec3(x, 0, z)), z);
-            agent->SetPosition(place);
-            ASSERT_TRUE(agent->Navigate(place));
-            EXPECT_THAT(agent->GetPosition(), IsNear(place, 0.5));
-        }
+    for (float x = -55; x <= 55; x += 10) {
+        const Vec3 start(x, 10, -55), end(-55, 10, x);
+        EXPECT_NEAR(Length(mesh->PlotPath(start, end)), start.DistanceToPoint(end), 0.5f) << x;
     }
-    EXPECT_EQ(mesh->PlotPath({-58, 20, -58}, {-30, 20, 58}).size(), 2) << "level ground is not divided";
 }
 
 /// A bare floor of 60 by 60 and walkers who go to and fro on it.
