@@ -211,6 +211,12 @@ private:
     /// grows with the square of the samples. So each polygon has a distance that suits its width.
     bool SampleHeights() {
         constexpr float SAMPLES_ACROSS = 4, SHORTEST = 2, LONGEST = 6; // in cells
+
+        // From the rim of a polygon's region, Recast can get to the floor above, as on stairs. Without a region it
+        // follows the floor from the polygon's middle, and takes the nearest height where that ends.
+        std::fill_n(polygons->regs, polygons->npolys, RC_MULTIPLE_REGS);
+        polygons->maxEdgeError = config.width;
+
         std::vector<Owned<rcPolyMeshDetail>> parts;
         std::vector<rcPolyMeshDetail*> list;
         for (int i = 0; i < polygons->npolys; ++i) {

@@ -264,6 +264,42 @@ TEST_F(Navigating, AWayPastAHillIsStraightInALargeTile) {
     }
 }
 
+/// A ground under 2 by 2 tiles of 16, and what a test builds on it from boxes.
+struct Climbing : Navigating {
+    Climbing() {
+        wall = nullptr;
+        mesh = CreateNavMesh(world, 32, 32, 32, 2, 2);
+    }
+
+    void Add(const Vec3& size, const Vec3& top) {
+        parts.push_back(CreateBox(world, size.x, size.y, size.z));
+        parts.back()->SetPosition(top - Vec3(0, size.y / 2, 0));
+    }
+
+    std::vector<std::shared_ptr<Model>> parts;
+};
+
+TEST_F(Climbing, AgentsStandOnEveryStepOfFlightsAboveEachOther) {
+    std::vector<Vec3> steps;
+    for (const float storey : {0.0f, 3.0f}) {
+        for (int i = 1; i <= 15; ++i)
+            Add({1.6f, 0.2f, 0.35f}, steps.emplace_back(-2, storey + 0.2f * i, 0.5f + 0.35f * i));
+        Add({6, 0.2f, 3}, {-2, storey + 3, 7.425f});
+        Add({6, 0.2f, 3}, {-2, storey + 3, -0.825f});
+        Add({3, 0.2f, 5.25f}, {0.3f, storey + 3, 3.3f});
+    }
+    mesh->Build();
+    const auto agent = CreateNavAgent(mesh);
+    for (const Vec3& step : steps) {
+        for (const float x : {-0.25f, 0.0f, 0.25f}) {
+            const Vec3 place = step + Vec3(x, 0, 0);
+            agent->SetPosition(place);
+            ASSERT_TRUE(agent->Navigate(place));
+            EXPECT_THAT(agent->GetPosition(), IsNear(place, 0.3));
+        }
+    }
+}
+
 /// A bare floor of 60 by 60 and walkers who go to and fro on it.
 struct Patrolling : Navigating {
     struct Guard {
