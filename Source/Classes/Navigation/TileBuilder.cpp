@@ -70,7 +70,7 @@ struct PolygonView : rcPolyMesh {
         areas = nullptr;
     }
 
-    /// At its narrowest, in cells.
+    /// At its narrowest, in cells. 0 when it stands on edge or lies upside down.
     float GetWidth() const {
         std::vector<Vec2> corners;
         for (int i = 0; i < nvp && polys[i] != RC_MESH_NULL_IDX; ++i)
@@ -80,7 +80,8 @@ struct PolygonView : rcPolyMesh {
             const Vec2 start = corners[i], way = corners[(i + 1) % corners.size()] - start;
             float depth = 0; // times the length of the side
             for (const Vec2& corner : corners)
-                depth = Max(depth, Abs(way.x * (corner.y - start.y) - way.y * (corner.x - start.x)));
+                depth = Max(depth, way.y * (corner.x - start.x) - way.x * (corner.y - start.y));
+            if (depth == 0) return 0;
             width = Min(width, depth / way.Length());
         }
         return width;
@@ -221,7 +222,9 @@ private:
         std::vector<rcPolyMeshDetail*> list;
         for (int i = 0; i < polygons->npolys; ++i) {
             const PolygonView polygon(*polygons, i);
-            const float distance = Clamp(polygon.GetWidth() / SAMPLES_ACROSS, SHORTEST, LONGEST) * config.cs;
+            const float width = polygon.GetWidth();
+            const float distance =
+                width > 0 ? Clamp(width / SAMPLES_ACROSS, SHORTEST, LONGEST) * config.cs : INFINITY; // only its corners
             list.push_back(parts.emplace_back(rcAllocPolyMeshDetail(), rcFreePolyMeshDetail).get());
             if (!rcBuildPolyMeshDetail(&context, polygon, *open, distance, config.detailSampleMaxError, *list.back()))
                 return false;

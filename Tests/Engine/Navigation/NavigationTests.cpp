@@ -300,6 +300,17 @@ TEST_F(Climbing, AgentsStandOnEveryStepOfFlightsAboveEachOther) {
     }
 }
 
+TEST_F(Climbing, TwoFlightsOfStairsMayMeetWhereTilesDo) {
+    for (int i = 1; i <= 8; ++i) {
+        Add({2, 0.2f, 0.4f}, {-2, i * 0.2f, i * 0.4f});
+        Add({2, 0.2f, 0.4f}, {0, 1.6f + i * 0.2f, 3.6f - i * 0.4f});
+    }
+    Add({4, 0.2f, 2}, {-1, 1.6f, 4.4f});
+    Add({4, 0.2f, 4}, {-1, 3.2f, -1.8f});
+    mesh->Build();
+    EXPECT_FALSE(mesh->PlotPath({-2, 0, -8}, {-2, 0.8f, 1.6f}).empty());
+}
+
 /// A bare floor of 60 by 60 and walkers who go to and fro on it.
 struct Patrolling : Navigating {
     struct Guard {
