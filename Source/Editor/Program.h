@@ -153,7 +153,7 @@ public:
     /// Loads a scene into the world and gives its entities scene objects. Null on failure.
     std::shared_ptr<Scene> LoadScene(const WString& path);
 
-    /// Empties `scene`, and releases the scene objects of its entities and their descendants.
+    /// Makes `scene` a new one, and releases the scene objects of the old one's entities and their descendants.
     void ClearScene();
 
     /// Has the view panel, if there is one, draw its views again.

@@ -28,7 +28,7 @@ std::shared_ptr<Scene> Program::LoadScene(const WString& path) {
 void Program::ClearScene() {
     for (const auto& entity : scene->entities) ReleaseSceneObjects(entity);
     std::erase_if(sceneObjects, [](const auto& object) { return !object->entity; });
-    scene->entities.clear();
+    scene = std::make_shared<Scene>();
     InvalidateViews();
 }
 

@@ -31,7 +31,7 @@ void AddFileToScene(Program& editor, const WString& path) {
     if (ExtractExt(path).Lower() == "json") {
         const auto loaded = editor.LoadScene(path);
         if (!loaded) return;
-        std::ranges::copy(loaded->entities, std::back_inserter(editor.scene->entities));
+        editor.scene->Absorb(*loaded);
     } else {
         const auto model = LoadModel(editor.world, path);
         if (!model) return;

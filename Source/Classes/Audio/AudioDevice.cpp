@@ -21,7 +21,16 @@ ALCcontext* context = nullptr;
 int openings = 0;
 bool hrtfOn = false;
 
-void PlaceListener(const Mat4& matrix) {
+/// The ears are those of its listener entity, which may move until the last static object is destroyed.
+std::weak_ptr<World>& GetHeardWorld() {
+    return Core::Global<std::weak_ptr<World>>();
+}
+
+void PlaceListener() {
+    const auto world = GetHeardWorld().lock();
+    const auto listener = world ? world->GetListener() : nullptr;
+    if (!device || !listener) return;
+    const Mat4 matrix = listener->GetMatrix(true);
     const Vec3 position = matrix * Vec3(0, 0, 0);
     const auto direction = [&](const Vec3& axis) { return MirrorZ(matrix * axis - position).Normalize(); };
     const Vec3 at = direction({0, 0, 1}), up = direction({0, 1, 0}), mirrored = MirrorZ(position);
@@ -88,6 +97,7 @@ bool InitAudio() {
     if (openings++ == 0) GetEngine()->AtShutdown(ShutdownAudio);
     alcMakeContextCurrent(context);
     alDistanceModel(AL_LINEAR_DISTANCE);
+    PlaceListener();
     return true;
 }
 
@@ -101,10 +111,17 @@ void ShutdownAudio() {
 }
 
 void UpdateAudioListener(const std::shared_ptr<World>& world) {
+    if (world && world->GetListener()) GetHeardWorld() = world;
     if (!device) return;
     Sound::ReleasePlayed();
-    if (const auto listener = world ? world->GetListener() : nullptr) PlaceListener(listener->GetMatrix(true));
+    PlaceListener();
     Speaker::ShareSources();
+}
+
+void MoveAudioListener(const std::shared_ptr<World>& world) {
+    auto& heardWorld = GetHeardWorld();
+    if (heardWorld.expired()) heardWorld = world;
+    if (heardWorld.lock() == world) PlaceListener();
 }
 
 Vec3 GetAudioListenerPosition() {

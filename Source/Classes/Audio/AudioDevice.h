@@ -14,8 +14,11 @@ bool InitAudio();
 /// Closes the device; happens by itself on exit. Sounds and speakers that outlive it stay silent.
 void ShutdownAudio();
 
-/// Moves the listener to the world's listener entity. World::Update calls it.
+/// Has the world's listener entity hear from now on, if it has one. World::Update calls it.
 void UpdateAudioListener(const std::shared_ptr<World>& world);
+
+/// For the listener entity of a world, whenever it has moved. The ears move along if they are in that world.
+void MoveAudioListener(const std::shared_ptr<World>& world);
 
 /// In world space; the origin while the device is closed.
 Vec3 GetAudioListenerPosition();

@@ -4,6 +4,7 @@
 #include "Classes/Audio/AudioFilter.h"
 #include "Classes/Audio/OpenAL.h"
 #include "Classes/Audio/Sound.h"
+#include "Classes/Scene/Entity.h"
 
 #include <cmath>
 #include <set>
@@ -135,6 +136,7 @@ void Speaker::Attach(const std::shared_ptr<Audio::Handle>& samples) {
 }
 
 void Speaker::Start(float from) {
+    if (const auto entity = emitter.lock()) entity->CarrySpeaker(Self<Speaker>());
     const bool inRange = range <= 0 || position.DistanceToPoint(GetAudioListenerPosition()) <= range;
     Unmute();
     if (inRange || looping) {
@@ -154,7 +156,8 @@ void Speaker::Play() {
 }
 
 void Speaker::Pause() {
-    const float reached = GetState() == SPEAKER_STOPPED ? 0 : GetTime();
+    if (state == SPEAKER_PLAYING && !IsSounding()) return;
+    const float reached = state == SPEAKER_STOPPED ? 0 : GetTime();
     Stop();
     state = SPEAKER_PAUSED;
     time = reached;
@@ -218,6 +221,7 @@ void Speaker::SetRange(float value) {
     if (range <= 0) return;
     Set(AL_REFERENCE_DISTANCE, 0.0f);
     Set(AL_ROLLOFF_FACTOR, 1.0f);
+    Set(AL_ROOM_ROLLOFF_FACTOR, 1.0f); // for what goes through filters
     Set(AL_MAX_DISTANCE, range);
 }
 

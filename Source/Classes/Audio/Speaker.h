@@ -10,6 +10,7 @@
 namespace BrelkEngine {
 
 class AudioFilter;
+class Entity;
 class Sound;
 
 enum SpeakerState : int { SPEAKER_STOPPED = 0, SPEAKER_PLAYING = 1, SPEAKER_PAUSED = 2 };
@@ -27,7 +28,7 @@ public:
     /// listener, a sound that does not loop is not started.
     void Play();
 
-    /// Stops playback and keeps the position for Resume().
+    /// Stops playback and keeps the position for Resume(). What has ended, or was too far away to start, stays silent.
     void Pause();
     void Resume();
     void Stop();
@@ -78,6 +79,7 @@ public:
     static void ShareSources();
 
 private:
+    friend class Entity;
     friend class Sound;
 
     friend std::shared_ptr<Speaker> CreateSpeaker(std::shared_ptr<Sound> sound);
@@ -110,6 +112,7 @@ private:
     Vec3 velocity;
     Vec3 direction;
     Vec2 coneAngles = Vec2(360);
+    std::weak_ptr<Entity> emitter; ///< Carries the speaker while it plays.
     std::shared_ptr<Sound> sound;
     std::shared_ptr<Audio::Handle> buffer;
     std::vector<std::shared_ptr<AudioFilter>> filters;

@@ -187,6 +187,9 @@ public:
     /// One for each joint, in the engine's space; identities where the file has none or unusable ones.
     std::vector<Mat4> ReadInverseBindMatrices(const GLTFSkin& skin);
 
+    /// Of the file itself; empty when it did not come from one.
+    const WString& GetPath() const { return path; }
+
     /// The file that an image names; empty for an embedded image.
     WString GetImagePath(const GLTFImage& image) const;
 

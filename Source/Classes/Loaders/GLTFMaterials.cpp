@@ -1,8 +1,7 @@
 #include "Classes/Loaders/GLTFMaterials.h"
 
 #include "Classes/Files/AssetLoading.h"
-#include "Classes/Files/Buffer.h"
-#include "Classes/Files/Stream.h"
+#include "Classes/Files/BufferStream.h"
 #include "Classes/Loaders/GLTFDocument.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
@@ -33,6 +32,21 @@ std::array<std::pair<TextureSlot, const GLTFTextureInfo&>, 6> ListTextures(const
              {TEXTURE_OCCLUSION, record.occlusionTexture}}};
 }
 
+/// What levels have of the pictures inside model files. Those that another model has are numbered there.
+std::vector<std::shared_ptr<Texture>> ListPresent(const WString& model, int flags) {
+    if (flags & (LOAD_UNMANAGED | LOAD_KEEP_PIXMAPS)) return {};
+    auto present = Texture::ListEmbedded();
+    std::erase_if(present, [&](const auto& texture) {
+        if (!texture->isOfLevel || !texture->GetEmbeddedFile() || texture->GetWidth() == 0) return true;
+        return !texture->embeddedPath.empty() && texture->GetEmbeddingFile() != model;
+    });
+    return present;
+}
+
+bool IsMadeFrom(const Texture& texture, std::span<const uint8_t> picture) {
+    return std::ranges::equal(texture.GetEmbeddedFile()->Bytes(), picture);
+}
+
 } // namespace
 
 bool IsStandardFamily(std::string_view name) {
@@ -40,7 +54,8 @@ bool IsStandardFamily(std::string_view name) {
     return std::ranges::find(NAMES, name) != std::end(NAMES);
 }
 
-GLTFMaterials::GLTFMaterials(GLTFDocument& document, int loadFlags) : document(document), flags(loadFlags) {
+GLTFMaterials::GLTFMaterials(GLTFDocument& document, int loadFlags)
+    : document(document), flags(loadFlags), present(ListPresent(document.GetPath(), flags)) {
     const ImageDecoder decoder(flags & LOAD_KEEP_PIXMAPS ? std::vector<ImageDecoder::File>() : ListImageFiles());
     for (const GLTFMaterial& record : document.materials) materials.push_back(BuildMaterial(record));
     for (int i = 0; i < std::ssize(document.textures); ++i)
@@ -69,6 +84,7 @@ std::vector<ImageDecoder::File> GLTFMaterials::ListImageFiles() const {
             files.push_back({LoadBuffer(file, flags), file});
         } else if (image.uri.empty() && image.bufferView >= 0) {
             const auto view = document.GetViewBytes(image.bufferView);
+            if (std::ranges::any_of(present, [&](const auto& texture) { return IsMadeFrom(*texture, view); })) continue;
             files.push_back({CreateStaticBuffer(view.data(), view.size()), {}});
         }
     }
@@ -124,7 +140,7 @@ std::shared_ptr<Texture> GLTFMaterials::GetTexture(int index) {
     const bool isFile = !FindImagePath(index).empty();
     const auto sampling = isFile ? std::pair(0, false) : std::pair(int(record.clamp), record.isUnfiltered);
     const auto [entry, isNew] = textures[record.source].try_emplace(sampling);
-    if (isNew) entry->second = LoadImage(record.source);
+    if (isNew) entry->second = LoadImage(record);
     const auto texture = entry->second;
     if (!texture) return nullptr;
 
@@ -144,21 +160,31 @@ std::shared_ptr<Texture> GLTFMaterials::GetTexture(int index) {
     return texture;
 }
 
-std::shared_ptr<Texture> GLTFMaterials::LoadImage(int index) {
-    const GLTFImage& image = document.images[index];
+std::shared_ptr<Texture> GLTFMaterials::TakePresent(const GLTFTexture& record, const Buffer& picture) {
+    const auto filter = record.isUnfiltered ? TEXTUREFILTER_NEAREST : TEXTUREFILTER_LINEAR;
+    const auto found = std::ranges::find_if(present, [&](const auto& texture) {
+        return (texture->GetFlags() & TEXTURE_CLAMP_UVW) == record.clamp && texture->GetFilter() == filter &&
+               texture->name == record.name && IsMadeFrom(*texture, picture.Bytes());
+    });
+    if (found == present.end()) return nullptr;
+    const auto texture = *found;
+    present.erase(found); // a file may have the same picture twice, and each has its own number
+    return texture;
+}
+
+std::shared_ptr<Texture> GLTFMaterials::LoadImage(const GLTFTexture& record) {
+    const GLTFImage& image = document.images[record.source];
     if (const WString path = document.GetImagePath(image); !path.empty()) return LoadTexture(path, flags);
     const auto stream = document.OpenEmbeddedImage(image);
-    auto texture = LoadTexture(stream, flags);
+    const auto picture = stream ? stream->ReadRemaining() : nullptr;
+    auto texture = picture ? TakePresent(record, *picture) : nullptr;
+    if (!texture && picture) texture = LoadTexture(CreateBufferStream(picture), flags);
     if (!texture) {
         document.Omit("embedded images of an unknown kind");
         return nullptr;
     }
-    auto& file = embeddedFiles[index];
-    if (!file) {
-        stream->Seek(0);
-        const auto bytes = stream->ReadRemaining();
-        file = CreateBuffer(bytes->Data(), bytes->GetSize());
-    }
+    auto& file = embeddedFiles[record.source];
+    if (!file) file = CreateBuffer(picture->Data(), picture->GetSize());
     texture->SetEmbeddedFile(file);
     if (image.uri.empty()) embeddedTextures.push_back(texture);
     return texture;

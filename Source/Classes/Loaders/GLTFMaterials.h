@@ -18,6 +18,7 @@ namespace BrelkEngine::Core {
 
 class GLTFDocument;
 struct GLTFMaterial;
+struct GLTFTexture;
 
 /// Whether glTF files can name the shader family of that name. They have no place for those of a game.
 bool IsStandardFamily(std::string_view name);
@@ -45,13 +46,19 @@ private:
 
     /// Null when there is no such record or its image does not load.
     std::shared_ptr<Texture> GetTexture(int texture);
-    std::shared_ptr<Texture> LoadImage(int image);
+    std::shared_ptr<Texture> LoadImage(const GLTFTexture& record);
+
+    /// Takes the texture of `present` that shows the same, if there is one.
+    std::shared_ptr<Texture> TakePresent(const GLTFTexture& record, const Buffer& picture);
 
     /// The file that a texture's image names, or empty.
     WString FindImagePath(int texture) const;
 
     GLTFDocument& document;
     const int flags;
+
+    /// Textures from inside a file that may be used in place of new ones: those of levels.
+    std::vector<std::shared_ptr<Texture>> present;
 
     /// By image and then, for those inside the file, by clamping and whether it is unfiltered.
     std::map<int, std::map<std::pair<int, bool>, std::shared_ptr<Texture>>> textures;

@@ -114,6 +114,9 @@ public:
     /// Whether files besides the model's own name it so, for which saves of the model keep it.
     bool isNamedElsewhere = false;
 
+    /// Whether a level has it, with which models that are loaded later may share it.
+    bool isOfLevel = false;
+
     /// A small level of the image, where its reader offered one.
     const std::shared_ptr<Pixmap>& GetPreview() const { return preview; }
 

@@ -124,7 +124,8 @@ void ModelBase::NumberEmbeddedTextures() {
     for (const bool takesAll : {false, true}) {
         for (const auto& material : materials) {
             for (const auto& texture : material->GetTextures()) {
-                if (!texture || !texture->GetEmbeddedFile() || !texture->embeddedPath.empty()) continue;
+                if (!texture || !texture->GetEmbeddedFile() || FindNumber(texture) >= 0) continue;
+                if (!texture->embeddedPath.empty() && texture->GetEmbeddingFile() != path) continue;
                 if (!takesAll && !images.insert(texture->GetEmbeddedFile().get()).second) continue;
                 texture->embeddedPath = path + "#" + WString(embeddedTextures.size());
                 embeddedTextures.push_back(texture);

@@ -97,12 +97,12 @@ const Json& At(const Json& list, size_t place) {
     return list.is_array() && place < list.size() ? list[place] : NONE;
 }
 
-/// The material of a mesh that comes from a model file, where it is the mesh `original`. That of a copy is its own.
+/// The material of a mesh that comes from a model file, where it is the mesh `original`.
 Json DescribeMaterial(const std::shared_ptr<Material>& material, const ModelBase* file, const Mesh* original,
-                      bool isCopy, Scene& scene) {
+                      Scene& scene) {
     if (file && file->standIns.contains(material)) return {{"material", nullptr}};
     Json record = {{"material", material ? scene.ReferTo(material) : Json()}};
-    const bool isReplaced = file && (isCopy || !original || file->GetSupplied(*original) != material);
+    const bool isReplaced = file && !(original && file->GetSupplied(*original) == material);
     if (isReplaced && (!material || record["material"].is_number())) record["isReplaced"] = true;
     return record;
 }
@@ -133,8 +133,8 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
         for (size_t i = 0; i < lods[lod]->meshes.size(); ++i) {
             const auto& mesh = lods[lod]->meshes[i];
             if (materialsOnly)
-                level["meshes"].push_back(DescribeMaterial(mesh->material, source.get(), MeshAt(part.get(), lod, i),
-                                                           copiedFrom != nullptr, scene));
+                level["meshes"].push_back(
+                    DescribeMaterial(mesh->material, source.get(), MeshAt(part.get(), lod, i), scene));
             else if (const int position = scene.AddMesh(mesh, side, flags))
                 level["meshes"].push_back(position);
             else

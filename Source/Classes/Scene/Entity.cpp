@@ -1,5 +1,6 @@
 #include "Classes/Scene/Entity.h"
 
+#include "Classes/Audio/AudioDevice.h"
 #include "Classes/Core/ObjectPool.h"
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Files/Utilities.h"
@@ -82,7 +83,12 @@ float Entity::GetFloatValue() const {
 }
 
 void Entity::SetWorldReference() {
-    if (const auto home = GetWorld()) home->listener = Self<Entity>();
+    const auto home = GetWorld();
+    if (!home) return;
+    if (const auto former = home->GetListener()) former->isListener = false;
+    home->listener = Self<Entity>();
+    isListener = true;
+    MoveAudioListener(home);
 }
 
 std::shared_ptr<Entity> Entity::GetAssetRoot() {

@@ -73,6 +73,7 @@ class Entity : public Object {
     bool recursiveBoundsStale = true;
     uint8_t renderChanges = 0; ///< What the render mirror has yet to hear of.
     PendingMark placementMark;
+    bool isListener = false; ///< Of its world.
 
 protected:
     bool carriesAttachments = false; ///< Has every move call CarryAttachments().
@@ -632,6 +633,7 @@ protected:
 private:
     friend class ActorBase;
     friend class Joint;
+    friend class Speaker;
     friend class World;
     friend class Navigation::NavTile;
     friend class Core::OctreeNode;
@@ -674,6 +676,8 @@ private:
     void SendRenderChanges();
     void InvalidateNavigationTiles();
     void DetachFromAgent();
+    /// For a speaker of EmitSound() that starts to play, at first or again.
+    void CarrySpeaker(const std::shared_ptr<Speaker>& speaker);
     void SetSoundVelocity(const Vec3& value);
     void StopSounds(bool loopingOnly);
 

@@ -3,7 +3,7 @@
 #include "Classes/Audio/AudioDevice.h"
 #include "Classes/Audio/Sound.h"
 #include "Classes/Audio/Speaker.h"
-#include "Classes/Scene/World.h"
+#include "Classes/Scene/EntityPhysics.h"
 
 namespace BrelkEngine {
 
@@ -16,14 +16,19 @@ std::shared_ptr<Speaker> Entity::EmitSound(const std::shared_ptr<Sound>& sound, 
     UpdateSounds(); // or an entity that does not move would keep those that have ended
     auto speaker = CreateSpeaker(sound);
     if (!speaker) return nullptr;
-    speaker->SetPosition(GetPosition(true));
+    speaker->emitter = Self<Entity>();
     speaker->SetVolume(volume);
     speaker->SetPitch(pitch);
     speaker->SetLooping(loop);
     speaker->SetRange(range);
     speaker->Play();
-    speakers.push_back(speaker);
     return speaker;
+}
+
+void Entity::CarrySpeaker(const std::shared_ptr<Speaker>& speaker) {
+    speaker->SetPosition(GetPosition(true));
+    if (IsMovedByPhysics()) speaker->SetVelocity(physics.velocity);
+    if (std::ranges::find(speakers, speaker) == speakers.end()) speakers.push_back(speaker);
 }
 
 void Entity::UpdateSounds() {

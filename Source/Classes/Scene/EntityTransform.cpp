@@ -1,5 +1,6 @@
 #include "Classes/Scene/Entity.h"
 
+#include "Classes/Audio/AudioDevice.h"
 #include "Classes/Core/Report.h"
 #include "Classes/Math/Transform.h"
 #include "Classes/Physics/Collider.h"
@@ -308,6 +309,7 @@ void Entity::PropagateMatrixChange() {
     QueuePlacement();
     UpdateChildren();
     if (!speakers.empty()) UpdateSounds();
+    if (isListener) MoveAudioListener(GetWorld());
     if (carriesAttachments) CarryAttachments();
 }
 

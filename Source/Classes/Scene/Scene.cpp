@@ -26,6 +26,7 @@
 #include <nlohmann/json.hpp>
 
 #include <functional>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -199,6 +200,18 @@ struct AtExit {
 template <class Action>
 AtExit(Action) -> AtExit<Action>;
 
+/// Adds the members of another scene's document that this one lacks, but for those that each save writes anew.
+void TakeMembers(Json& own, const Json& others, const std::set<std::string>& writtenAnew) {
+    if (!others.is_object()) return;
+    if (!own.is_object()) own = Json::object();
+    for (const auto& [key, value] : others.items()) {
+        if (writtenAnew.contains(key)) continue;
+        const auto [member, isNew] = own.emplace(key, value);
+        if (!isNew && *member != value)
+            Print("Error: The scene has a \"" + key + "\" of its own, so that of the other file is left out.");
+    }
+}
+
 Json DescribePath(const WString& path) {
     const WString onDisk = IsUrl(path) || FileType(path, false) == FILE_FILE ? WString() : FixPathCase(path);
     return WStringToJson(PortablePath(onDisk.empty() ? path : onDisk));
@@ -221,7 +234,7 @@ WString Core::JsonToScenePath(const Json& value) {
     return PathMemory::Recall(&PathMemory::read, path, ResolvePath);
 }
 
-/// The records of entities that failed to load, with the tables that they refer to.
+/// The records of one file's entities that failed to load, with the tables that they refer to.
 struct Scene::KeptRecords {
     struct Entry {
         Json record;
@@ -301,7 +314,7 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
     if (!records.is_array()) return false;
 
     const AtExit forget{[this] { FinishReading(); }};
-    kept = nullptr;
+    kept.clear();
     uuids.SetRecords(records);
     {
         const PathMemory paths;
@@ -436,43 +449,64 @@ void Scene::Refuse(const WString& loss) {
 }
 
 void Scene::KeepRecord(const Json& record, const std::shared_ptr<Entity>& parent) {
-    if (!kept) kept = std::make_unique<KeptRecords>(KeptRecords{{}, colliders, materials, meshes});
-    const size_t loaded = parent ? parent->GetKids().size() : entities.size();
-    const auto isSibling = [&](const auto& entry) { return entry.IsBelow(parent); };
-    const size_t place = loaded + std::ranges::count_if(kept->entries, isSibling);
-    kept->entries.push_back({record, parent, parent == nullptr, place});
+    if (kept.empty()) kept.push_back({{}, colliders, materials, meshes});
+    kept[0].entries.push_back({record, parent, parent == nullptr, CountKids(parent)});
+}
+
+size_t Scene::CountKids(const std::shared_ptr<Entity>& parent) const {
+    size_t count = parent ? parent->GetKids().size() : entities.size();
+    for (const auto& file : kept)
+        count += std::ranges::count_if(file.entries, [&](const auto& entry) { return entry.IsBelow(parent); });
+    return count;
+}
+
+void Scene::Absorb(Scene& other) {
+    const size_t place = CountKids(nullptr);
+    for (auto& file : other.kept) {
+        for (auto& entry : file.entries)
+            if (entry.isTopLevel) entry.place += place;
+        kept.push_back(std::move(file));
+    }
+    other.kept.clear();
+    std::ranges::move(std::exchange(other.entities, {}), std::back_inserter(entities));
+    std::ranges::move(std::exchange(other.actors, {}), std::back_inserter(actors));
+    missingReferences.merge(other.missingReferences);
+    TakeMembers(*document, *other.document, {"scene"});
+    TakeMembers((*document)["scene"], Member(*other.document, "scene"),
+                {"base", "entities", "colliders", "materials", "meshes", "textures"});
 }
 
 void Scene::WriteKeptRecords(Json& records, const std::shared_ptr<Entity>& parent, const std::shared_ptr<Stream>& side,
                              int flags) {
-    if (!kept) return;
-    for (const auto& entry : kept->entries) {
-        if (!entry.IsBelow(parent)) continue;
-        Json record = entry.record;
-        RenewReferences(record, side, flags);
-        if (records.is_null()) records = Json::array();
-        records.insert(records.begin() + std::min(entry.place, records.size()), std::move(record));
+    for (const auto& file : kept) {
+        for (const auto& entry : file.entries) {
+            if (!entry.IsBelow(parent)) continue;
+            Json record = entry.record;
+            RenewReferences(record, file, side, flags);
+            if (records.is_null()) records = Json::array();
+            records.insert(records.begin() + std::min(entry.place, records.size()), std::move(record));
+        }
     }
 }
 
-void Scene::RenewReferences(Json& record, const std::shared_ptr<Stream>& side, int flags) {
+void Scene::RenewReferences(Json& record, const KeptRecords& file, const std::shared_ptr<Stream>& side, int flags) {
     if (!record.is_object()) return;
     const WString name = JsonToWString(Member(record, "name"));
-    if (kept->colliders.Lacks(ValueOr(Member(record, "collider"), 0))) Refuse("The collider of \"" + name + "\"");
+    if (file.colliders.Lacks(ValueOr(Member(record, "collider"), 0))) Refuse("The collider of \"" + name + "\"");
     if (const Json& collider = Member(record, "collider"); collider.is_number())
-        record["collider"] = AddCollider(kept->colliders.Get(ValueOr(collider, 0)), side, flags);
+        record["collider"] = AddCollider(file.colliders.Get(ValueOr(collider, 0)), side, flags);
     if (Member(Member(record, "model"), "lods").is_array())
         for (Json& lod : record["model"]["lods"]) {
             if (!Member(lod, "meshes").is_array()) continue;
             for (Json& mesh : lod["meshes"]) {
-                if (kept->meshes.Lacks(ValueOr(mesh, 0))) Refuse("The geometry of \"" + name + "\"");
-                if (mesh.is_number()) mesh = AddMesh(kept->meshes.Get(ValueOr(mesh, 0)), side, flags);
+                if (file.meshes.Lacks(ValueOr(mesh, 0))) Refuse("The geometry of \"" + name + "\"");
+                if (mesh.is_number()) mesh = AddMesh(file.meshes.Get(ValueOr(mesh, 0)), side, flags);
                 if (const Json& material = Member(mesh, "material"); material.is_number())
-                    mesh["material"] = AddMaterial(kept->materials.Get(ValueOr(material, 0)));
+                    mesh["material"] = AddMaterial(file.materials.Get(ValueOr(material, 0)));
             }
         }
     if (Member(record, "kids").is_array())
-        for (Json& kid : record["kids"]) RenewReferences(kid, side, flags);
+        for (Json& kid : record["kids"]) RenewReferences(kid, file, side, flags);
 }
 
 bool Scene::WriteEntities(const std::shared_ptr<Stream>& side, int flags) {

@@ -72,6 +72,10 @@ public:
     /// The entity's index in `entities`, which it joins unless it is there.
     int AddEntity(const std::shared_ptr<Entity>& entity);
 
+    /// Takes over all that a save of another scene would write. Where this one's document has the same member with
+    /// another value, that stays, with an error line.
+    void Absorb(Scene& other);
+
     /// Makes the document's entities, then calls their scripts' `Start`, restores their fields and calls `Load`.
     /// Whatever fails to load is left out, and Save() writes its record back. `world` and `side` may be null.
     bool Load(const std::shared_ptr<World>& world, const Json& source, const std::shared_ptr<Stream>& side,
@@ -152,15 +156,18 @@ private:
 
     /// Gives the materials that something wears their pictures from inside model files, which may have others by the
     /// time that the scene is loaded. False when one cannot be written.
-    bool WritePictures(const std::shared_ptr<Stream>& side);
+    bool WritePictures(std::shared_ptr<Stream> side);
     int AddTexture(const std::shared_ptr<Texture>& texture, const std::shared_ptr<Stream>& side);
 
-    /// Puts what a kept record refers to into the tables of this save.
-    void RenewReferences(Json& record, const std::shared_ptr<Stream>& side, int flags);
+    /// Puts what a kept record of that file refers to into the tables of this save.
+    void RenewReferences(Json& record, const KeptRecords& file, const std::shared_ptr<Stream>& side, int flags);
+
+    /// With those that failed to load. Null for the top level.
+    size_t CountKids(const std::shared_ptr<Entity>& parent) const;
 
     std::unique_ptr<Json> document;
-    std::unique_ptr<KeptRecords> kept;
-    WString refusal; ///< Why the present save has to fail, if it has.
+    std::vector<KeptRecords> kept; ///< By file.
+    WString refusal;               ///< Why the present save has to fail, if it has.
     std::vector<std::shared_ptr<ActorBase>> actors;
     std::unordered_map<const Entity*, std::weak_ptr<ActorBase>> knownActors;
     std::map<std::shared_ptr<Entity>, const Json*> luaStates; // records of the document being loaded

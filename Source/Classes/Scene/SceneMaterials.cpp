@@ -8,7 +8,6 @@
 #include "Classes/Materials/ImageDecoder.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
-#include "Classes/Models/Vertex.h"
 #include "Classes/Scene/Scene.h"
 
 #include <nlohmann/json.hpp>
@@ -151,7 +150,9 @@ void Scene::LoadTextures(const Json& records, const std::shared_ptr<Stream>& sid
     const Core::ImageDecoder decoder(flags & LOAD_KEEP_PIXMAPS ? decltype(unknown)() : unknown);
     for (size_t i = 0; i < records.size(); ++i) {
         const auto& picture = pictures[i].bytes;
-        textures.Append(found[i] || !picture ? found[i] : MakeTexture(records[i], picture, flags));
+        const auto texture = found[i] || !picture ? found[i] : MakeTexture(records[i], picture, flags);
+        if (texture && mayShare) texture->isOfLevel = true;
+        textures.Append(texture);
     }
 }
 
@@ -180,8 +181,6 @@ int Scene::AddTexture(const std::shared_ptr<Texture>& texture, const std::shared
         for (const char* key : {"picture", "pictureSize"})
             if (records[same - 1].contains(key)) record[key] = records[same - 1][key];
     } else if (side) {
-        const Vertex mark; // as side files begin with one
-        if (side->GetSize() == 0 && side->Write(&mark, sizeof mark) != sizeof mark) return 0;
         record["picture"] = side->GetPosition();
         record["pictureSize"] = picture.GetSize();
         if (side->Write(picture.Data(), picture.GetSize()) != picture.GetSize()) return 0;
@@ -194,7 +193,8 @@ int Scene::AddTexture(const std::shared_ptr<Texture>& texture, const std::shared
     return textures.Append(texture);
 }
 
-bool Scene::WritePictures(const std::shared_ptr<Stream>& side) {
+bool Scene::WritePictures(std::shared_ptr<Stream> side) {
+    if (side && side->GetSize() == 0) side = nullptr; // its name may be taken, and pictures can do without it
     Json& contents = (*document)["scene"];
     std::map<std::shared_ptr<Texture>, int> written;
     std::optional<std::set<int>> worn; // found only where it matters, since that takes a while in a large scene

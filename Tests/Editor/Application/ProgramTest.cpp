@@ -151,6 +151,45 @@ TEST_F(EditorProgram, AModelIsOpenedSavedAsASceneAndOpenedAgain) {
     EXPECT_EQ(boxes.size(), 1u);
 }
 
+TEST_F(EditorProgram, ASceneKeepsWhatTheEditorCannotLoad) {
+    Start();
+    const auto run = [&](const char* command, const String& path) {
+        chosenPath = path;
+        program->ProcessMenuCommand(command);
+    };
+    const String result = folder / "result.json";
+    const auto names = [&] {
+        std::vector<std::string> found;
+        const Json document = LoadJson(result);
+        for (const Json& record : document["scene"]["entities"]) found.push_back(record["name"]);
+        return found;
+    };
+    const String street = folder.Write("street.json", R"({"notes": "ours", "scene": {"paths": [1], "entities": [
+        {"name": "Car", "model": {"path": "gone.glb"}, "kids": [{"name": "Driver"}]},
+        {"name": "Wheel", "actor": {"components": [{"class": "Mover"}]}}]}})");
+    const String yard = folder.Write("yard.json", R"({"notes": "theirs", "plan": 2, "scene": {"entities": [
+        {"name": "Gate"}, {"name": "Crane", "model": {"path": "gone.glb"}}, {"name": "Wall"}]}})");
+
+    run("Open", street);
+    run("Save", result);
+    const Json alone = LoadJson(result);
+    ASSERT_THAT(names(), ElementsAre("Car", "Wheel"));
+    EXPECT_EQ(alone["scene"]["entities"][0]["kids"][0]["name"], "Driver");
+    EXPECT_EQ(alone["scene"]["entities"][1]["actor"]["components"].size(), 1u);
+    EXPECT_TRUE(alone["notes"] == "ours" && alone["scene"]["paths"] == Json({1}));
+    EXPECT_EQ(printed.Count("Error: "), 1) << "for the missing model";
+
+    run("Open", yard);
+    run("Save", result);
+    EXPECT_THAT(names(), ElementsAre("Car", "Wheel", "Gate", "Crane", "Wall"));
+    EXPECT_TRUE(LoadJson(result)["notes"] == "ours" && LoadJson(result)["plan"] == 2);
+    EXPECT_TRUE(printed.Contains("Error: The scene has a \"notes\" of its own"));
+
+    run("Scene", "");
+    run("Save", result);
+    EXPECT_TRUE(names().empty() && !LoadJson(result).contains("notes"));
+}
+
 TEST_F(EditorProgram, TheConsoleKeepsItsSizeWhileHiddenAndBetweenStarts) {
     Start();
     program->subsplitter->SetOffset(200);

@@ -85,16 +85,21 @@ struct Sounds : testing::Test {
     static Recording HearFrom(const Vec3& position, float pitch = 1) {
         const auto world = CreateWorld();
         const auto ears = CreatePivot(world), emitter = CreatePivot(world);
-        const auto tone = Tone("0.2");
         ears->SetPosition(100, 0, 0);
-        ears->SetRotation(0, 90, 0);
         ears->SetWorldReference();
-        world->Update();
+        const auto tone = Tone("0.2"); // opens the device
+        ears->SetRotation(0, 90, 0);
         emitter->SetPosition(position);
         if (const auto speaker = emitter->EmitSound(tone, 10, 1, pitch)) PlayOut(*speaker);
         return Finish();
     }
 };
+
+/// As the globals of a small game, which end after the engine's own: the world first.
+struct {
+    std::shared_ptr<Entity> camera, player;
+    std::shared_ptr<World> world;
+} game;
 
 } // namespace
 
@@ -103,6 +108,44 @@ TEST_F(Sounds, ASpeakerOnTheLeftIsLouderOnTheLeftAndFadesWithDistance) {
     EXPECT_GT(near.left, 3 * near.right);
     EXPECT_NEAR(far.left / near.left, 0.25, 0.03);
     EXPECT_LT(beyond.left, 1e-4);
+}
+
+TEST_F(Sounds, TheEarsAreAlwaysWhereTheListenerIs) {
+    const auto world = CreateWorld(), menu = CreateWorld();
+    const auto player = CreatePivot(world), camera = CreatePivot(world), pointer = CreatePivot(menu);
+    const auto tone = Tone("0.1");
+    player->SetMass(1);
+    player->SetVelocity(5, 0, 0);
+    camera->SetParent(player);
+    camera->SetPosition(0, 1.6f, 0);
+    camera->SetWorldReference();
+    const std::pair<const char*, std::function<void()>> moves[] = {
+        {"by physics", [&] { world->Update(), world->Update(), world->Update(); }},
+        {"by the game", [&] { camera->Move(0, 0, 90); }},
+        {"in a paused world", [&] { world->Pause(), player->Move(70, 0, 0); }},
+        {"beside a world that is not shown", [&] { pointer->SetWorldReference(), pointer->Move(1, 0, 0); }},
+    };
+    for (const auto& [way, move] : moves) {
+        move();
+        EXPECT_GT(camera->GetPosition(true).x, 0) << way;
+        EXPECT_EQ(GetAudioListenerPosition(), camera->GetPosition(true)) << way;
+    }
+    menu->Update();
+    EXPECT_EQ(GetAudioListenerPosition(), pointer->GetPosition());
+}
+
+TEST_F(Sounds, TheListenerMayOutliveItsWorldAtExit) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto play = [] {
+        auto& [camera, player, world] = game;
+        world = CreateWorld();
+        camera = CreatePivot(world);
+        player = CreatePivot(world);
+        camera->SetParent(player);
+        camera->SetWorldReference();
+        std::exit(0);
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Sounds, PitchChangesFrequencyAndLength) {
@@ -125,6 +168,22 @@ TEST_F(Sounds, ResumeGoesOnWherePauseStopped) {
     EXPECT_NEAR(recording.hertz * recording.seconds, 0.5 * 440, 20);
 }
 
+TEST_F(Sounds, ResumeStartsNothingThatHadEnded) {
+    const auto tone = Tone("0.05");
+    const auto ended = CreateSpeaker(tone), wasFar = CreateSpeaker(tone), unused = CreateSpeaker(tone);
+    ended->Play();
+    PlayOut(*ended);
+    wasFar->SetRange(10);
+    wasFar->SetPosition({50, 0, 0});
+    wasFar->Play();
+    wasFar->SetPosition({});
+    for (const auto& speaker : {ended, wasFar, unused}) {
+        speaker->Pause();
+        speaker->Resume();
+        EXPECT_EQ(speaker->IsSounding(), speaker == unused);
+    }
+}
+
 TEST_F(Sounds, ReverbLeavesATail) {
     const auto speaker = CreateSpeaker(Tone("0.1"));
     const auto filter = LoadAudioFilter(
@@ -137,6 +196,19 @@ TEST_F(Sounds, ReverbLeavesATail) {
     EXPECT_FALSE(LoadAudioFilter(Folder().Write("bad.json", R"({"audioFilter": {"type": 4.0}})")));
     EXPECT_FALSE(LoadAudioFilter(Folder() / "missing.json"));
     EXPECT_NE(CreateReverbEffect({}), 0u);
+}
+
+TEST_F(Sounds, FilteredSoundsFadeWithDistanceToo) {
+    const auto filter = LoadAudioFilter(Folder().Write("echo.json", R"({"audioFilter": {"type": 4}})"));
+    const auto speaker = CreateSpeaker(Tone("0.3"));
+    speaker->SetFilter(filter);
+    speaker->SetRange(10);
+    speaker->SetPosition({0, 0, 9.9f});
+    speaker->Play();
+    PlayOut(*speaker);
+    const Recording recording = Finish();
+    EXPECT_GT(recording.left, 1e-3);
+    EXPECT_LT(recording.left, 0.02);
 }
 
 TEST_F(Sounds, APlayedSoundLivesUntilItEnds) {
@@ -185,6 +257,22 @@ TEST_F(Sounds, AnEmitterThatStopsLosesItsDopplerShift) {
         PlayOut(*speaker);
         EXPECT_NEAR(Finish().hertz, stops ? 440 : 440 * 343.3 / 243.3, 15) << stops;
     }
+}
+
+TEST_F(Sounds, AKeptSpeakerPlaysAgainWhereItsEmitterIsByThen) {
+    const auto world = CreateWorld();
+    const auto gun = CreatePivot(world);
+    gun->SetPosition(5, 0, 0);
+    const auto shot = gun->EmitSound(Tone("0.1"), 10, 0);
+    PlayOut(*shot);
+    for (int i = 0; i < 10; ++i) gun->Move(-1, 0, 0);
+    shot->SetVolume(1);
+    shot->Play();
+    gun->Move(0, 0, 0.1f);
+    PlayOut(*shot);
+    const Recording recording = Finish();
+    EXPECT_GT(recording.left, 0.1);
+    EXPECT_LT(recording.right, 0.01);
 }
 
 TEST_F(Sounds, SpeakersThatHavePlayedOutLeaveTheirSourcesToOthers) {
@@ -253,6 +341,9 @@ TEST_F(Sounds, EndWithARemovedEntityButForItsLastCry) {
     const auto cry = monster->EmitSound(tone), hum = monster->EmitSound(tone, 50, 1, 1, true),
                rattle = engine->EmitSound(tone);
     ASSERT_TRUE(cry && hum && rattle);
+    hum->Stop();
+    monster->Move(1, 0, 0);
+    hum->Play();
     monster->Remove();
     EXPECT_EQ(cry->GetState(), SPEAKER_PLAYING);
     EXPECT_EQ(hum->GetState(), SPEAKER_STOPPED);

@@ -1,6 +1,7 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
+#include "Classes/Models/ModelBase.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Models/Sprite.h"
 #include "Classes/Physics/Collider.h"
@@ -351,7 +352,7 @@ TEST_F(SceneFile, OnlyAMaterialThatNamesAPictureInAModelFollowsThatModel) {
 
 TEST_F(SceneFile, PicturesThatAreLoadedAlreadyAreShared) {
     const auto images = LoadImagePlugin();
-    const WString file = folder.Write("signs.glb", MakeSigns({2, 3}).ToGLB());
+    const WString file = folder.Write("signs.glb", MakeSigns({2, 3, 2}).ToGLB());
     const String both = folder / "both.json";
     const auto save = [&](const String& target, bool hasModel) {
         const auto signs = LoadModel(world, file);
@@ -366,8 +367,20 @@ TEST_F(SceneFile, PicturesThatAreLoadedAlreadyAreShared) {
         return GetPictures(scene.entities.at(place)->FindChild("1")).at(0);
     };
     {
+        const auto own = LoadModel(world, file, LOAD_UNMANAGED), common = LoadModel(world, file);
+        EXPECT_NE(GetPictures(own->FindChild("1")), GetPictures(common->FindChild("1"))) << "a game may paint its own";
+    }
+    {
         const auto level = LoadScene(world, path), sameLevel = LoadScene(world, path);
         EXPECT_EQ(getPicture(*level, 0), getPicture(*sameLevel, 0));
+        for (int load = 0; load < 2; ++load) {
+            const auto signs = LoadModel(world, file);
+            EXPECT_EQ(GetPictures(signs->FindChild("1")).at(0), getPicture(*level, 0)) << load;
+            EXPECT_EQ(signs->GetModelBase()->GetEmbeddedTextures().size(), 3u) << "one for each number";
+        }
+        getPicture(*level, 0)->SetFilter(TEXTUREFILTER_CUBIC);
+        const auto signs = LoadModel(world, file);
+        EXPECT_EQ(GetPictures(signs->FindChild("1")).at(0)->GetFilter(), TEXTUREFILTER_LINEAR) << "as the file has it";
     }
     const auto level = LoadScene(world, both);
     EXPECT_EQ(getPicture(*level, 0), getPicture(*level, 1)) << "the model that the level loads has it";
@@ -423,6 +436,30 @@ TEST_F(SceneFile, ACopyOfAnAnimatedModelStaysAnimated) {
         EXPECT_GT(entity->As<Model>()->CountAnimations(), 0);
         EXPECT_EQ(entity->GetKids().size(), copy->GetKids().size());
     }
+}
+
+TEST_F(SceneFile, AnimatedModelsAndTheirCopiesWearWhatTheirFileHas) {
+    auto images = LoadImagePlugin();
+    const auto loadMan = [&](int width) {
+        GLTFFile file = MakeSkinnedFile();
+        file.Patch(R"({"textures": [{"source": 0}],
+                       "materials": [{"pbrMetallicRoughness": {"baseColorTexture": {"index": 0}}}]})");
+        EXPECT_TRUE(MakeNoise(width, 2, TEXTURE_RGBA)->Save(folder / "image.png"));
+        file.json["images"].push_back({{"bufferView", file.AddView(ReadBytes(folder / "image.png"))}});
+        file.Primitive()["material"] = 0;
+        return LoadModel(world, folder.Write("man.glb", file.ToGLB()));
+    };
+    original.entities = {loadMan(2), loadMan(2)->Copy()};
+    ASSERT_TRUE(original.Save(path));
+    EXPECT_FALSE(LoadJson(path)["scene"].contains("textures"));
+    original.entities.clear();
+
+    images = nullptr; // as on a server, which shows none
+    ASSERT_TRUE(LoadScene(world, path)->Save(path));
+    images = LoadImagePlugin();
+    loadMan(3);
+    const auto scene = LoadScene(world, path);
+    for (const auto& entity : scene->entities) EXPECT_EQ(GetPictureWidth(entity), 3);
 }
 
 TEST_F(SceneFile, PaintOnACopyOfAnAnimatedModelStaysOnTheCopy) {
@@ -738,8 +775,13 @@ TEST_F(SameNames, ASceneNamesTheFileThatItWouldReplace) {
     for (const char* legacy : {"level.map", "level.PFB"}) EXPECT_FALSE(original.Save(folder / legacy));
     EXPECT_TRUE(Contents() == before);
 
-    original.entities = {CreatePivot(world)};
-    EXPECT_TRUE(original.Save(path));
+    const auto images = LoadImagePlugin();
+    const auto signs = LoadModel(world, folder.Write("signs.glb", MakeSigns({2}).ToGLB()));
+    const auto man = LoadModel(world, folder.Write("man.glb", MakeSkinnedFile().ToGLB()));
+    man->SetMaterial(signs->FindChild("0")->As<Model>()->lods[0]->meshes.at(0)->material);
+    original.entities = {man};
+    ASSERT_TRUE(original.Save(path)) << "a picture needs no such file";
+    EXPECT_EQ(GetPictureWidth(LoadScene(world, path)->entities.at(0)), 2);
     EXPECT_THAT(LoadedSize(folder / "level.gltf"), IsNear(Vec3(1, 2, 3)));
 }
 
@@ -956,7 +998,9 @@ TEST_F(SceneFile, ASaveForgetsNothingWhoseFileIsAway) {
     for (int save = 0; save < 2; ++save) {
         const auto scene = LoadScene(world, path);
         EXPECT_EQ(scene->entities.size(), 2u);
-        ASSERT_TRUE(scene->Save(path));
+        Scene heir;
+        if (save == 1) heir.Absorb(*scene);
+        ASSERT_TRUE((save == 1 ? heir : *scene).Save(path));
     }
     std::filesystem::rename(elsewhere, files);
     ASSERT_TRUE(LoadScene(world, path)->Save(path));

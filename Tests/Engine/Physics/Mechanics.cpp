@@ -325,8 +325,12 @@ TEST(Mechanics, BodiesCrossTheSeamsOfAFlatFloorWithoutABump) {
 
 TEST(Mechanics, BodiesCrossAFloorOfFlushPiecesButNoStep) {
     constexpr float SPEED = 10, STEP = 0.3f;
+    const auto box = CreateBoxCollider(8, 1, 8, 0, -0.5f, 0);
+    std::vector<float> surface;
+    for (const Vec3& corner : box->GetShape()->FindTriangles(box->GetBounds()))
+        surface.insert(surface.end(), {corner.x, corner.y, corner.z});
     const std::shared_ptr<Collider> pieces[] = {
-        MakeMeshFloor(4), CreateBoxCollider(8, 1, 8, 0, -0.5f, 0), MakeHull(Aabb(-4, -1, -4, 4, 0, 4)),
+        MakeMeshFloor(4), MakeCollider(ShapeKind::Mesh, surface), box, MakeHull(Aabb(-4, -1, -4, 4, 0, 4)),
         CreateCompoundCollider({CreateBoxCollider(4, 1, 8, -2, -0.5f, 0), CreateBoxCollider(4, 1, 8, 2, -0.5f, 0)})};
     const std::shared_ptr<Collider> shapes[] = {CreateSphereCollider(0.5f), CreateBoxCollider(1, 1, 1),
                                                 MakeHull(Aabb(Vec3(-0.5f), Vec3(0.5f)))};

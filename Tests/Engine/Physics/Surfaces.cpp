@@ -67,6 +67,57 @@ TEST(Surfaces, HoldSmallPropsFromAnyHeight) {
     }
 }
 
+TEST(Surfaces, LetSmallBoxesLieStillOnFineTriangles) {
+    constexpr float SIZE = 0.2f;
+    for (const int frequency : {30, 60}) {
+        Laboratory lab;
+        lab.Add(MakeMeshFloor(4, 80), 0, {});
+        std::vector<Vec3> places;
+        for (int i = 0; i < 16; ++i)
+            lab.Add(CreateBoxCollider(SIZE, SIZE / 2, SIZE), 8, Vec3(i % 4 - 1.53f, 0.4f, i / 4 - 1.57f) * 0.5f,
+                    {0, i * 7.0f, 0});
+        const auto run = [&](int seconds) {
+            for (int step = 0; step < seconds * frequency; ++step) lab.world->Step({.frequency = frequency});
+        };
+        run(4);
+        for (const auto& node : lab.nodes) places.push_back(PositionOf(node));
+        run(4);
+        for (size_t i = 0; i < places.size(); ++i)
+            EXPECT_THAT(PositionOf(lab.nodes[i]), IsWithin(0.002f, places[i])) << i << " at " << frequency << " Hz";
+    }
+}
+
+TEST(Surfaces, KeepFastWheelsOnTheGroundOverSeams) {
+    constexpr float RADIUS = 0.3f, LENGTH = 100, TILE = 4;
+    const auto terrain = CreateHeightfieldCollider(nullptr, {LENGTH, 1, LENGTH}),
+               brush = MakeHull({Vec3(TILE / -2, -1, TILE / -2), Vec3(TILE / 2, 0, TILE / 2)});
+    const struct {
+        std::shared_ptr<Collider> piece;
+        float width, speed;
+        int frequency;
+    } cases[] = {{terrain, LENGTH, 30, 144}, {brush, TILE, 10, 30}};
+    for (const auto& [piece, width, speed, frequency] : cases) {
+        Laboratory lab;
+        for (float x = width / 2; x < LENGTH; x += width)
+            for (float z = width / 2; z < LENGTH; z += width) lab.Add(piece, 0, {x - LENGTH / 2, 0, z - LENGTH / 2});
+        std::vector<std::shared_ptr<PhysicsNode>> wheels;
+        for (int i = 0; i < 80; ++i) {
+            const Quat heading(Vec3(0, 1, 0)); // a little across the seams
+            const auto& wheel = wheels.emplace_back(lab.Add(CreateCylinderCollider(RADIUS, 0.2f, 0, 0, 0, 0, 0, 90), 12,
+                                                            {i * 0.51f - 20, RADIUS, i * 0.07f - 49}));
+            wheel->SetMatrix(Mat4(PositionOf(wheel), heading));
+            wheel->SetVelocity(heading * Vec3(0, 0, speed));
+            wheel->SetOmega(heading * Vec3(speed / RADIUS, 0, 0));
+        }
+        float highest = 0;
+        for (int step = 0; step < 85 / speed * frequency; ++step) {
+            lab.world->Step({.frequency = frequency});
+            for (const auto& wheel : wheels) highest = Max(highest, PositionOf(wheel).y - RADIUS);
+        }
+        EXPECT_LT(highest, 0.005f) << frequency << " Hz";
+    }
+}
+
 TEST(Surfaces, ThinFloorsStopFastSmallBoxes) {
     const struct {
         int frequency;

@@ -266,20 +266,6 @@ btTransform Body3D::GetNextPose() const {
            collision->GetMassFrame().inverse();
 }
 
-btVector3 Body3D::GetFarthestPoint(const btVector3& direction) const {
-    const btTransform pose = GetPose();
-    btVector3 farthest = rigid.getCenterOfMassPosition();
-    for (const auto& part : collision->GetParts()) {
-        if (!part.shape->isConvex()) continue;
-        const btTransform place = pose * part.placement;
-        const btVector3 point =
-            place *
-            static_cast<const btConvexShape&>(*part.shape).localGetSupportingVertex(direction * place.getBasis());
-        if (direction.dot(point - farthest) > 0) farthest = point;
-    }
-    return farthest;
-}
-
 PlacedShape Body3D::GetPath() const {
     btTransform center = rigid.getInterpolationWorldTransform();
     btVector3 travel = center.getOrigin() - lastCenter;

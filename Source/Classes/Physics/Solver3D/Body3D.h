@@ -52,9 +52,6 @@ public:
     /// there evenly.
     btTransform GetNextPose() const;
 
-    /// The point of the body that lies farthest in a direction. The centre of mass, if it has no solid part.
-    btVector3 GetFarthestPoint(const btVector3& direction) const;
-
     /// The way through this substep, if nothing stops the body. Scenery comes from where the game has taken it.
     PlacedShape GetPath() const;
 

@@ -3,6 +3,7 @@
 #include "Classes/Core/Report.h"
 #include "Classes/Physics/HeightSamples.h"
 #include "Classes/Physics/PhysicsShape.h"
+#include "Classes/Physics/Solver3D/FlatSides.h"
 #include "Classes/Physics/Solver3D/TriangleTree.h"
 
 #include <BulletCollision/CollisionShapes/btHeightfieldTerrainShape.h>
@@ -51,6 +52,15 @@ float FindInnerRadius(const btConvexShape& shape) {
         if (!axis.isZero()) least = Min(least, shape.localGetSupportingVertex(axis).dot(axis.normalized()));
     }
     return least * SHARE;
+}
+
+template <class Visit>
+void ForEachTriangle(const FlatSides& hull, Visit visit) {
+    for (const FlatSides::Face& face : hull.faces) {
+        const auto outline = hull.GetOutline(face);
+        for (size_t i = 2; i < outline.size(); ++i)
+            visit(hull.corners[outline[0]], hull.corners[outline[i - 1]], hull.corners[outline[i]]);
+    }
 }
 
 /// Reads the shared samples under their lock, and leaves out the holes. Cells are split from (x, y) to
@@ -150,26 +160,10 @@ const Aabb& GetBounds(const CollisionShape& shape) {
 }
 
 std::vector<Vec3> FindHullTriangles(const std::vector<float>& points) {
-    const HullSurface surface(ScaledPoints(points, Vec3(1)));
     std::vector<Vec3> triangles;
-    for (const auto& triangle : surface.triangles)
-        for (const int corner : triangle) triangles.push_back(FromBullet(surface.corners[corner]));
+    ForEachTriangle(FindHull(ScaledPoints(points, Vec3(1))),
+                    [&](const auto&... corners) { (triangles.push_back(FromBullet(corners)), ...); });
     return triangles;
-}
-
-HullSurface::HullSurface(const std::vector<btVector3>& points) {
-    if (points.size() < 4) return;
-    btConvexHullComputer hull;
-    hull.compute(points.front().m_floats, sizeof(btVector3), points.size(), 0, 0);
-
-    // The hull's own vertices are rounded to a grid.
-    for (int i = 0; i < hull.vertices.size(); ++i) corners.push_back(points[hull.original_vertex_index[i]]);
-    for (int face = 0; face < hull.faces.size(); ++face) {
-        const auto* first = &hull.edges[hull.faces[face]];
-        for (auto* edge = first->getNextEdgeOfFace(); edge != first; edge = edge->getNextEdgeOfFace())
-            if (edge->getTargetVertex() != first->getSourceVertex())
-                triangles.push_back({first->getSourceVertex(), edge->getSourceVertex(), edge->getTargetVertex()});
-    }
 }
 
 /// Solids of one density, merged one by one.
@@ -249,7 +243,9 @@ void CollisionShape::AddPrimitive(const PhysicsShape& source, const Vec3& scale,
     const btTransform placement = ToBullet(Mat4(source.offset * scale, Quat(source.rotation)));
 
     const auto add = [&](std::unique_ptr<btCollisionShape> shape, float volume, const Vec3& spread, float centerY = 0) {
-        if (source.kind != ShapeKind::Sphere) shape->setMargin(std::min({margin, size.x / 4, size.y / 4, size.z / 4}));
+        const bool growsByIt = source.kind == ShapeKind::Cone;
+        if (source.kind != ShapeKind::Sphere)
+            shape->setMargin(growsByIt ? 0 : std::min({margin, size.x / 4, size.y / 4, size.z / 4}));
         AddPart(std::move(shape), placement);
         const btMatrix3x3& axes = placement.getBasis();
         mass.Add(volume, placement * btVector3(0, centerY, 0), axes.scaled(ToBullet(spread)) * axes.transpose());
@@ -269,23 +265,19 @@ void CollisionShape::AddPrimitive(const PhysicsShape& source, const Vec3& scale,
 }
 
 void CollisionShape::AddHull(const PhysicsShape& source, const Vec3& scale, MassSum& mass) {
-    const HullSurface surface(ScaledPoints(source.vertices, scale));
-    const auto& corners = surface.corners;
+    auto hull = std::make_unique<FlatSides>(FindHull(ScaledPoints(source.vertices, scale)));
+    auto& corners = hull->corners;
     if (corners.empty()) return;
     MassSum own;
-    for (const auto& [a, b, c] : surface.triangles)
-        own.AddTetrahedron({corners.front(), corners[a], corners[b], corners[c]});
+    ForEachTriangle(*hull, [&](const auto&... triangle) { own.AddTetrahedron({corners.front(), triangle...}); });
     mass.Add(own.volume, own.center, own.spread);
 
-    auto shape = std::make_unique<btConvexHullShape>();
-    for (const btVector3& corner : corners) shape->addPoint(corner - own.center, false);
-    shape->setMargin(margin);
-    shape->recalcLocalAabb();
-    auto& planes = AddPart(std::move(shape), Translation(FromBullet(own.center))).planes;
-    for (const auto& [a, b, c] : surface.triangles) {
-        const btVector3 normal = (corners[b] - corners[a]).cross(corners[c] - corners[a]).safeNormalize();
-        planes.emplace_back(FromBullet(corners[a]), FromBullet(normal));
-    }
+    for (btVector3& corner : corners) corner -= own.center;
+    for (FlatSides::Face& face : hull->faces) face.height -= face.normal.dot(own.center);
+    auto shape = std::make_unique<btConvexHullShape>(corners.front().m_floats, corners.size());
+    shape->setMargin(0);
+    shape->setUserPointer(hull.get());
+    AddPart(std::move(shape), Translation(FromBullet(own.center))).hull = std::move(hull);
 }
 
 void CollisionShape::AddMesh(const PhysicsShape& source, const Vec3& scale) {

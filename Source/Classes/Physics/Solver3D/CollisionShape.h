@@ -1,10 +1,8 @@
 #pragma once
 
 #include "Classes/Math/Aabb.h"
-#include "Classes/Math/Plane.h"
 #include "Classes/Physics/Solver3D/Conversions.h"
 
-#include <array>
 #include <memory>
 #include <vector>
 
@@ -13,15 +11,8 @@ class btCollisionShape;
 namespace BrelkEngine::Physics {
 
 class PhysicsShape;
+struct FlatSides;
 struct HeightSamples;
-
-/// Those of the given points that are corners of their convex hull, and its surface, as triangles that face outwards.
-struct HullSurface {
-    explicit HullSurface(const std::vector<btVector3>& points);
-
-    std::vector<btVector3> corners;
-    std::vector<std::array<int, 3>> triangles;
-};
 
 /// A PhysicsShape at one scale, as Bullet needs it. It never changes, so several worlds can use it at once.
 class CollisionShape {
@@ -29,15 +20,15 @@ public:
     /// A convex shape, a triangle mesh or a height field.
     struct Part {
         std::unique_ptr<btCollisionShape> shape;
-        btTransform placement;     ///< In the entity's space.
-        std::vector<Plane> planes; ///< The faces of a hull, in the entity's space.
-        float innerRadius = 0;     ///< Of a sphere around the middle of a convex shape that fits well inside.
+        btTransform placement;           ///< In the entity's space.
+        std::unique_ptr<FlatSides> hull; ///< Null for other kinds.
+        float innerRadius = 0;           ///< Of a sphere around the middle of a convex shape that fits well inside.
 
         /// The attribute of a triangle of a mesh, and 0 for anything else.
         int GetFace(int triangle) const;
     };
 
-    /// The skin in which the solver finds contacts cheaply. Hulls and cones grow by it, so queries use none.
+    /// The skin in which the solver finds contacts cheaply. Cones grow by it, so queries use none.
     static constexpr float SOLVER_MARGIN = 0.005f;
 
     CollisionShape(PhysicsShape& source, const Vec3& scale, float margin);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <BulletCollision/CollisionDispatch/btConvexConvexAlgorithm.h>
+#include <BulletCollision/CollisionDispatch/btCollisionCreateFunc.h>
 #include <BulletCollision/CollisionDispatch/btDefaultCollisionConfiguration.h>
 
 namespace BrelkEngine::Physics {
@@ -14,18 +14,19 @@ public:
 private:
     struct Algorithm;
 
-    struct Factory : btConvexConvexAlgorithm::CreateFunc {
-        using CreateFunc::CreateFunc;
+    struct Factory : btCollisionAlgorithmCreateFunc {
+        Factory(btConvexPenetrationDepthSolver* depthSolver, btCollisionAlgorithmCreateFunc& ballFactory)
+            : depthSolver(depthSolver), ballFactory(ballFactory) {}
+
         btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info,
                                                        const btCollisionObjectWrapper* a,
                                                        const btCollisionObjectWrapper* b) override;
+
+        btConvexPenetrationDepthSolver* const depthSolver;
+        btCollisionAlgorithmCreateFunc& ballFactory; ///< Bullet's, for triangles.
     };
 
-    Factory factory{m_pdSolver};
+    Factory factory{m_pdSolver, *m_sphereTriangleCF};
 };
-
-/// For each pair that touches, once in every substep: drops the points of the last one if all have been found anew.
-/// Those that a rolling body leaves behind would push it on.
-void DropFormerContacts(btPersistentManifold& manifold);
 
 } // namespace BrelkEngine::Physics

@@ -6,6 +6,8 @@
 #include <BulletCollision/NarrowPhaseCollision/btPersistentManifold.h>
 
 #include <algorithm>
+#include <numeric>
+#include <span>
 #include <unordered_map>
 #include <utility>
 
@@ -18,11 +20,22 @@ constexpr float MIN_WEIGHTS = 6;
 constexpr int BALANCE_ROUNDS = 50;
 constexpr float BALANCED = 1e-3f; ///< Metres per second by which a round still changes things.
 
+/// What stands has that many points at least.
+constexpr int MIN_FEET = 3;
+constexpr int SETTLING_ROUNDS = 50;
+
 /// The share of an impulse by which it may still change when all is solved.
 constexpr float ROUNDING = 1e-5f;
 
 /// What the rows of joints may still lack when all is solved, in metres or radians per second.
 constexpr float JOINT_ROUNDING = 1e-5f;
+
+/// The body that scenery bears, if one of the two is scenery.
+const Body3D* FindLoad(const btPersistentManifold& manifold) {
+    const Body3D &a = Body3D::Of(*manifold.getBody0()), &b = Body3D::Of(*manifold.getBody1());
+    if (a.IsDynamic() == b.IsDynamic()) return nullptr;
+    return a.IsDynamic() ? &a : &b;
+}
 
 /// The directions that Bullet gives to each new point, which depend on nothing but its normal. Friction is remembered
 /// in these, since those in which it is solved follow the motion.
@@ -78,14 +91,32 @@ private:
 } // namespace
 
 void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count, const btContactSolverInfo& info) {
-    for (btPersistentManifold* manifold : std::span(manifolds, count)) {
-        const int firstRow = m_tmpSolverContactConstraintPool.size();
-        convertContact(manifold, info);
-        PushWithScenery(*manifold, firstRow, info);
-        StartFriction(firstRow, info.m_timeStep);
+    int firstRow = 0;
+    bool stands = false;
+    for (int i = 0; i < count; ++i) {
+        const int row = m_tmpSolverContactConstraintPool.size();
+        convertContact(manifolds[i], info);
+        PushWithScenery(*manifolds[i], row, info);
+        StartFriction(row, info.m_timeStep);
+
+        // What lies across a seam has one manifold after the other with the pieces.
+        stands |= manifolds[i]->getNumContacts() >= MIN_FEET;
+        const Body3D* const load = FindLoad(*manifolds[i]);
+        if (load && i + 1 < count && FindLoad(*manifolds[i + 1]) == load) continue;
         Balance(firstRow);
+        if (load && !load->IsCrowded() && stands) Settle(firstRow);
+        stands = false;
+        firstRow = m_tmpSolverContactConstraintPool.size();
     }
     ShuffleContacts();
+}
+
+/// What stands by itself on scenery costs little to solve to the end. The few rounds for all would let slim things tip.
+void ImpulseSolver::Settle(int firstRow) {
+    order.resize(m_tmpSolverContactConstraintPool.size() - firstRow);
+    std::iota(order.begin(), order.end(), firstRow);
+    for (int round = 0; round < SETTLING_ROUNDS && SolveContacts(order); ++round) {
+    }
 }
 
 /// The rounds leave an error that depends on their order. If that were always the same, the errors would add up, so
@@ -203,23 +234,23 @@ btScalar ImpulseSolver::solveSingleIteration(int iteration, btCollisionObject** 
         iteration, solids, solidCount, manifolds, manifoldCount, joints, jointCount, onlyJoints, drawer);
 
     // Joints take more rounds than contacts need, and would undo what those have reached.
-    const bool changed = SolveContacts();
+    const bool changed = SolveContacts(order);
+    std::ranges::reverse(order); // what a round does to the last contacts reaches the first ones in the next
     for (LockedRows& group : groups) group.Solve();
     return !changed && residual <= JOINT_ROUNDING * JOINT_ROUNDING ? 0 : 1;
 }
 
-/// Unlike Bullet's rounds, these also take back the friction of a contact that no longer presses.
-bool ImpulseSolver::SolveContacts() {
+/// Unlike Bullet's rounds, this also takes back the friction of a contact that no longer presses.
+bool ImpulseSolver::SolveContacts(std::span<const int> contacts) {
     bool changed = false;
-    for (const int index : order) changed |= Solve(m_tmpSolverContactConstraintPool[index], 0, SIMD_INFINITY);
-    for (const int index : order) {
+    for (const int index : contacts) changed |= Solve(m_tmpSolverContactConstraintPool[index], 0, SIMD_INFINITY);
+    for (const int index : contacts) {
         const btSolverConstraint& contact = m_tmpSolverContactConstraintPool[index];
         const float most = contact.m_friction * contact.m_appliedImpulse;
         btSolverConstraint* const rows = &m_tmpSolverContactFrictionConstraintPool[contact.m_frictionIndex];
         changed |= Solve(rows[0], -most, most);
         changed |= Solve(rows[1], -most, most);
     }
-    std::ranges::reverse(order); // what a round does to the last contacts reaches the first ones in the next
     return changed;
 }
 

@@ -19,10 +19,11 @@ private:
     void PushWithScenery(const btPersistentManifold& manifold, int firstRow, const btContactSolverInfo& info);
     void StartFriction(int firstRow, float seconds);
     void Balance(int firstRow);
+    void Settle(int firstRow);
     void ShuffleContacts();
 
     /// One round. False if it has changed nothing.
-    bool SolveContacts();
+    bool SolveContacts(std::span<const int> contacts);
 
     /// Gives the bodies what the row lacks, if its impulse stays within these limits. False if that is nothing.
     bool Solve(btSolverConstraint& row, float least, float most);

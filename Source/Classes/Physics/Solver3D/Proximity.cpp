@@ -2,6 +2,7 @@
 
 #include "Classes/Math/Transform.h"
 #include "Classes/Physics/PhysicsShape.h"
+#include "Classes/Physics/Solver3D/FlatSides.h"
 #include "Classes/Physics/Solver3D/TriangleTree.h"
 #include "Classes/Physics/Sweep.h"
 
@@ -29,9 +30,6 @@ constexpr float HAIR = 1e-3f; // radians
 
 constexpr float CORE_SHARE = 0.8f;
 
-/// How far from an obstacle a core is held, so that there still is a direction between them.
-constexpr float CORE_CLEARANCE = 0.002f;
-
 struct Piece {
     const btConvexShape& shape;
     btTransform placement; ///< In the space of the whole.
@@ -39,6 +37,13 @@ struct Piece {
     const btVector3* corners = nullptr; ///< Of a triangle.
     float innerRadius = 0;
 };
+
+/// How far from an obstacle a core is held, so that there still is a direction between them. The core of a thin body is
+/// hardly smaller than the whole, which must still touch what it lies on.
+float GetClearance(const Piece& core) {
+    constexpr float MOST = 0.002f;
+    return Min(MOST, core.innerRadius * (1 - CORE_SHARE) / 2);
+}
 
 using PieceVisitor = std::function<void(const Piece&)>;
 
@@ -318,10 +323,10 @@ std::optional<Touch> FindImpact(const PlacedShape& a, const Piece& first, const 
 }
 
 /// Remembers a touch that comes before the others and that the way leads to.
-void HoldBefore(Hold& hold, float fraction, const Vec3& normal, const Vec3& way) {
+void HoldBefore(Hold& hold, float fraction, const Vec3& normal, const Vec3& way, float clearance) {
     const float closing = -normal.Dot(way);
     if (closing <= 0) return;
-    fraction = Max(fraction - CORE_CLEARANCE / closing, 0.0f);
+    fraction = Max(fraction - clearance / closing, 0.0f);
     if (fraction < hold.fraction) hold = {fraction, normal};
 }
 
@@ -345,7 +350,7 @@ void CastCoreAtTriangle(Hold& hold, const PlacedShape& a, const Piece& core, con
     const auto probe = [&](const btVector3& point, float radius) {
         SweepHit hit;
         if (SweepTriangle(hit, {FromBullet(point), way}, radius, corners[0], corners[1], corners[2]))
-            HoldBefore(hold, hit.t, hit.normal, way);
+            HoldBefore(hold, hit.t, hit.normal, way, GetClearance(core));
     };
     probe(placeA * core.shape.localGetSupportingVertex(-normal * placeA.getBasis()), 0);
     probe(placeA.getOrigin(), core.innerRadius);
@@ -356,25 +361,27 @@ void CastCoreAtTriangle(Hold& hold, const PlacedShape& a, const Piece& core, con
 void CastCoreAtConvex(Hold& hold, const PlacedShape& a, const Piece& core, const PlacedShape& b,
                       const Piece& obstacle) {
     const btSphereShape sphere(core.innerRadius), point(0);
+    const float clearance = GetClearance(core);
     for (const Piece& probe : {core, {sphere, core.placement}, {point, a.shape.GetMassFrame()}}) {
         const auto touch = FindImpact(a, probe, b, obstacle);
-        const bool isInside = touch && touch->fraction == 0 && touch->distance < -CORE_CLEARANCE;
-        if (touch && !isInside) HoldBefore(hold, touch->fraction, touch->normal, a.travel - b.travel);
+        const bool isInside = touch && touch->fraction == 0 && touch->distance < -clearance;
+        if (touch && !isInside) HoldBefore(hold, touch->fraction, touch->normal, a.travel - b.travel, clearance);
     }
 }
 
 /// Bullet can miss the surface of a hull by far when the segment leads through its middle.
-std::optional<Touch> CastRayAtHull(const std::vector<Plane>& planes, const Vec3& start, const Vec3& end) {
+std::optional<Touch> CastRayAtHull(const FlatSides& hull, const Vec3& start, const Vec3& end) {
     Touch entry;
     float leave = 1;
-    for (const Plane& plane : planes) {
-        const float from = plane.DistanceToPoint(start), to = plane.DistanceToPoint(end);
+    for (const FlatSides::Face& face : hull.faces) {
+        const Vec3 normal = FromBullet(face.normal);
+        const float from = normal.Dot(start) - face.height, to = normal.Dot(end) - face.height;
         if (from > 0 && to >= 0) return std::nullopt;
         const float crossing = from / (from - to);
         if (to > 0) leave = Min(leave, crossing);
         if (from > 0 && crossing > entry.fraction) {
             entry.fraction = crossing;
-            entry.normal = plane.GetNormal();
+            entry.normal = normal;
         }
     }
     if (entry.fraction == 0 || entry.fraction > leave) return std::nullopt;
@@ -471,8 +478,10 @@ std::optional<Touch> CastRay(const CollisionShape& shape, const Vec3& start, con
             const Vec3 half = FromBullet(static_cast<const btBoxShape&>(*part.shape).getHalfExtentsWithMargin());
             if (SweepHit found; SweepBox(found, {start, end - start}, 0, Aabb(-half, half), FromBullet(part.placement)))
                 hit = Touch{Mix(start, end, found.t), found.normal, 0, found.t};
-        } else if (!part.planes.empty()) {
-            hit = CastRayAtHull(part.planes, start, end);
+        } else if (part.hull) {
+            const Vec3 center = FromBullet(part.placement.getOrigin());
+            hit = CastRayAtHull(*part.hull, start - center, end - center);
+            if (hit) hit->point += center;
         } else if (part.shape->isConvex()) {
             hit = FindImpact(ray, tip, target, {static_cast<const btConvexShape&>(*part.shape), part.placement});
         } else if (part.shape->getShapeType() == TriangleTree::TYPE) {

@@ -5,11 +5,13 @@
 #include "Classes/Physics/PhysicsWorld.h"
 #include "Classes/Physics/Solver3D/Body3D.h"
 #include "Classes/Physics/Solver3D/Constraint3D.h"
+#include "Classes/Physics/Solver3D/ContactSet.h"
 #include "Classes/Physics/Solver3D/GroundEdits.h"
 #include "Classes/Physics/Solver3D/ImpulseSolver.h"
 #include "Classes/Physics/Solver3D/Proximity.h"
 #include "Classes/Physics/Solver3D/SurfaceContacts.h"
 
+#include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
 #include <BulletCollision/CollisionDispatch/btSimulationIslandManager.h>
 
 #include <utility>
@@ -22,15 +24,22 @@ constexpr int MIN_ITERATIONS = 12;
 
 // Metres per second.
 constexpr float MIN_SLIDING_SPEED = 0.05f;
-constexpr float MIN_BOUNCE_SPEED = 1;
+constexpr float MIN_BOUNCE_SPEED = 0.2f;
 constexpr float MIN_PARTING_SPEED = 0.1f;
 constexpr float MIN_WAKING_SPEED = 0.002f;
 
 /// Friction or elasticity between two surfaces that are both infinite, which the solver can't take.
 constexpr float MAX_RESPONSE = 1e6f;
 
+/// Bullet looks for contacts no farther off than 2 % of a body's size. What falls farther in a substep would land with
+/// all its speed, and bounce for ever. This is the most, in metres, that is looked ahead for it.
+constexpr float MAX_FALL = 0.011f;
+
 /// Bullet keeps points that are farther apart than this, but they are not reported.
 constexpr float CONTACT_DISTANCE = 0.005f;
+
+/// Of what lies on something, in metres, so that it does not lose touch by a rounding error.
+constexpr float RESTING_DEPTH = 1e-4f;
 
 /// Beyond its bounds, a body matters to what is as near as this. A player's body floats a little above the ground.
 constexpr float REACH = 0.1f;
@@ -73,7 +82,7 @@ struct BodyCollector : btBroadphaseAabbCallback {
 class Simulation3D::Dispatcher : public btCollisionDispatcher {
 public:
     explicit Dispatcher(Simulation3D& owner)
-        : btCollisionDispatcher(&owner.configuration), world(owner.world), workers(owner.workers) {}
+        : btCollisionDispatcher(&owner.configuration), owner(owner), world(owner.world), workers(owner.workers) {}
 
     void dispatchAllCollisionPairs(btOverlappingPairCache* cache, const btDispatcherInfo& info,
                                    btDispatcher*) override {
@@ -83,7 +92,7 @@ public:
         workers.Run(changes.size(), [&](int part, int) {
             ownChanges = &changes[part];
             for (int i = part * PAIRS_PER_PART; i < Min(count, (part + 1) * PAIRS_PER_PART); ++i)
-                getNearCallback()(pairs[i], *this, info);
+                Collide(pairs[i], info);
             ownChanges = nullptr;
         });
 
@@ -102,6 +111,9 @@ public:
     btPersistentManifold* getNewManifold(const btCollisionObject* a, const btCollisionObject* b) override {
         std::scoped_lock lock(mutex);
         btPersistentManifold* manifold = btCollisionDispatcher::getNewManifold(a, b);
+        const float fall = owner.GetGravity().Length() * owner.substep * owner.substep;
+        if (a->isStaticOrKinematicObject() || b->isStaticOrKinematicObject())
+            manifold->setContactBreakingThreshold(Max(manifold->getContactBreakingThreshold(), Min(fall, MAX_FALL)));
         if (ownChanges) ownChanges->made.push_back(manifold);
         return manifold;
     }
@@ -129,6 +141,17 @@ public:
 private:
     static constexpr int PAIRS_PER_PART = 64;
 
+    void Collide(btBroadphasePair& pair, const btDispatcherInfo& info) {
+        const auto &a = BodyOf(*pair.m_pProxy0).GetRigidBody(), &b = BodyOf(*pair.m_pProxy1).GetRigidBody();
+        if (!needsCollision(&a, &b)) return;
+        const btCollisionObjectWrapper first(nullptr, a.getCollisionShape(), &a, a.getWorldTransform(), -1, -1),
+            second(nullptr, b.getCollisionShape(), &b, b.getWorldTransform(), -1, -1);
+        if (!pair.m_algorithm) pair.m_algorithm = findAlgorithm(&first, &second, nullptr, BT_CONTACT_POINT_ALGORITHMS);
+        ContactSet contacts(&first, &second);
+        pair.m_algorithm->processCollision(&first, &second, info, &contacts);
+        contacts.Store();
+    }
+
     struct ManifoldChanges {
         std::vector<btPersistentManifold*> made, released;
     };
@@ -141,6 +164,7 @@ private:
         return player.IsPlayer() && !other.IsDynamic();
     }
 
+    const Simulation3D& owner;
     const PhysicsWorld& world;
     WorkerGroup& workers;
     std::mutex mutex;
@@ -199,9 +223,13 @@ public:
     }
 
     void solveConstraints(btContactSolverInfo& info) override {
-        for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i)
-            owner.MendContacts(*m_dispatcher1->getManifoldByIndexInternal(i));
-        MendSeams(*m_dispatcher1);
+        for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i) {
+            btPersistentManifold& manifold = *m_dispatcher1->getManifoldByIndexInternal(i);
+            if (manifold.getNumContacts() > 0 &&
+                !RespondSolidly(owner.world, *manifold.getBody0(), *manifold.getBody1()))
+                manifold.clearManifold(); // of what no longer pushes each other
+        }
+        MendSurfaceContacts(*m_dispatcher1, owner.workers);
         for (int i = 0; i < m_dispatcher1->getNumManifolds(); ++i)
             owner.PrepareContacts(*m_dispatcher1->getManifoldByIndexInternal(i));
 
@@ -283,6 +311,7 @@ Simulation3D::Simulation3D(PhysicsWorld& world)
     btContactSolverInfo& info = dynamics->getSolverInfo();
     info.m_solverMode |= SOLVER_USE_2_FRICTION_DIRECTIONS | SOLVER_ENABLE_FRICTION_DIRECTION_CACHING;
     info.m_restitutionVelocityThreshold = MIN_BOUNCE_SPEED;
+    info.m_linearSlop = RESTING_DEPTH;
 }
 
 Simulation3D::~Simulation3D() = default;
@@ -452,16 +481,6 @@ void Simulation3D::MoveScenery(btManifoldPoint& contact, const Body3D& a, const 
     contact.setDistance(contact.getDistance() - rise * stepElapsed);
 }
 
-/// Leaves only points at which the two do push each other.
-void Simulation3D::MendContacts(btPersistentManifold& manifold) {
-    const btCollisionObject &objectA = *manifold.getBody0(), &objectB = *manifold.getBody1();
-    if (manifold.getNumContacts() == 0) return;
-    if (!RespondSolidly(world, objectA, objectB)) return manifold.clearManifold();
-    if (!objectA.isActive() && !objectB.isActive()) return;
-    DropFormerContacts(manifold);
-    MendSurfaceContacts(manifold);
-}
-
 /// Gives each point the friction and elasticity of its pair, and reports it.
 void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
     const btCollisionObject &objectA = *manifold.getBody0(), &objectB = *manifold.getBody1();
@@ -501,7 +520,7 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
         // Bullet adds what mends an overlap to the speed of a bounce, and takes off what closes a gap.
         if (speed < MIN_BOUNCE_SPEED || contact.m_combinedRestitution <= 0) continue;
         if (contact.getDistance() <= speed * substep)
-            contact.setDistance(0);
+            contact.setDistance(-RESTING_DEPTH);
         else
             contact.m_combinedRestitution = 0; // not yet
     }

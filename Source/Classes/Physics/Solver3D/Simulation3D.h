@@ -87,7 +87,6 @@ private:
     void AdmitBodies();
     std::vector<Body3D*> Search(const Aabb& area);
     void FollowChangedHeightfields();
-    void MendContacts(btPersistentManifold& manifold);
     void PrepareContacts(btPersistentManifold& manifold);
     void MoveScenery(btManifoldPoint& contact, const Body3D& a, const Body3D& b);
     void ReportOverlaps();

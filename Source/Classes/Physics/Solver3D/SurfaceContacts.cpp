@@ -1,276 +1,278 @@
 #include "Classes/Physics/Solver3D/SurfaceContacts.h"
 
 #include "Classes/Physics/Solver3D/Body3D.h"
-#include "Classes/Physics/Solver3D/Proximity.h"
-#include "Classes/Physics/Solver3D/TriangleTree.h"
+#include "Classes/Physics/Solver3D/ContactSet.h"
+#include "Classes/Physics/Solver3D/FlatSides.h"
+#include "Classes/Physics/Solver3D/WorkerGroup.h"
 
 #include <btBulletCollisionCommon.h>
 
 #include <algorithm>
-#include <array>
 #include <optional>
-#include <ranges>
 #include <span>
-#include <utility>
+#include <tuple>
 #include <vector>
 
 namespace BrelkEngine::Physics {
 namespace {
 
 // Cosines.
-constexpr float SAME_DIRECTION = 0.9999f;
-constexpr float SAME_PLANE = 0.995f;
-constexpr float SAME_FACE = 0.9f;
-constexpr float OPPOSITE = -0.7f;
+constexpr float SAME_DIRECTION = 0.999999f;
+constexpr float STANDING = 0.5f;  ///< Between a face and the ground below it.
+constexpr float OUTWARDS = -0.9f; ///< More than what presses a body onto a face.
 
-/// What comes faster than this, in metres per second, and steeper does not rest on a thing but hits it.
-constexpr float RESTING_SPEED = 1, IMPACT_COSINE = 0.7f;
+// Metres.
+constexpr float BEYOND = 0.01f; ///< How far beyond an edge a surface must go on.
+constexpr float GAP = 0.001f;   ///< Between two pieces that lie side by side.
+constexpr float FLUSH = 0.005f; ///< The most by which the pieces of a floor may differ in height.
 
-/// A triangle that is steeper than this to its neighbour does not continue it.
-constexpr float LEVEL_COSINE = 0.7f;
+constexpr size_t GROUPS_PER_PART = 64;
 
-/// Finds the end of a face or a flat side: the point farthest in its direction, if that is tilted by this.
-constexpr float SLIGHT = 0.02f;
+/// The face into which a push leads may itself lie hidden between two pieces.
+constexpr int MAX_TURNS = 3;
 
-constexpr float PLANE_THICKNESS = 0.02f;
+template <class Visit>
+struct TriangleVisitor : btTriangleCallback {
+    explicit TriangleVisitor(Visit visit) : visit(std::move(visit)) {}
 
-/// Pieces of a floor are level if they differ by no more, in metres. Hulls reach higher by their skin.
-constexpr float FLUSH = CollisionShape::SOLVER_MARGIN + 0.001f;
+    void processTriangle(btVector3* corners, int part, int index) override { visit(corners, part, index); }
 
-using Triangle = std::array<btVector3, 3>;
-
-/// Finds one triangle of a height field, unless it is not among those visited.
-struct TriangleFinder : btTriangleCallback {
-    TriangleFinder(int part, int index) : part(part), index(index) {}
-
-    void processTriangle(btVector3* corners, int visitedPart, int visitedIndex) override {
-        if (visitedPart == part && visitedIndex == index) triangle = {corners[0], corners[1], corners[2]};
-    }
-
-    const int part, index;
-    std::optional<Triangle> triangle;
+    Visit visit;
 };
 
-/// One side of a manifold. `side` says which of the two bodies that is.
-struct Surface {
-    btVector3 PointOf(const btManifoldPoint& contact) const {
-        return side == 0 ? contact.m_positionWorldOnA : contact.m_positionWorldOnB;
-    }
+/// One of the parts that touch, where it is now.
+struct PlacedPart {
+    const btConvexShape& AsConvex() const { return static_cast<const btConvexShape&>(shape); }
 
-    /// Away from the surface.
-    btVector3 PushOf(const btManifoldPoint& contact) const {
-        return side == 0 ? -contact.m_normalWorldOnB : contact.m_normalWorldOnB;
-    }
-
-    btTransform GetPose() const { return body.GetPose() * part.placement; }
-
-    /// The triangle that is touched, in the space of the part. Nothing when it is not found.
-    std::optional<Triangle> FindTriangle(const btManifoldPoint& contact) const {
-        const int triangle = side == 0 ? contact.m_index0 : contact.m_index1;
-        if (part.shape->getShapeType() == TriangleTree::TYPE)
-            return static_cast<const TriangleTree&>(*part.shape).GetCorners(triangle);
-
-        const btVector3 local = GetPose().invXform(PointOf(contact)),
-                        reach(PLANE_THICKNESS, PLANE_THICKNESS, PLANE_THICKNESS);
-        TriangleFinder finder(side == 0 ? contact.m_partId0 : contact.m_partId1, triangle);
-        static_cast<const btConcaveShape&>(*part.shape).processAllTriangles(&finder, local - reach, local + reach);
-        return finder.triangle;
-    }
-
-    /// Of the triangle, in world space. Zero when it is not found.
-    btVector3 FindNormal(const btManifoldPoint& contact) const {
-        const auto triangle = FindTriangle(contact);
-        if (!triangle) return {0, 0, 0};
-        const auto& [a, b, c] = *triangle;
-        return GetPose().getBasis() * (b - a).cross(c - a).safeNormalize();
-    }
-
-    /// Of the convex part or the triangle that is touched.
-    btVector3 GetFarthestPoint(const btManifoldPoint& contact, const btVector3& direction) const {
-        const btTransform pose = GetPose();
+    /// From its middle.
+    float GetReach(const btVector3& direction) const {
         const btVector3 local = direction * pose.getBasis();
-        if (part.shape->isConvex())
-            return pose * static_cast<const btConvexShape&>(*part.shape).localGetSupportingVertex(local);
-        const auto triangle = FindTriangle(contact);
-        if (!triangle) return PointOf(contact);
-        return pose * std::ranges::max(*triangle, {}, [&](const btVector3& corner) { return local.dot(corner); });
+        return local.dot(AsConvex().localGetSupportingVertex(local));
     }
 
-    btPersistentManifold& manifold;
-    int side;
-    const Body3D& body;
-    const Body3D& other;
-    const CollisionShape::Part& part;
+    template <class Visit>
+    void VisitTriangles(const btVector3& place, float reach, Visit visit) const {
+        TriangleVisitor visitor(std::move(visit));
+        const btVector3 local = pose.invXform(place), range(reach, reach, reach);
+        static_cast<const btConcaveShape&>(shape).processAllTriangles(&visitor, local - range, local + range);
+    }
+
+    const btCollisionShape& shape;
+    btTransform pose;
 };
-
-/// Has the contact push the deepest point of the body out of the plane through `place`.
-void PushOut(const Surface& surface, btManifoldPoint& contact, const btVector3& normal, const btVector3& place,
-             const btVector3& deepest) {
-    const btVector3 above = deepest - normal * normal.dot(deepest - place);
-    contact.m_normalWorldOnB = surface.side == 0 ? -normal : normal;
-    contact.m_positionWorldOnA = surface.side == 0 ? above : deepest;
-    contact.m_positionWorldOnB = surface.side == 0 ? deepest : above;
-    contact.m_localPointA = surface.manifold.getBody0()->getWorldTransform().invXform(contact.m_positionWorldOnA);
-    contact.m_localPointB = surface.manifold.getBody1()->getWorldTransform().invXform(contact.m_positionWorldOnB);
-    contact.m_distance1 = normal.dot(deepest - place);
-}
-
-/// Shallow contacts are right, also those of a body that leans round a corner.
-void TurnBack(const Surface& surface, btManifoldPoint& contact, btVector3 normal) {
-    if (contact.getDistance() > -surface.other.GetCollision().GetInnerRadius() / 2) return;
-    const btVector3 place = surface.PointOf(contact), center = surface.other.GetRigidBody().getCenterOfMassPosition();
-    const btVector3 travel = ToBullet(surface.body.GetPath().travel); // the game may have moved it over the other body
-    if (normal.dot(center - place + travel) < 0) normal = -normal;
-    if (surface.PushOf(contact).dot(normal) > OPPOSITE) return;
-
-    PushOut(surface, contact, normal, place, surface.other.GetFarthestPoint(-normal));
-}
-
-bool IsSeam(const Surface& surface, const btManifoldPoint& contact, const btVector3& normal) {
-    const float alignment = Abs(normal.dot(contact.m_normalWorldOnB));
-    if (alignment > SAME_DIRECTION) return false;
-    for (int i = 0; i < surface.manifold.getNumContacts(); ++i) {
-        const btManifoldPoint& other = surface.manifold.getContactPoint(i);
-        if (Abs(normal.dot(other.m_normalWorldOnB)) > Max(alignment, SAME_PLANE) &&
-            Abs(normal.dot(surface.PointOf(other) - surface.PointOf(contact))) < PLANE_THICKNESS)
-            return true;
-    }
-    return false;
-}
 
 /// Nothing for a mesh among other parts, since Bullet does not say which.
-std::optional<Surface> FindSurface(btPersistentManifold& manifold, int side) {
-    const Body3D* bodies[] = {&Body3D::Of(*manifold.getBody0()), &Body3D::Of(*manifold.getBody1())};
+std::optional<PlacedPart> FindPart(const btPersistentManifold& manifold, int side) {
+    const Body3D& body = Body3D::Of(*(side == 0 ? manifold.getBody0() : manifold.getBody1()));
     const btManifoldPoint& contact = manifold.getContactPoint(0);
-    const auto& parts = bodies[side]->GetCollision().GetParts();
+    const auto& parts = body.GetCollision().GetParts();
     if (parts.size() > 1 && (side == 0 ? contact.m_partId0 : contact.m_partId1) >= 0) return std::nullopt;
-    const int index = parts.size() == 1 ? 0 : side == 0 ? contact.m_index0 : contact.m_index1;
-    return Surface{manifold, side, *bodies[side], *bodies[1 - side], parts[index]};
+    const auto& part = parts[parts.size() == 1 ? 0 : side == 0 ? contact.m_index0 : contact.m_index1];
+    return PlacedPart{*part.shape, body.GetPose() * part.placement};
 }
 
-bool AreAdjacent(const Surface& a, const Surface& b) {
-    const btBroadphaseProxy &first = *a.body.GetRigidBody().getBroadphaseHandle(),
-                            &second = *b.body.GetRigidBody().getBroadphaseHandle();
-    const btVector3 gap = btVector3(2, 2, 2) * PLANE_THICKNESS;
-    return TestAabbAgainstAabb2(first.m_aabbMin - gap, first.m_aabbMax + gap, second.m_aabbMin, second.m_aabbMax);
+/// Away from one side of a manifold.
+btVector3 GetPush(const btManifoldPoint& contact, int side) {
+    return side == 0 ? -contact.m_normalWorldOnB : contact.m_normalWorldOnB;
 }
 
-/// A contact may be with the edge or the side of a piece that reaches no higher than its neighbour, on whose face the
-/// body rests, and push the body back over that. This turns it the way of the neighbour's, or else gives false.
-bool TurnLikeNeighbour(const Surface& piece, btManifoldPoint& contact, const Surface& neighbour) {
-    const Body3D& body = piece.other;
-    const btVector3 push = piece.PushOf(contact), place = piece.PointOf(contact);
-    for (int i = 0; i < neighbour.manifold.getNumContacts(); ++i) {
-        const btManifoldPoint& support = neighbour.manifold.getContactPoint(i);
-        const btVector3 up = neighbour.PushOf(support), level = neighbour.PointOf(support);
-        const float alignment = up.dot(push);
-        if (alignment > SAME_DIRECTION) continue;
-        const Vec3 motion = body.GetVelocity() - neighbour.body.GetPointVelocity(FromBullet(level));
-        if (-up.dot(ToBullet(motion)) > Max(RESTING_SPEED, motion.Length() * IMPACT_COSINE)) continue;
+/// What a body touches, and the part of the body that does. `side` is that of the ground.
+struct Piece {
+    btPersistentManifold& manifold;
+    int side;
+    PlacedPart ground, foot;
+};
 
-        const btVector3 back = (push - up * alignment).safeNormalize();
-        const btVector3 end = neighbour.GetFarthestPoint(support, up + back * SLIGHT);
-        if (back.dot(end) - Max(back.dot(level), back.dot(place)) < PLANE_THICKNESS) continue;
+/// A contact that may push into a face beside it. No body can come from there.
+class Stumble {
+public:
+    /// The body may have sunk in by `depth`.
+    Stumble(const Piece& piece, btManifoldPoint& contact, float depth)
+        : piece(piece), contact(contact), push(GetPush(contact, piece.side)),
+          place(piece.side == 0 ? contact.m_positionWorldOnA : contact.m_positionWorldOnB),
+          touch(piece.side == 0 ? contact.m_positionWorldOnB : contact.m_positionWorldOnA), depth(depth) {}
 
-        // What touches the piece must not reach down beside it, as the rim of a lid does. What also rests on the
-        // neighbour only does so if the point tells, since it may have sunk in.
-        const auto foot = FindSurface(piece.manifold, 1 - piece.side),
-                   resting = FindSurface(neighbour.manifold, 1 - neighbour.side);
-        if (!foot || !resting) continue;
-        float lowest = up.dot(foot->GetFarthestPoint(contact, -up));
-        if (&foot->part == &resting->part) lowest = Max(lowest, up.dot(place));
-        if (up.dot(level) - lowest > PLANE_THICKNESS - Min(support.getDistance(), 0.0f)) continue;
-        const btVector3 top = piece.GetFarthestPoint(contact, up);
-        if (up.dot(top - level) > FLUSH) continue;
-        if (piece.part.shape->isConcave() && Abs(up.dot(piece.FindNormal(contact))) < LEVEL_COSINE) continue;
+    /// Looks for such a face among those of a piece.
+    void TryFaces(const PlacedPart& ground) {
+        const btVector3 viewer = ground.pose.invXform(piece.foot.pose.getOrigin());
+        if (ground.shape.isConvex()) {
+            const FlatSides& sides = GetFlatSides(ground.AsConvex(), viewer, 0);
+            for (const FlatSides::Face& face : sides.faces) {
+                const auto outline = sides.GetOutline(face);
+                TryFace(ground.pose, face.normal, outline.size(),
+                        [&](int i) -> const btVector3& { return sides.corners[outline[i]]; });
+            }
+            return;
+        }
+        ground.VisitTriangles(place, BEYOND + depth, [&](const btVector3* corners, int, int) {
+            const btVector3 normal = (corners[1] - corners[0]).cross(corners[2] - corners[0]).safeNormalize();
+            const bool isTurned = normal.dot(viewer - corners[0]) < 0;
+            TryFace(ground.pose, isTurned ? -normal : normal, 3,
+                    [&](int i) -> const btVector3& { return corners[isTurned ? 2 - i : i]; });
+        });
+    }
 
-        // A tilted face that lies on the edge of the piece is held there, and not where it has sunk into another piece.
-        const bool isUpright = alignment > SAME_FACE, isFace = isUpright && piece.manifold.getNumContacts() > 1;
-        const btVector3 deepest = foot->GetFarthestPoint(contact, isUpright ? -up : -up - back * SLIGHT);
-        PushOut(piece, contact, up, up.dot(top - level) < 0 ? top : level, isFace ? foot->PointOf(contact) : deepest);
+    /// Has the contact push like the face that was found. False if there is none.
+    bool Mend() {
+        if (shortest == SIMD_INFINITY) return false;
+        const btVector3 deepest = FindDeepest(), above = deepest - up * up.dot(deepest - level);
+        contact.m_normalWorldOnB = piece.side == 0 ? -up : up;
+        contact.m_positionWorldOnA = piece.side == 0 ? above : deepest;
+        contact.m_positionWorldOnB = piece.side == 0 ? deepest : above;
+        contact.m_localPointA = piece.manifold.getBody0()->getWorldTransform().invXform(contact.m_positionWorldOnA);
+        contact.m_localPointB = piece.manifold.getBody1()->getWorldTransform().invXform(contact.m_positionWorldOnB);
+        contact.m_distance1 = up.dot(deepest - level);
         return true;
     }
-    return false;
-}
 
-/// The direction in which most pieces push the body, if there is one.
-btVector3 FindUsualPush(const std::vector<Surface>& pieces) {
-    btVector3 usual(0, 0, 0);
-    int votes = 0;
-    for (const Surface& piece : pieces) {
-        const btVector3 push = piece.PushOf(piece.manifold.getContactPoint(0));
-        if (votes == 0) usual = push;
-        votes += push.dot(usual) > SAME_DIRECTION ? 1 : -1;
+private:
+    /// In the space of the ground. The corners go counter-clockwise.
+    template <class GetCorner>
+    void TryFace(const btTransform& pose, const btVector3& normal, int count, GetCorner getCorner) {
+        const btVector3 out = pose.getBasis() * normal, corner = pose * getCorner(0);
+        const float height = out.dot(place - corner), alignment = out.dot(push);
+        if (height > FLUSH || height < -depth || alignment < OUTWARDS || alignment > SAME_DIRECTION) return;
+        const btVector3 beyond = pose.invXform(place + (push - out * alignment).normalized() * BEYOND);
+        for (int i = 0, last = count - 1; i < count; last = i++) {
+            const btVector3 &from = getCorner(last), &to = getCorner(i);
+            if (normal.triple(to - from, beyond - from) < -GAP * to.distance(from)) return;
+        }
+        const float way = out.dot(corner - piece.foot.pose.getOrigin()) + GetReach(-out);
+        if (way > shortest || RisesAbove(out, corner)) return;
+        shortest = way;
+        up = out;
+        level = corner;
     }
-    return usual;
+
+    float GetReach(const btVector3& direction) const {
+        if (piece.foot.shape.isConvex()) return piece.foot.GetReach(direction);
+        return direction.dot(touch - piece.foot.pose.getOrigin());
+    }
+
+    /// A wall stands on its floor, but the end of a slab lies buried between this and the next.
+    bool RisesAbove(const btVector3& out, const btVector3& corner) const {
+        const float top = out.dot(corner - piece.ground.pose.getOrigin()) + FLUSH;
+        if (piece.ground.shape.isConvex()) return piece.ground.GetReach(out) > top;
+        if (contact.m_contactPointFlags & ContactSet::EDGE) return false;
+        const btVector3 local = out * piece.ground.pose.getBasis();
+        const int part = piece.side == 0 ? contact.m_partId0 : contact.m_partId1,
+                  triangle = piece.side == 0 ? contact.m_index0 : contact.m_index1;
+        bool rises = false;
+        piece.ground.VisitTriangles(place, BEYOND, [&](const btVector3* corners, int visitedPart, int visited) {
+            if (visitedPart != part || visited != triangle) return;
+            for (int i = 0; i < 3; ++i) rises |= local.dot(corners[i]) > top;
+        });
+        return rises;
+    }
+
+    /// The point of the body that the face pushes. What rolls over an edge rests below its middle.
+    btVector3 FindDeepest() const {
+        if (!piece.foot.shape.isConvex()) return touch;
+        const btVector3 down = -up * piece.foot.pose.getBasis();
+        for (const FlatSides::Face& face : GetFlatSides(piece.foot.AsConvex(), down, 0).faces)
+            if (down.dot(face.normal) > STANDING) return touch;
+        return piece.foot.pose.getOrigin() - up * GetReach(-up);
+    }
+
+    const Piece& piece;
+    btManifoldPoint& contact;
+    const btVector3 push, place, touch;
+    const float depth;
+    float shortest = SIMD_INFINITY; ///< Way out.
+    btVector3 up, level;
+};
+
+bool IsNear(const btVector3& place, const btCollisionObject& body, float distance) {
+    const btBroadphaseProxy& bounds = *body.getBroadphaseHandle();
+    const btVector3 range(distance, distance, distance);
+    return TestPointAgainstAabb2(bounds.m_aabbMin - range, bounds.m_aabbMax + range, place);
 }
 
-void LevelContacts(const std::vector<Surface>& pieces) {
-    // A large body may rest on hundreds of pieces. Those that push the same way need no comparison.
-    std::vector<const Surface*> order;
-    for (const Surface& piece : pieces) order.push_back(&piece);
-    const auto leans = [usual = FindUsualPush(pieces)](const Surface* piece) {
-        bool differs = false;
-        for (int i = 0; i < piece->manifold.getNumContacts(); ++i)
-            differs |= usual.dot(piece->PushOf(piece->manifold.getContactPoint(i))) < SAME_DIRECTION;
-        return differs;
-    };
-    const auto upright = std::ranges::partition(order, leans).begin();
+/// A manifold between a body and what it touches, in the order in which they are mended.
+struct Pair {
+    auto operator<=>(const Pair&) const = default;
 
-    for (auto piece = order.begin(); piece != order.end(); ++piece) {
-        const std::span others(order.begin(), piece < upright ? order.end() : upright);
-        btPersistentManifold& manifold = (*piece)->manifold;
+    const Body3D *body, *loosePiece; ///< Only pieces of scenery can make up a floor together.
+    int manifold, side;
+};
+
+/// For all that one body touches.
+void MendContacts(btDispatcher& dispatcher, std::span<const Pair> pairs) {
+    const auto manifoldOf = [&](const Pair& pair) -> btPersistentManifold& {
+        return *dispatcher.getManifoldByIndexInternal(pair.manifold);
+    };
+    const btVector3 usual = GetPush(manifoldOf(pairs[0]).getContactPoint(0), pairs[0].side);
+    bool isLevel = true;
+    float depth = 0;
+    for (const Pair& pair : pairs) {
+        const btPersistentManifold& manifold = manifoldOf(pair);
+        for (int i = 0; i < manifold.getNumContacts(); ++i) {
+            const btManifoldPoint& contact = manifold.getContactPoint(i);
+            isLevel &= usual.dot(GetPush(contact, pair.side)) > SAME_DIRECTION &&
+                       !(contact.m_contactPointFlags & ContactSet::EDGE);
+            depth = Max(depth, -contact.getDistance());
+        }
+    }
+    if (isLevel) return;
+
+    std::vector<Piece> pieces;
+    for (const Pair& pair : pairs) {
+        btPersistentManifold& manifold = manifoldOf(pair);
+        const auto ground = FindPart(manifold, pair.side), foot = FindPart(manifold, 1 - pair.side);
+        if (ground && foot) pieces.push_back({manifold, pair.side, *ground, *foot});
+    }
+    depth += 2 * BEYOND;
+    const auto mend = [&](const Piece& piece, btManifoldPoint& contact) {
+        Stumble stumble(piece, contact, depth);
+        for (const Piece& other : pieces) {
+            const btCollisionObject& body = *(other.side == 0 ? other.manifold.getBody0() : other.manifold.getBody1());
+            if (IsNear(contact.m_positionWorldOnB, body, depth + BEYOND)) stumble.TryFaces(other.ground);
+        }
+        return stumble.Mend();
+    };
+    for (const Piece& piece : pieces) {
+        btPersistentManifold& manifold = piece.manifold;
+        const bool isBall = piece.foot.shape.getShapeType() == SPHERE_SHAPE_PROXYTYPE;
         for (int i = manifold.getNumContacts() - 1; i >= 0; --i) {
             btManifoldPoint& contact = manifold.getContactPoint(i);
-            for (const Surface* other : others | std::views::reverse) // from the upright ones, which bear the body
-                if (other != *piece && AreAdjacent(**piece, *other) && TurnLikeNeighbour(**piece, contact, *other))
-                    break;
+            const bool isOnFace = piece.ground.shape.isConcave() && !(contact.m_contactPointFlags & ContactSet::EDGE);
+            if (!isBall) {
+                for (int turn = 0; turn < MAX_TURNS && mend(piece, contact); ++turn) {
+                }
+            } else if (!isOnFace && mend(piece, contact) && manifold.getNumContacts() > 1) {
+                manifold.removeContactPoint(i); // a ball rests on one point only
+            }
         }
     }
 }
 
 } // namespace
 
-void MendSeams(btDispatcher& dispatcher) {
-    std::vector<std::pair<const Body3D*, int>> touches; // of moving bodies with scenery
+void MendSurfaceContacts(btDispatcher& dispatcher, WorkerGroup& workers) {
+    std::vector<Pair> pairs;
     for (int i = 0; i < dispatcher.getNumManifolds(); ++i) {
         const btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(i);
-        const Body3D &a = Body3D::Of(*manifold.getBody0()), &b = Body3D::Of(*manifold.getBody1());
-        const Body3D& body = a.IsDynamic() ? a : b;
-        if (manifold.getNumContacts() > 0 && a.IsDynamic() != b.IsDynamic() && body.GetRigidBody().isActive())
-            touches.emplace_back(&body, i);
+        const Body3D* const bodies[] = {&Body3D::Of(*manifold.getBody0()), &Body3D::Of(*manifold.getBody1())};
+        const auto isAwake = [](const Body3D* body) { return body->IsDynamic() && body->GetRigidBody().isActive(); };
+        if (manifold.getNumContacts() == 0 || std::ranges::none_of(bodies, isAwake)) continue;
+        const bool isLoose = bodies[0]->IsDynamic() && bodies[1]->IsDynamic();
+        const int side = isLoose ? bodies[1]->GetCollision().HasSurface() : bodies[0]->IsDynamic();
+        if (!isLoose || bodies[side]->GetCollision().HasSurface())
+            pairs.push_back({bodies[1 - side], isLoose ? bodies[side] : nullptr, i, side});
     }
-    std::ranges::sort(touches);
+    std::ranges::sort(pairs);
 
-    for (auto first = touches.begin(); first != touches.end();) {
-        const Body3D* const body = first->first;
-        const auto last = std::find_if(first, touches.end(), [&](const auto& touch) { return touch.first != body; });
-        if (last - first > 1) {
-            std::vector<Surface> pieces;
-            for (; first != last; ++first) {
-                btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(first->second);
-                if (const auto piece = FindSurface(manifold, manifold.getBody0() == &body->GetRigidBody() ? 1 : 0))
-                    pieces.push_back(*piece);
-            }
-            LevelContacts(pieces);
-        }
-        first = last;
+    std::vector<std::span<const Pair>> groups;
+    for (auto first = pairs.begin(); first != pairs.end(); first += groups.back().size()) {
+        const auto isElsewhere = [&](const Pair& pair) {
+            return std::tie(pair.body, pair.loosePiece) != std::tie(first->body, first->loosePiece);
+        };
+        groups.emplace_back(first, std::find_if(first, pairs.end(), isElsewhere));
     }
-}
-
-void MendSurfaceContacts(btPersistentManifold& manifold) {
-    const Body3D* bodies[] = {&Body3D::Of(*manifold.getBody0()), &Body3D::Of(*manifold.getBody1())};
-    for (const int side : {0, 1}) {
-        const auto& parts = bodies[side]->GetCollision().GetParts();
-        if (parts.size() != 1 || !parts.front().shape->isConcave()) continue;
-        const Surface surface{manifold, side, *bodies[side], *bodies[1 - side], parts.front()};
-        for (int i = manifold.getNumContacts() - 1; i >= 0; --i) {
-            btManifoldPoint& contact = manifold.getContactPoint(i);
-            const btVector3 normal = surface.FindNormal(contact);
-            TurnBack(surface, contact, normal);
-            if (manifold.getNumContacts() > 1 && IsSeam(surface, contact, normal)) manifold.removeContactPoint(i);
-        }
-    }
+    workers.Run((groups.size() + GROUPS_PER_PART - 1) / GROUPS_PER_PART, [&](int part, int) {
+        for (size_t i = part * GROUPS_PER_PART; i < Min(groups.size(), (part + 1) * GROUPS_PER_PART); ++i)
+            MendContacts(dispatcher, groups[i]);
+    });
 }
 
 } // namespace BrelkEngine::Physics

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <BulletCollision/CollisionDispatch/btManifoldResult.h>
+
+#include <span>
+#include <vector>
+
+namespace BrelkEngine::Physics {
+
+/// Gathers all points at which two bodies touch in a substep. Bullet would choose from them as they come, and keep
+/// those that a rolling body leaves behind.
+class ContactSet : public btManifoldResult {
+public:
+    /// Beside Bullet's own flags of a contact point: it is with the edge of a triangle.
+    static constexpr int EDGE = 1 << 16;
+
+    using btManifoldResult::btManifoldResult;
+
+    void addContactPoint(const btVector3& normal, const btVector3& place, btScalar gap) override;
+
+    /// Has each manifold hold the four of its points that matter most.
+    void Store();
+
+private:
+    struct Point {
+        btPersistentManifold* manifold;
+        btVector3 normal, place;
+        float gap;
+        int parts[2], indices[2], flags;
+    };
+
+    void Store(std::span<const Point> chosen);
+
+    std::vector<Point> points;
+};
+
+} // namespace BrelkEngine::Physics
