@@ -6,7 +6,6 @@
 namespace BrelkEngine {
 namespace {
 
-constexpr float FULL_TURN = 360;
 constexpr int MAX_INT_EXPONENT = 30;
 
 std::mutex generatorMutex;
@@ -21,24 +20,6 @@ std::mt19937& Generator() {
 int Pow2(int value) {
     if (value < 1) return 0;
     return 1 << Min(Round(std::log2(value)), MAX_INT_EXPONENT);
-}
-
-float MoveTowards(float a, float b, float step) {
-    if (step > 0 && Abs(b - a) < step) return b;
-    return a + Sign(b - a) * step;
-}
-
-float DeltaAngle(float a, float b) {
-    const float delta = Mod(b - a, FULL_TURN);
-    return delta > FULL_TURN / 2 ? delta - FULL_TURN : delta;
-}
-
-float MixAngle(float a, float b, float t) {
-    return Mod(a + DeltaAngle(a, b) * t, FULL_TURN);
-}
-
-float MoveAngle(float angle, float target, float step) {
-    return MoveTowards(angle, angle + DeltaAngle(angle, target), step);
 }
 
 float Random(float max) {

@@ -91,12 +91,16 @@ inline float Log2(float value) {
 /// The power of two whose logarithm is nearest to that of the value; 0 for a value below 1.
 int Pow2(int value);
 
-/// b when it is within `step` of a, else a moved by `step` towards b.
-float MoveTowards(float a, float b, float step);
-
 /// The type in which a function of T calculates: float for float, else double.
 template <class T>
 using Real = std::conditional_t<std::is_same_v<T, float>, float, double>;
+
+/// b when it is within `step` of a, else a moved by `step` towards b.
+template <Arithmetic T>
+constexpr Real<T> MoveTowards(T a, Real<T> b, Real<T> step) {
+    if (step > 0 && Abs(b - a) < step) return b;
+    return a + Sign(b - a) * step;
+}
 
 template <Arithmetic T>
 constexpr Real<T> Radians(T degrees) {
@@ -138,13 +142,23 @@ Real<T> ATan(T y, T x) {
 }
 
 /// The shortest turn from angle a to angle b, from -180 to 180 degrees.
-float DeltaAngle(float a, float b);
+template <Arithmetic T>
+Real<T> DeltaAngle(T a, Real<T> b) {
+    const Real<T> delta = std::remainder(b - a, Real<T>(360));
+    return delta == -180 ? 180 : delta;
+}
 
 /// Mixes two angles the short way round. The result is from 0 to 360 degrees.
-float MixAngle(float a, float b, float t);
+template <Arithmetic T>
+Real<T> MixAngle(T a, Real<T> b, Real<T> t) {
+    return Mod(a + DeltaAngle(a, b) * t, 360.f);
+}
 
 /// Turns an angle towards `target` by at most `step` degrees, the short way round.
-float MoveAngle(float angle, float target, float step);
+template <Arithmetic T>
+Real<T> MoveAngle(T angle, Real<T> target, Real<T> step) {
+    return MoveTowards(angle, angle + DeltaAngle(angle, target), step);
+}
 
 /// Uniform random numbers from one generator that all threads share.
 float Random(float max = 1);

@@ -17,9 +17,13 @@ constexpr int MAX_UNCONFIRMED_PEERS = 128;
 
 /// enet sorts the messages that wait for an earlier one into a list, and looks for the place of each from its end. So
 /// far it may go for all peers together, in the long run and at once, and then only for those who took less than their
-/// share. A line that mixes up a burst of small messages takes tens of millions of steps.
+/// share.
 constexpr uint64_t STEPS_PER_MILLISECOND = 20'000, MAX_STEPS = 50'000'000;
-constexpr size_t SEARCHES_PER_FRAGMENT = 3; // one here, and two by enet
+constexpr int SEARCHES_PER_FRAGMENT = 3; // one here, and two by enet
+
+/// A list that is searched for every message of a datagram stays in the processor's cache. Where one search does for
+/// all of them, each step takes several times as long.
+constexpr int COLD_STEP = 4;
 
 /// What a frame may wait for. In long lists a step can take 100 nanoseconds.
 constexpr uint64_t MAX_STEPS_AT_ONCE = 5'000'000;
@@ -106,12 +110,15 @@ enet_uint16 GetNumber(const ENetListNode* message) {
     return reinterpret_cast<const ENetIncomingCommand*>(message)->reliableSequenceNumber;
 }
 
+/// How far a waiting message comes after the one with this number.
+int GetDistance(const ENetListNode* message, enet_uint16 number) {
+    return static_cast<int16_t>(GetNumber(message) - number);
+}
+
 /// An upper limit of the reliable messages that wait behind the one with this number.
-size_t CountBehind(const ENetChannel& channel, enet_uint16 number) {
+int CountBehind(const ENetChannel& channel, enet_uint16 number) {
     const ENetList& waiting = channel.incomingReliableCommands;
-    const int distance =
-        enet_list_empty(&waiting) ? 0 : static_cast<int16_t>(GetNumber(enet_list_previous(&waiting.sentinel)) - number);
-    return std::max(distance, 0);
+    return enet_list_empty(&waiting) ? 0 : std::max(GetDistance(enet_list_previous(&waiting.sentinel), number), 0);
 }
 
 size_t GetWaitingBytes(const ENetPeer& peer) {
@@ -151,18 +158,54 @@ public:
         }
     }
 
+    /// Sorts in an admitted message that has to wait and that others have overtaken; gives false for any other. enet
+    /// would begin at the list's end for each one, while those of a datagram mostly follow each other.
+    bool SortIn(ENetProtocol command, const enet_uint8* data) {
+        if (!IsOvertaken(command)) return false;
+        const enet_uint16 number = ReadNumber(command.header.reliableSequenceNumber);
+        ENetListNode *end = &peer.channels[0].incomingReliableCommands.sentinel, *place = GetStart(number);
+        while (place != end && GetDistance(place, number) > 0) place = place->previous;
+        while (GetDistance(place->next, number) <= 0) place = place->next;
+
+        // enet finds the place at once while the messages behind it are elsewhere.
+        ENetList behind;
+        enet_list_clear(&behind);
+        enet_list_move(&behind.sentinel, place->next, end->previous);
+        command.header.reliableSequenceNumber = number;
+        const bool isIn = enet_peer_queue_incoming_command(&peer, &command, data, GetDataSize(command),
+                                                           ENET_PACKET_FLAG_RELIABLE, 0) != nullptr;
+        enet_list_move(end, behind.sentinel.next, behind.sentinel.previous);
+        latest = place->next;
+        return isIn;
+    }
+
 private:
+    bool IsOvertaken(const ENetProtocol& command) const {
+        const enet_uint16 number = ReadNumber(command.header.reliableSequenceNumber);
+        return GetType(command) == ENET_PROTOCOL_COMMAND_SEND_RELIABLE && command.header.channelID == 0 &&
+               peer.state == ENET_PEER_STATE_CONNECTED && CountBehind(peer.channels[0], number) > 0 &&
+               static_cast<int16_t>(number - peer.channels[0].incomingReliableSequenceNumber) > 1;
+    }
+
+    /// The waiting message from which the way to the place of an overtaken one is shortest.
+    ENetListNode* GetStart(enet_uint16 number) const {
+        ENetListNode* last = peer.channels[0].incomingReliableCommands.sentinel.previous;
+        return latest && std::abs(GetDistance(latest, number)) < GetDistance(last, number) ? latest : last;
+    }
+
     bool AdmitsReliable(const ENetProtocol& command, enet_uint16 number, size_t size) {
         const ENetChannel& channel = peer.channels[command.header.channelID];
         const int ahead = static_cast<int16_t>(number - channel.incomingReliableSequenceNumber);
         if (ahead <= 0) return true; // arrived before, and wants to be confirmed again
         const bool isWhole = GetType(command) == ENET_PROTOCOL_COMMAND_SEND_RELIABLE;
-        if (!MaySearch(CountBehind(channel, number) * (isWhole ? 1 : SEARCHES_PER_FRAGMENT))) return false;
+        const int steps = IsOvertaken(command) ? std::abs(GetDistance(GetStart(number), number)) * COLD_STEP
+                                               : CountBehind(channel, number) * (isWhole ? 1 : SEARCHES_PER_FRAGMENT);
+        if (!MaySearch(steps)) return false;
         if (isWhole) {
             if (ahead == 1) return true; // need not wait
         } else {
             const ENetListNode *end = &channel.incomingReliableCommands.sentinel, *place = end->previous;
-            while (place != end && static_cast<int16_t>(GetNumber(place) - number) > 0) place = place->previous;
+            while (place != end && GetDistance(place, number) > 0) place = place->previous;
             if (place != end && GetNumber(place) == number) return true; // there is room for the whole message already
         }
 
@@ -229,6 +272,7 @@ private:
     const uint64_t now; // in steps
     size_t unreliable = 0, total = 0;
     ENetPeer* largest = nullptr;
+    ENetListNode* latest = nullptr; // where this datagram's last message was sorted in
 };
 
 /// Leaves only those commands in a datagram for whose messages there is room, and no more than enet itself puts in.
@@ -243,8 +287,14 @@ void LimitWaiting(ENetHost& host, ENetPeer& peer, size_t headerSize) {
         const size_t size = enet_protocol_command_size(GetType(command)) + GetDataSize(command);
         if (size == 0 || size > datagram.size() - read) break;
         if (room.Admits(command)) {
-            std::memmove(&datagram[kept], &datagram[read], size);
-            kept += size;
+            size_t left = size;
+            if (room.SortIn(command, datagram.data() + read + size - GetDataSize(command))) {
+                // enet has still to confirm its number, and does no more for a ping.
+                datagram[read] = enet_uint8{ENET_PROTOCOL_COMMAND_PING} | ENET_PROTOCOL_COMMAND_FLAG_ACKNOWLEDGE;
+                left = sizeof command.ping;
+            }
+            std::memmove(&datagram[kept], &datagram[read], left);
+            kept += left;
         }
         read += size;
     }
@@ -261,9 +311,12 @@ int Filter(ENetHost& host, bool isServer) {
     const size_t headerSize = flags & ENET_PROTOCOL_HEADER_FLAG_SENT_TIME ? sizeof header : sizeof header.peerID;
     if (peerId >= host.peerCount || host.receivedDataLength < headerSize) return 1;
 
-    // What a stranger sends in a peer's name must not count against that peer. enet drops it.
+    // What a stranger sends in a peer's name must not count against that peer, nor what is left of an earlier
+    // connection. enet drops it.
     ENetPeer& peer = host.peers[peerId];
-    if (peer.address.host == host.receivedAddress.host && peer.address.port == host.receivedAddress.port)
+    const int session = (flags & ENET_PROTOCOL_HEADER_SESSION_MASK) >> ENET_PROTOCOL_HEADER_SESSION_SHIFT;
+    const bool isOutdated = peer.outgoingPeerID < ENET_PROTOCOL_MAXIMUM_PEER_ID && session != peer.incomingSessionID;
+    if (peer.address.host == host.receivedAddress.host && peer.address.port == host.receivedAddress.port && !isOutdated)
         LimitWaiting(host, peer, headerSize);
     return 0;
 }

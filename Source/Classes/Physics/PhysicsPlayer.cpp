@@ -36,6 +36,13 @@ constexpr float MAX_PUSH_OUT = 0.05f; ///< For one contact.
 /// Scenery that rises farther in one update has been put elsewhere, and leaves the player behind.
 constexpr float MAX_RIDE = 1;
 
+/// How far ahead the player looks for the top of a steep face: from the step height down to this, each time by that
+/// share less.
+constexpr float MIN_LOOK = 0.1f, LOOK_SHARE = 0.7f;
+
+/// The vertical part of the normal, at least, where the flat foot rests on an edge.
+constexpr float UPRIGHT = 0.999f;
+
 /// How far from an obstacle the player stops, so that there still is a direction between them.
 constexpr float CLEARANCE = 0.002f;
 
@@ -235,7 +242,7 @@ void PhysicsPlayer::Update(float seconds) {
     triggers.clear();
     duration = seconds;
     if (settings.mass > 0) Accelerate();
-    const auto found = FindNearby();
+    auto found = FindNearby();
     nearby = found;
     UpdateCrouch();
     if (settings.mass > 0) Move();
@@ -334,10 +341,12 @@ void PhysicsPlayer::Move() {
     const float length = Max(wanted.Length(), given.Length()) * duration;
     parts = Clamp(static_cast<int>(Min(length / MAX_PART_LENGTH, float{MAX_PARTS})), MIN_PARTS, MAX_PARTS);
     walls.clear();
+    sides.clear();
     carriedSpeed = (wasStanding ? platformVelocity : velocity).Length();
     Vec3 push = given * duration / parts, carry = ride * duration / parts, step = walk * duration / parts;
     riding = carry != Vec3(); // by itself, since walls turn only the player's own walk
     for (int i = 0; riding && i < parts; ++i) {
+        MoveScenery();
         Advance(carry, ride);
         TellTriggers();
     }
@@ -371,6 +380,18 @@ void PhysicsPlayer::RideScenery() {
         if (&other.node != body.get() || other.node.GetSettings().mass > 0) continue;
         const float rise = (other.shape.pose * last.point).y - position.y;
         if (rise < MAX_RIDE) position.y += Max(rise, 0.0f);
+    }
+}
+
+/// For a part of the update, scenery that the game moves goes on below the player who rides on it, and with all that
+/// stands there. A conveyor belt stays in its place.
+void PhysicsPlayer::MoveScenery() {
+    for (Neighbour& other : nearby) {
+        const PhysicsNode& node = other.node;
+        if (node.GetSettings().mass > 0 || node.GetVelocity() != Vec3() || node.GetOmega() != Vec3()) continue;
+        const Vec3 way = Level(node.GetPointVelocity(center + position)) * (duration / parts);
+        other.shape.pose.SetPosition(other.shape.pose.GetPosition() + way);
+        other.bounds = Aabb(other.bounds.min + way, other.bounds.max + way);
     }
 }
 
@@ -496,31 +517,72 @@ void PhysicsPlayer::UpdateVelocity(const Vec3& start, float rise) {
     }
 }
 
-/// The highest place to stand that the foot meets on its way down.
-std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY, float toY) const {
-    const Vec3 start(position.x, fromY, position.z), drop(0, toY - fromY, 0);
+/// Lowers the foot to the first thing that passes the filter.
+std::optional<PhysicsPlayer::Ground> PhysicsPlayer::DropFoot(const Vec3& start, float toY,
+                                                             const GroundFilter& isGround) const {
+    const Vec3 drop(0, toY - start.y, 0);
     const MovingShape foot{*GetShapes().foot, UprightAt(start), drop};
-
-    const auto isGround = [](const Touch& touch) { return touch.fraction > 0 && SlopeOf(touch.normal) <= MAX_SLOPE; };
-
     std::optional<Ground> best;
     for (const Neighbour& other : nearby) {
         if (other.response != RESPONSE_COLLIDE || !other.IsNear(foot.shape, start, drop)) continue;
-        if (other.node.MovesItself() && other.bounds.max.y > fromY) continue; // nobody stands on another's shins
-        const auto touch = FindFirstTouch(foot, other.shape, best ? best->touch.fraction : 1, isGround);
+        if (other.node.MovesItself() && other.bounds.max.y > start.y) continue; // nobody stands on another's shins
+        const auto touch = FindFirstTouch(foot, other.shape, best ? best->touch.fraction : 1,
+                                          [&](const Touch& found) { return isGround(other.node, found); });
         if (touch && (!best || touch->fraction < best->touch.fraction)) best = {&other, *touch};
     }
-    if (best) best->touch.point.y = fromY + drop.y * best->touch.fraction;
+    if (best) best->touch.point.y = start.y + drop.y * best->touch.fraction;
     return best;
 }
 
-std::optional<PhysicsPlayer::Ground> PhysicsPlayer::FindGround(const Vec3& before) const {
+/// The highest place to stand. Of a steep triangle that is its upper edge at most, and not one to the next triangle.
+std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY, float toY) {
+    const auto normalOf = [](const Touch& touch) {
+        const bool isInside = touch.facing != Vec3() && SlopeOf(touch.facing) > MAX_SLOPE && touch.normal.y < UPRIGHT;
+        return isInside ? touch.facing : touch.normal;
+    };
+    auto ground = DropFoot({position.x, fromY, position.z}, toY, [&](const PhysicsNode& node, const Touch& touch) {
+        const Vec3 normal = normalOf(touch);
+        return touch.fraction > 0 && (SlopeOf(normal) <= MAX_SLOPE || IsSideOfStep(node, touch.point, normal, fromY));
+    });
+    if (ground && SlopeOf(normalOf(ground->touch)) > MAX_SLOPE) ground->touch.normal = Vec3(0, 1, 0);
+    return ground;
+}
+
+/// Whether the player can go up a steep face, since that ends below `topY`. What is light and loose is kicked instead,
+/// as a ball is.
+bool PhysicsPlayer::IsSideOfStep(const PhysicsNode& node, const Vec3& point, const Vec3& normal, float topY) {
+    const bool isBelowFeet = point.y < topY - STEP_HEIGHT - FOOT_GIVE;
+    const bool leadsDown = Level(velocity - platformVelocity).Dot(normal) > REST_LIMIT;
+    if (normal.y <= MIN_SLIDE || isBelowFeet || leadsDown) return false;
+    for (const Side& side : sides)
+        if (side.node == &node && (side.normal - normal).Length() < MIN_SLIDE) return side.isOfStep;
+
+    const float mass = node.GetSettings().mass;
+    const bool isKicked = mass > 0 && mass < settings.mass && IsLoose(node);
+    sides.push_back({&node, normal, !isKicked && EndsBelow(point, normal, topY)});
+    return sides.back().isOfStep;
+}
+
+/// Whether a slope of 45 degrees that begins where the face does would lead over it.
+bool PhysicsPlayer::EndsBelow(const Vec3& point, const Vec3& normal, float topY) const {
+    const Vec3 level = Level(normal), ahead = -level.Normalize();
+    const float feetY = topY - STEP_HEIGHT;
+    const float slopeY = feetY + (point.y - feetY) * normal.y / level.Length(); // below the edge of the foot
+    for (float reach = topY - slopeY; reach > MIN_LOOK; reach *= LOOK_SHARE) {
+        const Vec3 place = position + ahead * reach;
+        if (!DropFoot({place.x, topY, place.z}, slopeY + reach, [](const auto&, const auto&) { return true; }))
+            return true;
+    }
+    return false;
+}
+
+std::optional<PhysicsPlayer::Ground> PhysicsPlayer::FindGround(const Vec3& before) {
     const float reach = stepsDown ? STEP_HEIGHT : 0;
     auto ground = PickGround(Max(position.y, before.y) + STEP_HEIGHT, position.y - reach);
     if (!ground) return std::nullopt;
 
     // Whoever walks off a step does not fall, but goes down as on a slope of 45 degrees.
-    const float walkedDown = before.y - Level(position - before).Length();
+    const float walkedDown = before.y - (riding ? 0 : Level(position - before).Length());
     ground->height = Max(Min(position.y, walkedDown), ground->touch.point.y);
     return ground;
 }

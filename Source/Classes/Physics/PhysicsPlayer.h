@@ -3,6 +3,7 @@
 #include "Classes/Physics/PhysicsNode.h"
 
 #include <array>
+#include <functional>
 #include <optional>
 #include <span>
 
@@ -77,6 +78,13 @@ private:
         float offset;
     };
 
+    /// A steep face below the foot, which the player either climbs or not.
+    struct Side {
+        const PhysicsNode* node;
+        Vec3 normal;
+        bool isOfStep;
+    };
+
     /// What stops at obstacles: the body above the step height, and a shin below.
     std::array<const CollisionShape*, 2> GetParts() const;
 
@@ -87,6 +95,7 @@ private:
     void Accelerate();
     void Move();
     void RideScenery();
+    void MoveScenery();
     Vec3 FindWalk() const;
     void LeaveScenery();
     Vec3 GiveWay(const PhysicsNode& scenery, const Touch& touch);
@@ -96,8 +105,12 @@ private:
     bool PassEdge(Vec3& step, const Obstacle& obstacle);
     void UpdateVelocity(const Vec3& start, float rise);
     std::vector<Touch> Overlaps(const CollisionShape& part, const Neighbour& other) const;
-    std::optional<Ground> PickGround(float fromY, float toY) const;
-    std::optional<Ground> FindGround(const Vec3& before) const;
+    using GroundFilter = std::function<bool(const PhysicsNode&, const Touch&)>;
+    std::optional<Ground> DropFoot(const Vec3& start, float toY, const GroundFilter& isGround) const;
+    std::optional<Ground> PickGround(float fromY, float toY);
+    bool IsSideOfStep(const PhysicsNode& node, const Vec3& point, const Vec3& normal, float topY);
+    bool EndsBelow(const Vec3& point, const Vec3& normal, float topY) const;
+    std::optional<Ground> FindGround(const Vec3& before);
     Vec3 LimitCarrying(const PhysicsNode& ground, const Vec3& groundVelocity) const;
     void ShareMomentum(const PhysicsNode& ground);
     void PressOn(const Ground& ground, float weight) const;
@@ -127,8 +140,9 @@ private:
     Vec3 groundNormal;      ///< Points out of the ground.
     Footing footing;
     Footing former;                           ///< Before this step, or before the player left the ground.
-    std::span<const Neighbour> nearby;        ///< Only during Update().
+    std::span<Neighbour> nearby;              ///< Only during Update().
     std::vector<Wall> walls;                  ///< Only during Update().
+    std::vector<Side> sides;                  ///< Only during Update().
     std::vector<const PhysicsNode*> triggers; ///< Those that the last update has told of the player.
     float duration = 0;                       ///< Of the last update, in seconds.
     int parts = 1;                            ///< Of its move.

@@ -44,6 +44,7 @@ struct Touch {
     float distance = 0; ///< Negative in an overlap.
     float fraction = 0; ///< Of a sweep.
     std::array<int, 2> faces{};
+    Vec3 facing{}; ///< The upper side of the triangle that was touched, which has another normal at its edges.
 };
 
 /// Is faster when there is a gap in the likely way from the second shape to the first.

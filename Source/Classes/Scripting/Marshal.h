@@ -179,9 +179,12 @@ decltype(auto) Read(lua_State* L, int index) {
         // A negative size must stay out of range instead of becoming zero.
         const double number = ReadNumber(L, index);
         return number < 0 ? static_cast<T>(SaturateCast<int64_t>(number)) : SaturateCast<T>(number);
-    } else if constexpr (std::same_as<T, int>)
-        return SaturateCast<int>(ReadNumber(L, index));
-    else if constexpr (NumberLike<T>)
+    } else if constexpr (std::same_as<T, int>) {
+        // A colour keeps its bits. What needs more of them only stands for a large number.
+        const double number = ReadNumber(L, index);
+        return number >= 0x1p31 && number < 0x1p32 ? static_cast<int>(static_cast<uint32_t>(number))
+                                                   : SaturateCast<int>(number);
+    } else if constexpr (NumberLike<T>)
         return static_cast<T>(SaturateCast<int64_t>(ReadNumber(L, index)));
     else if constexpr (TextLike<T>)
         return T(ReadText(L, index));

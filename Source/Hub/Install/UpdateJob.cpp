@@ -143,14 +143,15 @@ std::vector<UpdateJob::Entry> UpdateJob::SelectEntries(const Json& list) {
     std::set<WString> paths;
     for (const Json& item : list) {
         if (Member(item, "type") != FILE_FILE) continue;
-        const WString name = JsonToWString(Member(item, "name"));
-        const Entry entry{name, name.Mid(name.Find("/") + 1), JsonToUnsigned(Member(item, "time")),
+        const WString name = JsonToWString(Member(item, "name")), place = PathInFolder(name).value_or("");
+        const Entry entry{name, place.Mid(place.Find("/") + 1), JsonToUnsigned(Member(item, "time")),
                           JsonToUnsigned(Member(item, "size"))};
 
-        const WString platform = name.substr(0, name.find(u'/'));
+        const WString platform = place.substr(0, place.find(u'/'));
         if (platform != "common" && platform != "linux") continue;
+        if (StripDir(name) != StripDir(place)) continue; // "a/" and "a/." are folders
         if (!MayInstall(entry.path) || entry.path.Contains("..")) continue;
-        if (entry.path.find_first_not_of(ALLOWED_CHARACTERS) != WString::npos) continue;
+        if (name.find_first_not_of(ALLOWED_CHARACTERS) != WString::npos) continue;
         if (Member(item, "size").is_number() && !IsInstalled(entry)) {
             if (!paths.insert(entry.path).second) continue;
             entries.push_back(entry);
@@ -308,10 +309,12 @@ void UpdateJob::FindObsoleteFiles() {
         return std::ranges::any_of(
             unchangedArchives, [&](const String& folder) { return folder.empty() || path.StartsWith(folder + "/"); });
     };
-    for (const String& file : earlierFiles)
-        if (!installedFiles.contains(file) && !unchangedFiles.contains(file) && !mayComeFromArchive(file) &&
-            PathInFolder(file) && !FindIllegalCharacter(file))
+    for (const String& file : earlierFiles) {
+        const auto place = PathInFolder(file); // earlier launchers noted "a//b" as it was listed
+        if (place && !installedFiles.contains(file) && !unchangedFiles.contains(*place) && !mayComeFromArchive(file) &&
+            !FindIllegalCharacter(file))
             obsoleteFiles.insert(file);
+    }
 }
 
 void UpdateJob::MakeWay() {

@@ -1,5 +1,6 @@
 #include "Tests/Engine/Documents/SampleTest.h"
 #include "Tests/Engine/Support/RunLua.h"
+#include "Tests/GUI/Support/EventLog.h"
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -102,17 +103,15 @@ TEST_F(Chat, OpensAndSendsWithOnePressOfEnterEach) {
     Lua::Global("interface", interface);
     ASSERT_TRUE(RunLua("root = interface:GetWidgetAtPoint(0, 0)\n" + ReadSamples("Docs/HUD.md", "lua").at(2) + R"lua(
         function Frame()
-            while PeekEvent() do
-                local event = WaitEvent()
-                interface:ProcessEvent(event)
-                HandleChat(event)
-            end
+            while PeekEvent() do HandleChat(WaitEvent()) end
         end)lua"));
     const auto playUntil = [](auto condition) { return WaitUntil([&] { return RunLua("Frame()") && condition(); }); };
     const auto chat = interface->GetRoot()->GetKids().at(0);
+    const EventLog log(window);
     for (const char* line : {"Grüße", "jpqy"}) {
-        Xdotool("key Return");
-        ASSERT_TRUE(playUntil([&] { return !chat->GetHidden(); }));
+        Xdotool("keydown Return"); // the first time until it repeats
+        ASSERT_TRUE(playUntil([&] { return !chat->GetHidden() && log.Count(EVENT_KEYREPEAT) > 0; }));
+        Xdotool("keyup Return");
         TypeText(line);
         ASSERT_TRUE(playUntil([&] { return chat->GetText() == line; }));
 

@@ -79,12 +79,14 @@ struct Intruder {
         SendDatagram(host->socket, port, Bytes(ENetProtocolHeader{ENET_HOST_TO_NET_16(peer), 0}) + commands);
     }
 
-    /// Sends a datagram full of small reliable messages.
-    void SendMessages(int first) {
+    /// Sends a datagram full of reliable messages without contents, whose ids are their places in the order. With a
+    /// leap, every second one is that much further on.
+    void SendMessages(int first, int leap = 0) {
         std::string commands;
         for (int i = 0; i < AT_ONCE; ++i) {
-            const auto header = GetHeader(ENET_PROTOCOL_COMMAND_SEND_RELIABLE, first + i);
-            commands += Bytes(ENetProtocolSendReliable{header, ENET_HOST_TO_NET_16(4)}) + std::string("\7\0\0\0", 4);
+            const int number = leap ? first + i / 2 + i % 2 * leap : first + i;
+            const auto header = GetHeader(ENET_PROTOCOL_COMMAND_SEND_RELIABLE, number);
+            commands += Bytes(ENetProtocolSendReliable{header, ENET_HOST_TO_NET_16(sizeof number)}) + Bytes(number);
         }
         Send(commands);
     }
@@ -261,52 +263,59 @@ TEST_F(Network, StrangersCannotTakeEveryPlace) {
 }
 
 TEST_F(Network, PeersCannotPileUpMessages) {
-    Intruder intruder(port), neighbour(port);
-    for (Intruder* peer : {&intruder, &neighbour}) {
+    constexpr int PLAYERS = 8;
+    std::vector<std::unique_ptr<Intruder>> peers;
+    while (peers.size() < PLAYERS + 1) {
+        Intruder& peer = *peers.emplace_back(std::make_unique<Intruder>(port));
         EXPECT_TRUE(WaitUntil([&] {
             server->Update();
-            peer->Update();
-            return peer->connection->packetThrottleDeceleration == 0;
+            peer.Update();
+            return peer.connection->packetThrottleDeceleration == 0;
         }));
     }
+    Intruder &intruder = *peers[0], &neighbour = *peers[PLAYERS];
 
     constexpr int AT_ONCE = Intruder::AT_ONCE, FEW = 960, BURST = 8000, NUMBERS = 24000;
-    const auto send = [&](Intruder& from, int first) {
-        from.SendMessages(first);
+    std::map<Intruder*, int> latest;
+    const auto send = [&](Intruder& from, int first, int leap = 0) {
+        from.SendMessages(first, leap);
         int received = 0;
-        while (server->Update().id == 7) ++received;
-        from.Update(); // or else the server gives it up on a slow machine
+        for (int id; (id = server->Update().id) != MESSAGE_NONE; ++received) EXPECT_EQ(id, ++latest[&from]);
+        for (const auto& peer : peers) peer->Update(); // or else the server gives them up
         return received;
     };
 
     // The server's patience grows with time, so none passes while this tries it, however busy the machine is.
-    const auto sendAtOnce = [&, now = enet_time_get()](Intruder& from, const std::vector<int>& datagrams) {
+    const auto sendAtOnce = [&, now = enet_time_get()](Intruder& from, const std::vector<int>& datagrams,
+                                                       int leap = 0) {
         int received = 0;
         for (const int first : datagrams) {
             enet_time_set(now);
-            received += send(from, first);
+            received += send(from, first, leap);
         }
         return received;
     };
-    const auto getBackwards = [](int last, int first) {
+    const auto getBackwards = [](int last, int first, int step = AT_ONCE) {
         std::vector<int> datagrams;
-        while ((last -= AT_ONCE) >= first - 1) datagrams.push_back(last + 1);
+        while ((last -= step) >= first - 1) datagrams.push_back(last + 1);
         return datagrams;
     };
 
-    // A line that mixes up an honest burst costs nothing of it.
+    // Lines that mix up honest bursts cost nothing of them.
     std::vector<int> mixed = getBackwards(BURST, 1);
     std::ranges::shuffle(mixed, std::minstd_rand());
-    int received = sendAtOnce(intruder, mixed);
-    EXPECT_EQ(received, BURST);
+    for (int i = 0; i < PLAYERS; ++i) EXPECT_EQ(sendAtOnce(*peers[i], mixed), BURST) << i;
 
-    // Backwards, each has to be sorted in before all others.
-    received += sendAtOnce(intruder, getBackwards(NUMBERS, BURST + 1));
+    // Whoever leaps to and fro has each message sorted in past thousands of others.
+    const auto leap = [&](Intruder& from, int first) {
+        return sendAtOnce(from, getBackwards(first + BURST, first + 1, AT_ONCE / 2), BURST);
+    };
+    int received = BURST + leap(intruder, BURST);
     EXPECT_LT(received, NUMBERS / 2);
 
     // That leaves others their share, and no more.
     EXPECT_EQ(sendAtOnce(neighbour, getBackwards(FEW, 1)), FEW);
-    EXPECT_LT(sendAtOnce(neighbour, getBackwards(FEW + BURST, FEW + 1)), BURST);
+    EXPECT_LT(leap(neighbour, FEW), BURST);
 
     // What was refused gets in when it is sent again later, as peers do.
     for (int i = 0; i < NUMBERS && received < NUMBERS; ++i) {
@@ -329,7 +338,7 @@ TEST_F(Network, SortingMessagesHoldsNoFrameUp) {
     }
     const auto client = CreateClient("127.0.0.1", port);
     EXPECT_EQ(Next(*client).id, MESSAGE_CONNECT);
-    for (int i = 0; i < AGAIN; ++i) intruder.SendMessages(2);
+    for (int i = 0; i < AGAIN; ++i) intruder.SendMessages(2, WAITING / 2);
     client->Send(7);
     client->Update();
     EXPECT_EQ(server->Update().id, MESSAGE_NONE);

@@ -542,6 +542,62 @@ TEST(Mechanics, WhatHangsOnAHookGoesAsEvenlyInSubsteps) {
     }
 }
 
+TEST(Joints, WhatIsJoinedToSceneryGoesWhereTheGameWillPutItNext) {
+    struct Way {
+        const char* name;
+        Vec3 velocity;
+        float turn; ///< Degrees per second, about a point 3 m away.
+    };
+    for (const auto& [name, velocity, turn] :
+         {Way{"a lift", {0, 3, 0}, 0}, {"a train", {20, 0, 0}, 0}, {"a carousel", {}, 90}}) {
+        for (const int substeps : {1, 4}) {
+            SCOPED_TRACE(testing::Message() << name << ", " << substeps << " substeps");
+            Laboratory lab;
+            const auto placeAt = [&](int step) {
+                const Quat heading(Vec3(0, turn * step / 60, 0));
+                return Mat4(velocity * (step / 60.0f) + heading * Vec3(3, 0, 0), heading);
+            };
+            const auto car = lab.AddCube(0, {3, 0, 0}), door = lab.AddCube(10, {5, 0, 0}),
+                       drawer = lab.AddCube(10, {3, 2, 0});
+            const auto hinge = lab.Join(JointKind::Hinge, {4, 0, 0}, {0, 1, 0}, door, car),
+                       slider = lab.Join(JointKind::Slider, {3, 2, 0}, {1, 0, 0}, drawer, car);
+            hinge->SetMaxTorque(1e6f);
+            slider->SetMaxForce(1e6f);
+            for (int step = 1; step <= 120; ++step) {
+                car->SetMatrix(placeAt(step));
+                lab.world->Step({.substeps = substeps});
+            }
+            const Mat4 next = placeAt(121);
+            EXPECT_THAT(PositionOf(door), IsWithin(0.005f, next * Vec3(2, 0, 0)));
+            EXPECT_THAT(PositionOf(drawer), IsWithin(0.005f, next * Vec3(0, 2, 0)));
+            EXPECT_NEAR(hinge->GetPose(), 0, 0.1f);
+            EXPECT_NEAR(slider->GetPose(), 0, 0.005f);
+
+            car->SetMatrix(next); // a sudden halt
+            for (int step = 0; step < 60; ++step) {
+                lab.world->Step({.substeps = substeps});
+                EXPECT_LE(door->GetVelocity().Dot(velocity), 1.3f * velocity.LengthSquared()) << step;
+                EXPECT_GE(door->GetVelocity().Dot(velocity), -0.3f * velocity.LengthSquared()) << step;
+            }
+            EXPECT_THAT(PositionOf(door), IsWithin(0.005f, next * Vec3(2, 0, 0)));
+        }
+    }
+}
+
+TEST(Joints, StayWhereTheyAreOnAConveyorBeltAndWhenAllTheirPartsArePutElsewhere) {
+    for (const int substeps : {1, 4}) {
+        Laboratory lab;
+        const auto belt = lab.AddCube(0, {}), gate = lab.AddCube(10, {2, 0, 0});
+        const auto hinge = lab.Join(JointKind::Hinge, {1, 0, 0}, {0, 1, 0}, gate, belt);
+        belt->SetVelocity({3, 0, 0});
+        for (const float place : {0.0f, 0.5f, 50.0f}) {
+            for (const auto& node : {belt, gate}) node->SetMatrix(Mat4(PositionOf(node) + Vec3(0, place, 0), Quat()));
+            for (int step = 0; step < 60; ++step) lab.world->Step({.substeps = substeps});
+            EXPECT_THAT(PositionOf(gate) - PositionOf(belt), IsWithin(0.005f, Vec3(2, 0, 0))) << place << " m";
+        }
+    }
+}
+
 TEST(Joints, HingesAndSlidersHoldTheirLimitsAndReachTheirTargets) {
     for (const bool hinge : {true, false}) {
         SCOPED_TRACE(hinge ? "hinge" : "slider");

@@ -25,6 +25,16 @@ struct Walker : Laboratory {
         Mat4({0, 0.2f, 0}, Quat()));
 };
 
+/// Ground that rises along Z as the points say, which are Z and Y.
+std::shared_ptr<Collider> MakeProfile(const std::vector<Vec2>& points) {
+    std::vector<float> floats;
+    for (size_t i = 1; i < points.size(); ++i)
+        for (const auto& [x, end] : {std::pair(-4, 1), {-4, 0}, {4, 0}, {4, 0}, {4, 1}, {-4, 1}})
+            for (const float value : {static_cast<float>(x), points[i - end].y, points[i - end].x})
+                floats.push_back(value);
+    return MakeCollider(ShapeKind::Mesh, std::move(floats));
+}
+
 TEST(Player, WalksAlongItsHeadingOnEveryFloorThenRests) {
     for (const auto& floor : {std::shared_ptr<Collider>(), MakeMeshFloor(30), MakeHull(Aabb(-30, -1, -30, 30, 0, 30)),
                               CreateHeightfieldCollider(nullptr, {32, 1, 32})}) {
@@ -52,6 +62,81 @@ TEST(Player, ClimbsItsStepHeightAndNoHigher) {
         EXPECT_THAT(walker.Position(), IsWithin(0.1f, height < 0.51f ? Vec3(0, height, 3) : Vec3(0, 0, 1.6f)))
             << height;
     }
+}
+
+TEST(Player, ClimbsWhatIsNoHigherThanAStepWhateverItsSides) {
+    const auto kerb = [](float height, float run) {
+        return MakeProfile({{2, 0}, {2 + run, height}, {3, height}, {3 + run, 0}});
+    };
+    const struct {
+        const char* name;
+        std::shared_ptr<Collider> collider;
+    } things[] = {
+        {"a kerb at 60 degrees", kerb(0.12f, 0.07f)},
+        {"a high kerb at 50 degrees", kerb(0.5f, 0.42f)},
+        {"a pipe", CreateCylinderCollider(0.15f, 8, {0, 0.15f, 2.5f}, {0, 0, 90})},
+        {"a boulder", CreateSphereCollider(0.5f, 0, 0, 2.5f)},
+        {"a bench that leans inwards", CreateConvexHullCollider({{-4, 0, 2.4f},
+                                                                 {4, 0, 2.4f},
+                                                                 {-4, 0, 2.6f},
+                                                                 {4, 0, 2.6f},
+                                                                 {-4, 0.4f, 2.2f},
+                                                                 {4, 0.4f, 2.2f},
+                                                                 {-4, 0.4f, 2.8f},
+                                                                 {4, 0.4f, 2.8f}})},
+    };
+    for (const auto& [name, collider] : things) {
+        for (const int frequency : {20, 144}) {
+            for (const float speed : {0.0f, -5.0f}) { // of a train on which it lies
+                SCOPED_TRACE(testing::Message() << name << " at " << frequency << " Hz, on a train at " << speed);
+                Walker walker;
+                const auto thing = walker.Add(collider, 0, {});
+                int step = 0;
+                const auto run = [&](float walk, float seconds) {
+                    walker.Walk(0, walk, 0);
+                    for (int i = 0; i < Round(seconds * frequency); ++i) {
+                        const Mat4 place({0, 0, speed * ++step / frequency}, Quat());
+                        for (const auto& scenery : {walker.nodes.front(), thing}) scenery->SetMatrix(place);
+                        walker.world->Step({.frequency = frequency});
+                    }
+                    return walker.Position().z - speed * step / frequency;
+                };
+                float top = 0;
+                for (int pause = 0; pause < 12; ++pause) {
+                    run(3, 0.15f);
+                    const float stop = run(0, 0.3f);
+                    EXPECT_NEAR(run(0, 0.5f), stop, 0.005f);
+                    top = Max(top, walker.Position().y);
+                }
+                EXPECT_GT(run(3, 0.1f), 4);
+                EXPECT_GT(top, 0.1f);
+            }
+        }
+    }
+}
+
+TEST(Player, ClimbsNoSteepHillByItsLedges) {
+    std::vector<Vec2> ledges{{-9, 0}, {2, 0}}, steepening{{-9, 0}};
+    while (ledges.back().y < 3) {
+        ledges.push_back(ledges.back() + Vec2(0.2f, 0.35f));
+        ledges.push_back(ledges.back() + Vec2(0.08f, 0));
+    }
+    for (float z = 0; z < 4; z += 0.1f) steepening.push_back({z, z * z / 2});
+    for (const auto& [profile, height] : {std::pair(ledges, 0.0f), {steepening, 0.5f}}) {
+        Walker walker(MakeProfile(profile));
+        for (const float speed : {1.0f, 5.0f}) {
+            walker.Walk(0, speed, 4);
+            EXPECT_NEAR(walker.Position().y, height, 0.1f) << speed;
+        }
+    }
+}
+
+TEST(Player, KicksABallInsteadOfClimbingIt) {
+    Walker walker;
+    const auto ball = walker.Add(CreateSphereCollider(0.11f), 0.43f, {0, 0.11f, 1});
+    walker.Walk(0, 1, 3);
+    EXPECT_GT(PositionOf(ball).z, 2.5f);
+    EXPECT_NEAR(walker.Position().y, 0, 0.01f);
 }
 
 TEST(Player, ClimbsGentleSlopesOnly) {
@@ -567,9 +652,9 @@ TEST(Player, IsRaisedOnlyByWhatItStandsOn) {
     const auto steps =
         CreateCompoundCollider({CreateBoxCollider(6, 0.4f, 2), CreateBoxCollider(6, 0.4f, 2, 0, -0.9f, -2)});
     walker.Add(steps, 0, ledge - Vec3(0, 0.2f, 0));
-    for (const float slope : {75.0f, -75.0f})
-        walker.Add(CreateBoxCollider(6, 0.1f, 2), 0, crevice + Vec3(0, -0.53f, Cos(slope) * (slope > 0 ? -1 : 1)),
-                   {slope, 0, 0});
+    for (const float end : {-2.0f, 4.0f}) // the far side is too high to step onto
+        walker.Add(CreateBoxCollider(6, 0.1f, Abs(end), 0, 0, end / 2), 0, crevice - Vec3(0, 1.5f, 0),
+                   {end > 0 ? -75.0f : 75.0f, 0, 0});
 
     walker.player->SetMatrix(Mat4(ledge, Quat()));
     walker.Walk(0, 2, 2);

@@ -66,6 +66,36 @@ TEST(LuaMath, FunctionsWorkInDegrees) {
     )"));
 }
 
+TEST(LuaMath, WhatMovesTowardsAFractionArrives) {
+    EXPECT_TRUE(RunLua(R"(
+        for _, move in ipairs({MoveTowards, MoveAngle}) do
+            for _, target in ipairs({0.9, -0.7}) do
+                local value = 0
+                for step = 1, 12 do value = move(value, target, 0.1) end
+                assert(value == target)
+            end
+        end
+    )"));
+}
+
+TEST(LuaNumbers, ColorsKeepTheirBitsAsIntegers) {
+    Core::ClearEvents();
+    EXPECT_TRUE(RunLua(R"(
+        local red, buffer, stream, event = Rgba(255, 0, 0, 255), CreateBuffer(8), CreateBufferStream(), Event()
+        buffer:PokeInt(4, red)
+        stream:WriteInt(red)
+        stream:Seek(0)
+        event.data = red
+        EmitEvent(900, nil, red)
+        for _, kept in ipairs({buffer:PeekInt(4), stream:ReadInt(), event.data, WaitEvent().data, iVec2(red).y}) do
+            assert(kept == red - 2 ^ 32 and Red(kept) == 255 and Green(kept) == 0 and Alpha(kept) == 255)
+        end
+        for _, large in ipairs({2 ^ 32 + 5, 999999999999, math.huge}) do
+            assert(iVec2(large).x == 2 ^ 31 - 1 and iVec2(-large).x == -2 ^ 31)
+        end
+    )"));
+}
+
 TEST(LuaFiles, ScriptsWriteReadAndMountFiles) {
     const TempFolder folder;
     folder.Write("in/note.txt", "packed");

@@ -110,11 +110,11 @@ TEST_F(UpdateJobTest, InstallsOddNamesLiterallyAndSkipsHostileOnes) {
     Offer("common/Templates/C++/$PROJECTNAME #1.txt", "template");
     Offer("common/$(touch ran)", "inert");
     Offer("linux/-rf", "");
+    Offer("common//etc/.//./tidied", "inside");
     Offer("common/.installed.zip", MakeZip({{".incoming mail", "odd"}}));
-    for (const String name :
-         {"common/../escaped", "common/a/../../escaped", "common/a';touch ran;'", "common/a\"b", "common/`touch ran`",
-          "common/a\nb", "common/", "win32/Editor.exe", "/etc/escaped", "common//etc/escaped", "common/./a",
-          "common/a//b", "common/a/.", "common/a/", "common/.installed", "common/.incoming/a"})
+    for (const String name : {"common/../escaped", "common/a/../../escaped", "common/a';touch ran;'", "common/a\"b",
+                              "common/`touch ran`", "common/a\nb", "common/", "win32/Editor.exe", "/etc/escaped",
+                              "common/a\\b", "common/a/.", "common/a/", "common/.installed", "common/./.incoming/a"})
         Offer(name, "hostile");
     list.push_back({{"type", 2}, {"name", "common/folder"}, {"size", 1}});
     list.push_back({{"type", 1}, {"name", "common/unsized"}, {"size", "1"}});
@@ -126,11 +126,22 @@ TEST_F(UpdateJobTest, InstallsOddNamesLiterallyAndSkipsHostileOnes) {
                                        {".incoming mail", "odd"},
                                        {"Templates/", ""},
                                        {"Templates/C++/", ""},
-                                       {"Templates/C++/$PROJECTNAME #1.txt", "template"}}));
+                                       {"Templates/C++/$PROJECTNAME #1.txt", "template"},
+                                       {"etc/", ""},
+                                       {"etc/tidied", "inside"}}));
     EXPECT_EQ(LoadDir(machine.Path()).size(), 1u);
-    EXPECT_EQ(job->installedFiles.size(), 4u);
+    EXPECT_EQ(job->installedFiles.size(), 5u);
     EXPECT_EQ(job->GetProgress(), 1);
     EXPECT_EQ(GetFileMode(GetUpdateFolder()) & 0777, 0700);
+}
+
+TEST_F(UpdateJobTest, AFileWithAnUntidyRecordStays) {
+    Offer("common/Templates//a", "a");
+    ASSERT_EQ(Update(), "");
+    const String record = GetInstallRecordPath();
+    ASSERT_TRUE(SaveFile(record, String(ReadBytes(record)).Replace("Templates/a", "Templates//a")));
+    ASSERT_EQ(Update(), "");
+    EXPECT_EQ(ReadBytes(install + "/Templates/a"), "a");
 }
 
 TEST_F(UpdateJobTest, NoRowOfReleasesDeletesAFileElsewhere) {

@@ -6,6 +6,7 @@
 #include "Classes/Physics/Solver3D/GroundEdits.h"
 #include "Classes/Physics/Solver3D/Proximity.h"
 #include "Classes/Physics/Solver3D/Simulation3D.h"
+#include "Classes/Physics/Solver3D/Turning.h"
 
 #include <utility>
 
@@ -47,23 +48,6 @@ constexpr float MAX_SCENERY_TRAVEL = 1;
 /// Bullet wants the share that is lost in a second.
 float ToBulletDamping(float rate) {
     return 1 - std::exp(-Max(rate, 0.0f));
-}
-
-/// The turn from one pose to another, about each axis. Bullet takes it from the cosine of its half, which tells little
-/// about a small one.
-btVector3 AnglesBetween(const btMatrix3x3& from, const btMatrix3x3& to) {
-    const btMatrix3x3 change = (to - from) * from.transpose();
-    const btVector3 doubleSine(change[2][1] - change[1][2], change[0][2] - change[2][0], change[1][0] - change[0][1]);
-    const float length = doubleSine.length(), doubleCosine = 2 + change[0][0] + change[1][1] + change[2][2];
-    return length > 0 ? doubleSine * (std::atan2(length, doubleCosine) / length) : doubleSine;
-}
-
-/// How far a turn by these angles takes the end of an arm.
-btVector3 Turn(const btVector3& arm, const btVector3& angles) {
-    const float angle = angles.length(), halfSine = std::sin(angle / 2);
-    if (angle == 0) return {0, 0, 0};
-    const btVector3 axis = angles / angle, side = axis.cross(arm);
-    return side * std::sin(angle) + axis.cross(side) * (2 * halfSine * halfSine);
 }
 
 } // namespace
@@ -209,11 +193,11 @@ Vec3 Body3D::GetPointVelocity(const Vec3& point) const {
     if (IsDynamic()) return FromBullet(own);
 
     // A conveyor belt stays in its place, but what it carries goes round the bend.
-    return FromBullet(own + Turn(own, rigid.getAngularVelocity() * (simulation.GetSubstep() / 2)));
+    return FromBullet(own + TurnArm(own, rigid.getAngularVelocity() * (simulation.GetSubstep() / 2)));
 }
 
 btVector3 Body3D::Motion::Continue(const btVector3& arm) const {
-    return travel + Turn(arm + travel, angles);
+    return travel + TurnArm(arm + travel, angles);
 }
 
 Vec3 Body3D::GetSceneryVelocity(const Vec3& point) const {
@@ -225,7 +209,7 @@ Vec3 Body3D::GetSceneryVelocity(const Vec3& point) const {
 
     // A substep takes the first part of an arc, where a whole step takes the short way.
     const float seconds = simulation.GetStepDuration();
-    way += Turn(way, motion.angles * ((simulation.GetSubstep() / seconds - 1) / 2));
+    way += TurnArm(way, motion.angles * ((simulation.GetSubstep() / seconds - 1) / 2));
     return FromBullet(way) * (Min(1.0f, most / length) / seconds);
 }
 
@@ -257,19 +241,14 @@ void Body3D::Wake() {
     if (IsDynamic()) rigid.activate(true);
 }
 
-btTransform Body3D::GetNextPose() const {
-    if (IsDynamic() || movedIn != simulation.GetStepCount() || simulation.GetTimeLeft() <= 0) return GetPose();
-    const float rest = simulation.GetTimeLeft() / simulation.GetStepDuration();
-    const btTransform& place = rigid.getCenterOfMassTransform();
-    return btTransform(place.getRotation().slerp(formerPlace.getRotation(), rest),
-                       place.getOrigin().lerp(formerPlace.getOrigin(), rest)) *
-           collision->GetMassFrame().inverse();
+bool Body3D::WasPlaced() const {
+    return placedIn == simulation.GetSubstepCount();
 }
 
 PlacedShape Body3D::GetPath() const {
     btTransform center = rigid.getInterpolationWorldTransform();
     btVector3 travel = center.getOrigin() - lastCenter;
-    const bool carries = placedIn == simulation.GetSubstepCount() && travel.length() < MAX_SCENERY_TRAVEL;
+    const bool carries = WasPlaced() && travel.length() < MAX_SCENERY_TRAVEL;
     if (!MovesFreely() && !carries) travel = {0, 0, 0};
     center.setOrigin(center.getOrigin() - travel);
     return {*collision, center * collision->GetMassFrame().inverse(), FromBullet(travel)};

@@ -48,9 +48,8 @@ public:
     /// Where the entity's origin is.
     btTransform GetPose() const { return rigid.getWorldTransform() * collision->GetMassFrame().inverse(); }
 
-    /// Where the substep under way ends for it. The game takes scenery to its place at once, but what hangs on it goes
-    /// there evenly.
-    btTransform GetNextPose() const;
+    /// Whether the game has moved the body since the last substep.
+    bool WasPlaced() const;
 
     /// The way through this substep, if nothing stops the body. Scenery comes from where the game has taken it.
     PlacedShape GetPath() const;

@@ -47,10 +47,9 @@ float TwistBetween(const btMatrix3x3& from, const btMatrix3x3& to) {
 Constraint3D::Constraint3D(Simulation3D& simulation, const JointSettings& settings, Body3D* parent, Body3D& child)
     : btTypedConstraint(MAX_CONSTRAINT_TYPE, child.GetRigidBody(),
                         parent ? parent->GetRigidBody() : simulation.GetGround()),
-      simulation(simulation), settings(settings), parent(parent), child(child) {
-    const btTransform frame = MakeFrame(settings, child);
-    frameInParent = parent ? parent->GetPose().inverseTimes(frame) : frame;
-    frameInChild = child.GetPose().inverseTimes(frame);
+      simulation(simulation), settings(settings), parent(parent), child(child),
+      parentEnd(simulation, parent, MakeFrame(settings, child)),
+      childEnd(simulation, &child, MakeFrame(settings, child)) {
     setOverrideNumSolverIterations(MIN_ITERATIONS);
     setJointFeedback(&feedback);
     simulation.GetDynamics().addConstraint(this, true);
@@ -78,21 +77,17 @@ void Constraint3D::ApplyLoads() {
 }
 
 void Constraint3D::ReportLoads() {
+    if (simulation.GetElapsed() == 0) {
+        parentEnd.BeginStep(childEnd);
+        childEnd.BeginStep(parentEnd);
+    }
     load = feedback.m_appliedForceBodyA.length();
-    child.AddJointLoad(feedback.m_appliedForceBodyA, GetChildFrame().getOrigin());
-    if (parent) parent->AddJointLoad(feedback.m_appliedForceBodyB, GetParentFrame().getOrigin());
-}
-
-btTransform Constraint3D::GetParentFrame() const {
-    return parent ? parent->GetNextPose() * frameInParent : frameInParent;
-}
-
-btTransform Constraint3D::GetChildFrame() const {
-    return child.GetPose() * frameInChild;
+    child.AddJointLoad(feedback.m_appliedForceBodyA, childEnd.GetFrame().getOrigin());
+    if (parent) parent->AddJointLoad(feedback.m_appliedForceBodyB, parentEnd.GetFrame().getOrigin());
 }
 
 float Constraint3D::Measure() const {
-    const btTransform from = GetParentFrame(), to = GetChildFrame();
+    const btTransform from = parentEnd.GetFrame(), to = childEnd.GetFrame();
     if (settings.kind == JointKind::Slider)
         return (to.getOrigin() - from.getOrigin()).dot(from.getBasis().getColumn(0));
     if (settings.kind != JointKind::Hinge) return 0;
@@ -104,14 +99,24 @@ float Constraint3D::GetPose() const {
 }
 
 float Constraint3D::GetSpeed(const Freedom& freedom) const {
-    if (freedom.angular) return freedom.direction.dot(m_rbA.getAngularVelocity() - m_rbB.getAngularVelocity());
-    const Vec3 anchor = FromBullet(GetChildFrame().getOrigin());
-    return freedom.direction.dot(
-        ToBullet(child.GetPointVelocity(anchor) - (parent ? parent->GetPointVelocity(anchor) : Vec3())));
+    return freedom.Along(childEnd.GetVelocity(anchor) - parentEnd.GetVelocity(anchor),
+                         childEnd.GetOmega() - parentEnd.GetOmega());
+}
+
+void Constraint3D::FindUnseenMotion() {
+    anchor = childEnd.GetFrame().getOrigin();
+    const auto velocityOf = [&](const btRigidBody& body) {
+        return body.getVelocityInLocalPoint(anchor - body.getCenterOfMassPosition());
+    };
+    unseenVelocity =
+        (childEnd.GetVelocity(anchor) - velocityOf(m_rbA)) - (parentEnd.GetVelocity(anchor) - velocityOf(m_rbB));
+    unseenOmega =
+        (childEnd.GetOmega() - m_rbA.getAngularVelocity()) - (parentEnd.GetOmega() - m_rbB.getAngularVelocity());
 }
 
 void Constraint3D::getInfo1(btConstraintInfo1* info) {
     rows.clear();
+    FindUnseenMotion();
     if (m_rbA.getInvMass() + m_rbB.getInvMass() > 0) AddRows();
     DecoupleRows();
     info->m_numConstraintRows = rows.size();
@@ -135,12 +140,12 @@ void Constraint3D::getInfo2(btConstraintInfo2* info) {
 }
 
 void Constraint3D::AddRow(const Freedom& freedom, float speed, float minImpulse, float maxImpulse) {
-    const btVector3 &direction = freedom.direction, anchor = GetChildFrame().getOrigin();
+    const btVector3& direction = freedom.direction;
     const auto turnOf = [&](const btRigidBody& body) {
         return freedom.angular ? direction : (anchor - body.getCenterOfMassPosition()).cross(direction);
     };
-    rows.push_back({freedom.angular ? btVector3(0, 0, 0) : direction, turnOf(m_rbA), turnOf(m_rbB), speed, minImpulse,
-                    maxImpulse});
+    rows.push_back({freedom.angular ? btVector3(0, 0, 0) : direction, turnOf(m_rbA), turnOf(m_rbB),
+                    speed - freedom.Along(unseenVelocity, unseenOmega), minImpulse, maxImpulse});
 }
 
 /// Rewrites the rows so that none disturbs a locked one. The solver visits rows in turn, and would otherwise need
@@ -167,7 +172,7 @@ void Constraint3D::DecoupleRows() {
 }
 
 void Constraint3D::AddRows() {
-    const btTransform from = GetParentFrame(), to = GetChildFrame();
+    const btTransform from = parentEnd.GetFrame(), to = childEnd.GetFrame();
     if (settings.kind == JointKind::Kinematic) return AddKinematicRows(to);
 
     const btMatrix3x3& axes = from.getBasis();

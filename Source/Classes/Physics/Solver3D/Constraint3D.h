@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Classes/Physics/Simulation.h"
+#include "Classes/Physics/Solver3D/JointEnd.h"
 
 #include <BulletDynamics/ConstraintSolver/btTypedConstraint.h>
 
@@ -36,6 +37,10 @@ private:
     struct Freedom {
         btVector3 direction;
         bool angular;
+
+        float Along(const btVector3& velocity, const btVector3& omega) const {
+            return direction.dot(angular ? omega : velocity);
+        }
     };
 
     struct Row {
@@ -49,13 +54,11 @@ private:
     void setParam(int, btScalar, int) override {}
     btScalar getParam(int, int) const override { return 0; }
 
-    btTransform GetParentFrame() const;
-    btTransform GetChildFrame() const;
-
     /// Radians for a hinge, counting whole turns, or metres for a slider.
     float Measure() const;
     float GetSpeed(const Freedom& freedom) const;
 
+    void FindUnseenMotion();
     void AddRows();
     void DecoupleRows();
     void AddRow(const Freedom& freedom, float speed, float minImpulse, float maxImpulse);
@@ -70,10 +73,14 @@ private:
     const JointSettings& settings;
     Body3D* const parent;
     Body3D& child;
-    btTransform frameInParent; ///< In the entity's space, so that it outlasts a change of shape.
-    btTransform frameInChild;
+    JointEnd parentEnd, childEnd;
     float lastPosition = 0;
     std::vector<Row> rows;
+
+    // In the substep under way: where the joint acts, and what Bullet does not see of the speed between its ends there.
+    // It takes scenery to stand still, or to move without leaving its place.
+    btVector3 anchor;
+    btVector3 unseenVelocity, unseenOmega;
     btJointFeedback feedback{}; ///< Of the last substep, until the solver begins.
     float load = 0;             ///< In newtons.
 };

@@ -428,8 +428,14 @@ std::optional<Touch> FindFirstTouch(const MovingShape& movingA, const MovingShap
     const PlacedShape a = Place(movingA), b = Place(movingB);
     std::optional<Touch> earliest;
     ForEachPair(a, b, TOUCH_DISTANCE, [&](const Piece& first, const Piece& second) {
-        const auto touch = FindImpact(a, first, b, second, limit);
-        if (!touch || (earliest && touch->fraction >= limit) || !filter(*touch)) return;
+        auto touch = FindImpact(a, first, b, second, limit);
+        if (!touch || (earliest && touch->fraction >= limit)) return;
+        if (const btVector3* corners = second.corners) {
+            const btVector3 normal = (corners[1] - corners[0]).cross(corners[2] - corners[0]).safeNormalize();
+            touch->facing = FromBullet((b.pose * second.placement).getBasis() * normal);
+            if (touch->facing.y < 0) touch->facing = -touch->facing;
+        }
+        if (!filter(*touch)) return;
         earliest = touch;
         limit = touch->fraction;
     });

@@ -420,7 +420,7 @@ void Simulation3D::Step(const StepSettings& step) {
     dynamics->getSolverInfo().m_numIterations = Max(step.iterations, MIN_ITERATIONS);
     if (step.threads > 0) workers.SetThreadCount(step.threads);
     dynamics->Advance(step.substeps);
-    substep = stepDuration;
+    substep = stepElapsed = stepDuration;
     ReportOverlaps();
     WakePlayers();
     dynamics->ShareNeighbours();

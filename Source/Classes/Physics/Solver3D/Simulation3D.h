@@ -63,8 +63,8 @@ public:
     /// it at once.
     float GetSubstep() const { return substep; }
 
-    /// How much of the step remains after the substep that is under way, in seconds.
-    float GetTimeLeft() const { return stepDuration - stepElapsed - substep; }
+    /// How much of the step was over when the substep under way began, in seconds. Between steps all of the last one.
+    float GetElapsed() const { return stepElapsed; }
 
     /// How often the game wants each substep to be refined.
     int GetIterations() const { return iterations; }
@@ -102,7 +102,7 @@ private:
     float substep = 0;
     int iterations = 1;
     unsigned substepCount = 0;
-    float stepDuration = 0, stepElapsed = 0;
+    float stepDuration = 1, stepElapsed = 0;
     unsigned stepCount = 1;
     float sceneryTravel = 0; ///< The farthest since the last substep.
     int surfaceCount = 0;

@@ -36,10 +36,10 @@ void BindMathFunctions() {
     Function("Clamp", &Clamp<float, float, float>);
     Function("Round", Overload<float>(&Round));
     Function("Pow2", &Pow2);
-    Function("MoveTowards", &MoveTowards);
-    Function("MixAngle", &MixAngle);
-    Function("DeltaAngle", &DeltaAngle);
-    Function("MoveAngle", &MoveAngle);
+    Function("MoveTowards", &MoveTowards<double>);
+    Function("MixAngle", &MixAngle<double>);
+    Function("DeltaAngle", &DeltaAngle<double>);
+    Function("MoveAngle", &MoveAngle<double>);
     Function("Random", Overload<float>(&Random));
     Function("Random", Overload<float, float>(&Random));
     Function("Seed", &Seed);
