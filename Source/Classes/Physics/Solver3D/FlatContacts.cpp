@@ -25,7 +25,7 @@ constexpr float LEVEL = 0.01f;
 /// The cosine of the most by which Bullet errs about the direction of a face.
 constexpr float SAME_FACE = 0.999f;
 
-/// Faces beyond this number are not tried one by one.
+/// The faces of a shape with more are not tried one by one.
 constexpr size_t MAX_FACES = 64;
 
 /// Of the distance between two shapes, in metres.
@@ -134,15 +134,13 @@ public:
         : a(a), b(b), result(result), reach(result.getPersistentManifold()->getContactBreakingThreshold()) {}
 
     void Find(btConvexPenetrationDepthSolver* depthSolver) {
-        if (std::max(a.sides.faces.size(), b.sides.faces.size()) <= MAX_FACES) {
-            Parting best;
-            TryFaces(best, b);
-            if (best.gap <= reach) TryFaces(best, a);
-            if (best.gap > reach) return;
+        Parting best;
+        TryFaces(best, b);
+        if (best.gap <= reach) TryFaces(best, a);
+        if (best.gap > reach) return;
 
-            const bool isCertain = best.gap > -SHALLOW * reach || (best.face && best.owner->shape.isPolyhedral());
-            if (best.face && isCertain && AddFace(best, true)) return;
-        }
+        const bool isCertain = best.gap > -SHALLOW * reach || (best.face && best.owner->shape.isPolyhedral());
+        if (best.face && isCertain && AddFace(best, true)) return;
         FindNearestPoints(depthSolver);
     }
 
@@ -157,6 +155,7 @@ private:
     };
 
     void TryFaces(Parting& best, const Party& owner) {
+        if (owner.sides.faces.size() > MAX_FACES) return;
         const Party& other = &owner == &a ? b : a;
         if (other.shape.isPolyhedral() && !owner.shape.isPolyhedral()) return; // the ends of something round
         const float lead = best.face ? LEAD * reach : 0, side = &owner == &b ? 1 : -1;
@@ -217,6 +216,11 @@ private:
             if (AddFace({found.m_distance, exact, {}, owner, face})) return;
             if (owner == &b && b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE && AddLine(exact, *face)) return;
         }
+
+        // A ball passes the edge of a ramp before it would touch it.
+        const bool isBall =
+            a.shape.getShapeType() == SPHERE_SHAPE_PROXYTYPE || b.shape.getShapeType() == SPHERE_SHAPE_PROXYTYPE;
+        if (isBall && found.m_distance > 0) return;
         result.addContactPoint(normal, found.m_pointInWorld, found.m_distance);
     }
 
