@@ -96,7 +96,8 @@ void ContactSet::Store(std::span<const Point> chosen) {
         setShapeIdentifiersA(point.parts[0], point.indices[0]);
         setShapeIdentifiersB(point.parts[1], point.indices[1]);
         btManifoldResult::addContactPoint(point.normal, point.place, point.gap);
-        made[count++] = manifold.getContactPoint(0);
+        made[count] = manifold.getContactPoint(0);
+        made[count++].m_contactPointFlags |= point.flags;
     }
     manifold.clearManifold();
     for (int i = 0; i < count; ++i) manifold.addManifoldPoint(made[i]);
@@ -104,7 +105,6 @@ void ContactSet::Store(std::span<const Point> chosen) {
     // The impulses of the last substep are where the solver starts.
     for (int i = 0; i < manifold.getNumContacts(); ++i) {
         btManifoldPoint& point = manifold.getContactPoint(i);
-        point.m_contactPointFlags |= std::ranges::find(chosen, point.m_positionWorldOnB, &Point::place)->flags;
         float nearest = manifold.getContactBreakingThreshold() * manifold.getContactBreakingThreshold();
         for (const Impulse& impulse : std::span(former).first(formerCount)) {
             const float distance = point.m_localPointA.distance2(impulse.place);
