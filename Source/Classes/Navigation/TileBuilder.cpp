@@ -24,12 +24,6 @@ constexpr int LAYERS_PER_TILE_WIDTH = 128;
 constexpr float MAX_CELL_HEIGHT = 0.5f;
 constexpr int MAX_LAYERS = RC_SPAN_MAX_HEIGHT - 1;
 
-// How the hills of a large tile are divided, in cells.
-constexpr int LARGE_TILE = 256;
-constexpr int HILL_SQUARE = 64;
-constexpr float MIN_OPEN_SHARE = 0.75f;
-constexpr int MAX_CELLS_PER_STEP = 16; ///< On ground that is more level, polygons may be as large as they like.
-
 /// Beyond any obstacle.
 constexpr float FAR_UP = 1e5f;
 
@@ -76,7 +70,7 @@ struct PolygonView : rcPolyMesh {
         areas = nullptr;
     }
 
-    /// At its narrowest, in cells.
+    /// At its narrowest, in cells. 0 when it stands on edge or lies upside down.
     float GetWidth() const {
         std::vector<Vec2> corners;
         for (int i = 0; i < nvp && polys[i] != RC_MESH_NULL_IDX; ++i)
@@ -86,7 +80,8 @@ struct PolygonView : rcPolyMesh {
             const Vec2 start = corners[i], way = corners[(i + 1) % corners.size()] - start;
             float depth = 0; // times the length of the side
             for (const Vec2& corner : corners)
-                depth = Max(depth, Abs(way.x * (corner.y - start.y) - way.y * (corner.x - start.x)));
+                depth = Max(depth, way.y * (corner.x - start.x) - way.x * (corner.y - start.y));
+            if (depth == 0) return 0;
             width = Min(width, depth / way.Length());
         }
         return width;
@@ -198,56 +193,15 @@ private:
     }
 
     bool FindRegions() {
-        if (!rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb, *solid, *open) ||
-            !rcErodeWalkableArea(&context, config.walkableRadius, *open))
-            return false;
-        if (config.tileSize >= LARGE_TILE) DivideHills();
-        return rcBuildDistanceField(&context, *open) &&
+        return rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb, *solid, *open) &&
+               rcErodeWalkableArea(&context, config.walkableRadius, *open) && rcBuildDistanceField(&context, *open) &&
                rcBuildRegions(&context, *open, config.borderSize, config.minRegionArea, config.mergeRegionArea);
-    }
-
-    /// Recast takes little more than a hundred heights within a polygon, too few for the open hills of a large tile. So
-    /// these are divided into squares, by giving those that touch different areas.
-    void DivideHills() {
-        const int count = config.tileSize / HILL_SQUARE;
-        std::vector<int> starts;
-        for (int i = 0; i <= count; ++i) starts.push_back(config.borderSize + config.tileSize * i / count);
-        starts.front() = 0;
-        starts.back() = config.width;
-        for (int row = 0; row < count; ++row)
-            for (int column = 0; column < count; ++column)
-                for (const int place : FindHills(starts[column], starts[row], starts[column + 1], starts[row + 1]))
-                    open->areas[place] = RC_WALKABLE_AREA - 1 - (row + column) % 2;
-    }
-
-    /// The walkable places in some of the cells, or none where these are mostly level, or broken up by obstacles and by
-    /// slopes, which make for small polygons as it is.
-    std::vector<int> FindHills(int left, int near, int right, int far) const {
-        std::vector<int> places;
-        size_t steps = 0;
-        for (int z = near; z < far; ++z)
-            for (int x = left; x < right; ++x) {
-                const rcCompactCell& cell = open->cells[x + z * config.width];
-                for (unsigned place = cell.index; place < cell.index + cell.count; ++place) {
-                    if (open->areas[place] == RC_NULL_AREA) continue;
-                    places.push_back(place);
-                    const rcCompactSpan& span = open->spans[place];
-                    for (const auto& [way, distance] : {std::pair(1, config.width), {2, 1}}) { // up and right
-                        const int next = rcGetCon(span, way);
-                        if (next != RC_NOT_CONNECTED) steps += open->spans[(&cell)[distance].index + next].y != span.y;
-                    }
-                }
-            }
-        const bool isOpen = places.size() > MIN_OPEN_SHARE * (right - left) * (far - near);
-        if (!isOpen || steps * MAX_CELLS_PER_STEP < places.size()) places.clear();
-        return places;
     }
 
     bool MakePolygons() {
         if (!rcBuildContours(&context, *open, config.maxSimplificationError, config.maxEdgeLen, *contours) ||
             contours->nconts == 0 || !rcBuildPolyMesh(&context, *contours, config.maxVertsPerPoly, *polygons))
             return false;
-        std::fill_n(polygons->areas, polygons->npolys, RC_WALKABLE_AREA);
         std::fill_n(polygons->flags, polygons->npolys, POLYGON_WALKABLE);
         if (!SampleHeights()) return false;
         SnapToFloor({reinterpret_cast<Vec3*>(detail->verts), size_t(detail->nverts)});
@@ -258,11 +212,19 @@ private:
     /// grows with the square of the samples. So each polygon has a distance that suits its width.
     bool SampleHeights() {
         constexpr float SAMPLES_ACROSS = 4, SHORTEST = 2, LONGEST = 6; // in cells
+
+        // From the rim of a polygon's region, Recast can get to the floor above, as on stairs. Without a region it
+        // follows the floor from the polygon's middle, and takes the nearest height where that ends.
+        std::fill_n(polygons->regs, polygons->npolys, RC_MULTIPLE_REGS);
+        polygons->maxEdgeError = config.width;
+
         std::vector<Owned<rcPolyMeshDetail>> parts;
         std::vector<rcPolyMeshDetail*> list;
         for (int i = 0; i < polygons->npolys; ++i) {
             const PolygonView polygon(*polygons, i);
-            const float distance = Clamp(polygon.GetWidth() / SAMPLES_ACROSS, SHORTEST, LONGEST) * config.cs;
+            const float width = polygon.GetWidth();
+            const float distance =
+                width > 0 ? Clamp(width / SAMPLES_ACROSS, SHORTEST, LONGEST) * config.cs : INFINITY; // only its corners
             list.push_back(parts.emplace_back(rcAllocPolyMeshDetail(), rcFreePolyMeshDetail).get());
             if (!rcBuildPolyMeshDetail(&context, polygon, *open, distance, config.detailSampleMaxError, *list.back()))
                 return false;

@@ -249,25 +249,66 @@ TEST_F(Navigating, AgentsWalkOnTheHillsBetweenTwoFences) {
     }
 }
 
-TEST_F(Navigating, AgentsWalkOnTheOpenHillsOfALargeTile) {
+TEST_F(Navigating, AWayPastAHillIsStraightInALargeTile) {
     floor = wall = nullptr;
     const auto terrain = CreateTerrain(world, 128, 128);
     terrain->SetScale(1, 40, 1);
     for (int y = 0; y < 128; ++y)
         for (int x = 0; x < 128; ++x)
-            terrain->SetElevation(x, y, x < 40 ? 20 : 20 + 3 * Sin(x * 12.0f) * Cos(y * 12.0f));
+            terrain->SetElevation(x, y, 15 + 5 * Cos(Min(Vec2(x - 64, y - 64).Length() * 5, 180.0f)));
     mesh = CreateNavMesh(world, 120, 100, 120, 1, 1);
     mesh->Build();
+    for (float x = -55; x <= 55; x += 10) {
+        const Vec3 start(x, 10, -55), end(-55, 10, x);
+        EXPECT_NEAR(Length(mesh->PlotPath(start, end)), start.DistanceToPoint(end), 0.5f) << x;
+    }
+}
+
+/// A ground under 2 by 2 tiles of 16, and what a test builds on it from boxes.
+struct Climbing : Navigating {
+    Climbing() {
+        wall = nullptr;
+        mesh = CreateNavMesh(world, 32, 32, 32, 2, 2);
+    }
+
+    void Add(const Vec3& size, const Vec3& top) {
+        parts.push_back(CreateBox(world, size.x, size.y, size.z));
+        parts.back()->SetPosition(top - Vec3(0, size.y / 2, 0));
+    }
+
+    std::vector<std::shared_ptr<Model>> parts;
+};
+
+TEST_F(Climbing, AgentsStandOnEveryStepOfFlightsAboveEachOther) {
+    std::vector<Vec3> steps;
+    for (const float storey : {0.0f, 3.0f}) {
+        for (int i = 1; i <= 15; ++i)
+            Add({1.6f, 0.2f, 0.35f}, steps.emplace_back(-2, storey + 0.2f * i, 0.5f + 0.35f * i));
+        Add({6, 0.2f, 3}, {-2, storey + 3, 7.425f});
+        Add({6, 0.2f, 3}, {-2, storey + 3, -0.825f});
+        Add({3, 0.2f, 5.25f}, {0.3f, storey + 3, 3.3f});
+    }
+    mesh->Build();
     const auto agent = CreateNavAgent(mesh);
-    for (float z = -58; z < 58; z += 2.5f) {
-        for (float x = -58; x < 58; x += 2.5f) {
-            const Vec3 place(x, terrain->GetElevation(Vec3(x, 0, z)), z);
+    for (const Vec3& step : steps) {
+        for (const float x : {-0.25f, 0.0f, 0.25f}) {
+            const Vec3 place = step + Vec3(x, 0, 0);
             agent->SetPosition(place);
             ASSERT_TRUE(agent->Navigate(place));
-            EXPECT_THAT(agent->GetPosition(), IsNear(place, 0.5));
+            EXPECT_THAT(agent->GetPosition(), IsNear(place, 0.3));
         }
     }
-    EXPECT_EQ(mesh->PlotPath({-58, 20, -58}, {-30, 20, 58}).size(), 2) << "level ground is not divided";
+}
+
+TEST_F(Climbing, TwoFlightsOfStairsMayMeetWhereTilesDo) {
+    for (int i = 1; i <= 8; ++i) {
+        Add({2, 0.2f, 0.4f}, {-2, i * 0.2f, i * 0.4f});
+        Add({2, 0.2f, 0.4f}, {0, 1.6f + i * 0.2f, 3.6f - i * 0.4f});
+    }
+    Add({4, 0.2f, 2}, {-1, 1.6f, 4.4f});
+    Add({4, 0.2f, 4}, {-1, 3.2f, -1.8f});
+    mesh->Build();
+    EXPECT_FALSE(mesh->PlotPath({-2, 0, -8}, {-2, 0.8f, 1.6f}).empty());
 }
 
 /// A bare floor of 60 by 60 and walkers who go to and fro on it.

@@ -118,6 +118,51 @@ TEST(Surfaces, KeepFastWheelsOnTheGroundOverSeams) {
     }
 }
 
+TEST(Surfaces, LetWheelsScrapeAlongAKerb) {
+    constexpr float RADIUS = 0.3f, WIDTH = 0.2f, TILE = 4, LENGTH = 80;
+    const auto tile = MakeHull({Vec3(-TILE / 2, -0.5f, -TILE / 2), Vec3(TILE / 2, 0, TILE / 2)}),
+               kerb = MakeHull({Vec3(0, -0.3f, -TILE / 2), Vec3(0.3f, 0.3f, TILE / 2)});
+    for (const int frequency : {30, 60, 144}) {
+        float highest = 0;
+        for (int run = 0; run < 10; ++run) {
+            Laboratory lab;
+            for (float z = 0; z < LENGTH; z += TILE) {
+                lab.Add(tile, 0, {0, 0, z});
+                lab.Add(kerb, 0, {0.5f, 0, z});
+            }
+            const auto wheel = lab.Add(CreateCylinderCollider(RADIUS, WIDTH, 0, 0, 0, 0, 0, 90), 12,
+                                       {0.5f - WIDTH / 2, RADIUS, run * 0.13f});
+            for (const auto& node : lab.nodes) Set(node, &BodySettings::kineticFriction, 0.1f);
+            wheel->SetVelocity({0, 0, 10});
+            wheel->SetOmega({10 / RADIUS, 0, 0});
+            for (int step = 0; step < 5 * frequency; ++step) {
+                wheel->AddForce({60, 0, 0});
+                lab.world->Step({.frequency = frequency});
+                highest = Max(highest, PositionOf(wheel).y - RADIUS);
+            }
+        }
+        EXPECT_LT(highest, 0.02f) << frequency << " Hz";
+    }
+}
+
+TEST(Surfaces, KeepBooksApartThatLieOnEachOther) {
+    constexpr float THICKNESS = 0.03f;
+    for (const int frequency : {30, 60}) {
+        Laboratory lab;
+        lab.AddFloor();
+        const auto table = lab.Add(CreateBoxCollider(1.2f, 0.7f, 0.8f), 15, {0, 0.35f, 0});
+        const auto book = CreateBoxCollider(0.24f, THICKNESS, 0.17f);
+        const auto lower = lab.Add(book, 1, {0, 0.7f + THICKNESS / 2, 0}),
+                   upper = lab.Add(book, 1, {0, 0.7f + THICKNESS * 1.5f, 0}, {0, 30, 0});
+        float least = THICKNESS;
+        for (int step = 0; step < 2 * frequency; ++step) {
+            lab.world->Step({.frequency = frequency});
+            least = Min(least, PositionOf(upper).y - PositionOf(lower).y);
+        }
+        EXPECT_GT(least, THICKNESS * 0.8f) << frequency << " Hz";
+    }
+}
+
 TEST(Surfaces, ThinFloorsStopFastSmallBoxes) {
     const struct {
         int frequency;

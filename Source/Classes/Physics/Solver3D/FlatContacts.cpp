@@ -131,25 +131,16 @@ public:
         : a(a), b(b), result(result), reach(result.getPersistentManifold()->getContactBreakingThreshold()) {}
 
     void Find(btConvexPenetrationDepthSolver* depthSolver) {
-        // Bullet is quick about boxes, but sees them only once they overlap. What rests would lose touch again and
-        // again.
-        const bool areBoxes =
-            a.shape.getShapeType() == BOX_SHAPE_PROXYTYPE && b.shape.getShapeType() == BOX_SHAPE_PROXYTYPE;
-        const btPersistentManifold& manifold = *result.getPersistentManifold();
-        const bool areLoose =
-            !manifold.getBody0()->isStaticOrKinematicObject() && !manifold.getBody1()->isStaticOrKinematicObject();
-        if (areBoxes && areLoose && manifold.getNumContacts() == 0) return FindBoxTouch();
-
         if (std::max(a.sides.faces.size(), b.sides.faces.size()) <= MAX_FACES) {
             Parting best;
             TryFaces(best, b);
-            TryFaces(best, a);
+            if (best.gap <= reach) TryFaces(best, a);
             if (best.gap > reach) return;
 
             const bool isCertain = best.gap > -SHALLOW * reach || (best.face && best.owner->shape.isPolyhedral());
             if (best.face && isCertain && AddFace(best, true)) return;
         }
-        areBoxes ? FindBoxTouch() : FindNearestPoints(depthSolver);
+        FindNearestPoints(depthSolver);
     }
 
 private:
@@ -172,6 +163,7 @@ private:
             const btVector3 corner = owner.pose * owner.sides.corners[owner.sides.outlines[face.first]];
             const btVector3 farthest = other.GetFarthest(-outwards), way = (farthest - corner) * side;
             if (normal.dot(way) > best.gap + lead) best = {normal.dot(way), normal, way, &owner, &face};
+            if (best.gap > reach) return;
         }
     }
 
@@ -192,14 +184,6 @@ private:
         return true;
     }
 
-    void FindBoxTouch() {
-        btBoxBoxDetector detector(static_cast<const btBoxShape*>(&a.shape), static_cast<const btBoxShape*>(&b.shape));
-        btBoxBoxDetector::ClosestPointInput input;
-        input.m_transformA = a.pose;
-        input.m_transformB = b.pose;
-        detector.getClosestPoints(input, result, nullptr);
-    }
-
     /// For what touches with an edge or is round.
     void FindNearestPoints(btConvexPenetrationDepthSolver* depthSolver) {
         btVoronoiSimplexSolver simplex;
@@ -209,7 +193,11 @@ private:
         const float range = a.shape.getMargin() + b.shape.getMargin() + reach;
         input.m_maximumDistanceSquared = range * range;
         btPointCollector found;
-        btGjkPairDetector(&a.shape, &b.shape, &simplex, depthSolver).getClosestPoints(input, found, nullptr);
+        if (a.shape.getShapeType() == BOX_SHAPE_PROXYTYPE && b.shape.getShapeType() == BOX_SHAPE_PROXYTYPE)
+            btBoxBoxDetector(static_cast<const btBoxShape*>(&a.shape), static_cast<const btBoxShape*>(&b.shape))
+                .getClosestPoints(input, found, nullptr);
+        else
+            btGjkPairDetector(&a.shape, &b.shape, &simplex, depthSolver).getClosestPoints(input, found, nullptr);
         if (!found.m_hasResult || found.m_distance > reach) return;
 
         // Now and then Bullet gives a direction in which the two are not that far apart.

@@ -167,7 +167,7 @@ private:
 
     /// The point of the body that the face pushes. What rolls over an edge rests below its middle.
     btVector3 FindDeepest() const {
-        if (!piece.foot.shape.isConvex()) return touch;
+        if (!piece.foot.shape.isConvex() || shortest > depth) return touch;
         const btVector3 down = -up * piece.foot.pose.getBasis();
         for (const FlatSides::Face& face : GetFlatSides(piece.foot.AsConvex(), down, 0).faces)
             if (down.dot(face.normal) > STANDING) return touch;
