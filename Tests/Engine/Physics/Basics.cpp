@@ -26,12 +26,11 @@ Thing MakeDrum(const char* name, float radius, float height, float mass) {
     return {name, CreateCylinderCollider(radius, height), {2 * radius, height, 2 * radius}, mass};
 }
 
-Thing MakeBarrel(const char* name, float radius, float height, float mass) {
-    constexpr int STAVES = 24;
+Thing MakeBarrel(const char* name, float radius, float height, float mass, int staves = 24) {
     std::vector<Vec3> corners;
-    for (int i = 0; i < STAVES; ++i)
+    for (int i = 0; i < staves; ++i)
         for (const float y : {-height / 2, height / 2})
-            corners.push_back(Quat(Vec3(0, i * 360.0f / STAVES, 0)) * Vec3(radius, y, 0));
+            corners.push_back(Quat(Vec3(0, i * 360.0f / staves, 0)) * Vec3(radius, y, 0));
     return {name, CreateConvexHullCollider(corners), {2 * radius, height, 2 * radius}, mass};
 }
 
@@ -122,7 +121,9 @@ TEST(Basics, WhatStandsWithItsMiddleBeyondAnEdgeFalls) {
 
 TEST(Basics, WhatSlidesStopsByItsFriction) {
     Try({MakeBox("phone", {0.15f, 0.008f, 0.07f}, 0.2f), MakeBox("crate", Vec3(0.5f), 20),
-         MakeBlock("chest", {1, 0.6f, 0.6f}, 40), MakeDrum("wheel", 0.35f, 0.2f, 20)},
+         MakeBlock("chest", {1, 0.6f, 0.6f}, 40), MakeDrum("wheel", 0.35f, 0.2f, 20),
+         MakeBlock("rod", {3, 0.01f, 0.01f}, 1), MakeBarrel("coin", 0.012f, 0.002f, 0.005f, 200),
+         MakeBox("nut", Vec3(0.01f), 0.01f)},
         {2, 8}, [](Trial& trial, float speed) {
             trial.Stand(-30);
             trial.Run(0.5f);
@@ -167,7 +168,8 @@ TEST(Basics, WhatLandsFlatLiesStill) {
 
 TEST(Basics, WhatLandsOnASlopeComesToRest) {
     Try({MakeBox("phone", {0.15f, 0.008f, 0.07f}, 0.2f), MakeBox("crate", Vec3(0.5f), 20),
-         MakeBlock("brick", {0.21f, 0.065f, 0.1f}, 3), MakeDrum("wheel", 0.35f, 0.2f, 20)},
+         MakeBlock("brick", {0.21f, 0.065f, 0.1f}, 3), MakeDrum("wheel", 0.35f, 0.2f, 20),
+         MakeBlock("rod", {3, 0.01f, 0.01f}, 1), MakeBarrel("coin", 0.012f, 0.002f, 0.005f, 200)},
         {0.1f, 0.2f, 0.5f}, [](Trial& trial, float height) {
             trial.world->SetGravity({G * Sin(5.0f), -G * Cos(5.0f), 0});
             trial.Stand(-10, height);

@@ -118,6 +118,28 @@ TEST(Surfaces, KeepFastWheelsOnTheGroundOverSeams) {
     }
 }
 
+TEST(Surfaces, LeadFastWheelsIntoARamp) {
+    constexpr float RADIUS = 0.3f, SPEED = 9, SLOPE = 3;
+    for (const auto& shape : {CreateSphereCollider(RADIUS), CreateCylinderCollider(RADIUS, 0.2f, 0, 0, 0, 0, 0, 90)}) {
+        Laboratory lab;
+        const auto brush = MakeHull({Vec3(-50, -1, 0), Vec3(50, 0, 20)});
+        lab.Add(brush, 0, {0, 0, -20});
+        lab.Add(brush, 0, {}, {-SLOPE, 0, 0});
+        std::vector<std::shared_ptr<PhysicsNode>> wheels;
+        for (int i = 0; i < 40; ++i) {
+            const auto& wheel = wheels.emplace_back(lab.Add(shape, 12, {i - 20.0f, RADIUS, i * 0.013f - 4}));
+            wheel->SetVelocity({0, 0, SPEED});
+            wheel->SetOmega({SPEED / RADIUS, 0, 0});
+        }
+        float rise = 0;
+        for (int step = 0; step < 60; ++step) {
+            lab.world->Step({.frequency = 60});
+            for (const auto& wheel : wheels) rise = Max(rise, wheel->GetVelocity().y);
+        }
+        EXPECT_LT(rise, SPEED * Sin(2 * SLOPE)) << int(shape->GetKind());
+    }
+}
+
 TEST(Surfaces, LetWheelsScrapeAlongAKerb) {
     constexpr float RADIUS = 0.3f, WIDTH = 0.2f, TILE = 4, LENGTH = 80;
     const auto tile = MakeHull({Vec3(-TILE / 2, -0.5f, -TILE / 2), Vec3(TILE / 2, 0, TILE / 2)}),

@@ -46,11 +46,15 @@ bool HasArea(const btVector3& a, const btVector3& b, const btVector3& c) {
 
 float FindInnerRadius(const btConvexShape& shape) {
     constexpr float SHARE = 0.6f; // since only a few directions are tried
+    static const std::vector<btVector3> ways = [] {
+        std::vector<btVector3> found;
+        for (int way = 0; way < 27; ++way) found.emplace_back(way % 3 - 1, way / 3 % 3 - 1, way / 9 - 1);
+        std::erase_if(found, [](const btVector3& way) { return way.isZero(); });
+        for (btVector3& way : found) way.normalize();
+        return found;
+    }();
     float least = SIMD_INFINITY;
-    for (int direction = 0; direction < 27; ++direction) {
-        const btVector3 axis(direction % 3 - 1, direction / 3 % 3 - 1, direction / 9 - 1);
-        if (!axis.isZero()) least = Min(least, shape.localGetSupportingVertex(axis).dot(axis.normalized()));
-    }
+    for (const btVector3& way : ways) least = Min(least, shape.localGetSupportingVertex(way).dot(way));
     return least * SHARE;
 }
 
@@ -229,12 +233,15 @@ void CollisionShape::Add(PhysicsShape& source, const Vec3& scale, MassSum& mass)
     }
 }
 
-CollisionShape::Part& CollisionShape::AddPart(std::unique_ptr<btCollisionShape> shape, const btTransform& placement) {
-    Part& part = parts.emplace_back();
-    part.shape = std::move(shape);
-    part.placement = placement;
-    if (part.shape->isConvex()) part.innerRadius = FindInnerRadius(static_cast<btConvexShape&>(*part.shape));
-    return part;
+void CollisionShape::AddPart(std::unique_ptr<btCollisionShape> shape, const btTransform& placement) {
+    parts.push_back({std::move(shape), placement, nullptr});
+}
+
+void CollisionShape::AddPart(std::unique_ptr<btConvexShape> shape, const btTransform& placement, FlatSides sides) {
+    const float innerRadius = FindInnerRadius(*shape);
+    auto own = std::make_unique<FlatSides>(std::move(sides));
+    shape->setUserPointer(own.get());
+    parts.push_back({std::move(shape), placement, std::move(own), innerRadius});
 }
 
 void CollisionShape::AddPrimitive(const PhysicsShape& source, const Vec3& scale, MassSum& mass) {
@@ -242,11 +249,12 @@ void CollisionShape::AddPrimitive(const PhysicsShape& source, const Vec3& scale,
     const float radius = size.x / 2, height = size.y, disc = PI * radius * radius;
     const btTransform placement = ToBullet(Mat4(source.offset * scale, Quat(source.rotation)));
 
-    const auto add = [&](std::unique_ptr<btCollisionShape> shape, float volume, const Vec3& spread, float centerY = 0) {
+    const auto add = [&](std::unique_ptr<btConvexShape> shape, float volume, const Vec3& spread, float centerY = 0) {
         const bool growsByIt = source.kind == ShapeKind::Cone;
         if (source.kind != ShapeKind::Sphere)
             shape->setMargin(growsByIt ? 0 : std::min({margin, size.x / 4, size.y / 4, size.z / 4}));
-        AddPart(std::move(shape), placement);
+        FlatSides sides = FindFlatSides(*shape);
+        AddPart(std::move(shape), placement, std::move(sides));
         const btMatrix3x3& axes = placement.getBasis();
         mass.Add(volume, placement * btVector3(0, centerY, 0), axes.scaled(ToBullet(spread)) * axes.transpose());
     };
@@ -265,19 +273,18 @@ void CollisionShape::AddPrimitive(const PhysicsShape& source, const Vec3& scale,
 }
 
 void CollisionShape::AddHull(const PhysicsShape& source, const Vec3& scale, MassSum& mass) {
-    auto hull = std::make_unique<FlatSides>(FindHull(ScaledPoints(source.vertices, scale)));
-    auto& corners = hull->corners;
+    FlatSides hull = FindHull(ScaledPoints(source.vertices, scale));
+    auto& corners = hull.corners;
     if (corners.empty()) return;
     MassSum own;
-    ForEachTriangle(*hull, [&](const auto&... triangle) { own.AddTetrahedron({corners.front(), triangle...}); });
+    ForEachTriangle(hull, [&](const auto&... triangle) { own.AddTetrahedron({corners.front(), triangle...}); });
     mass.Add(own.volume, own.center, own.spread);
 
     for (btVector3& corner : corners) corner -= own.center;
-    for (FlatSides::Face& face : hull->faces) face.height -= face.normal.dot(own.center);
+    for (FlatSides::Face& face : hull.faces) face.height -= face.normal.dot(own.center);
     auto shape = std::make_unique<btConvexHullShape>(corners.front().m_floats, corners.size());
     shape->setMargin(0);
-    shape->setUserPointer(hull.get());
-    AddPart(std::move(shape), Translation(FromBullet(own.center))).hull = std::move(hull);
+    AddPart(std::move(shape), Translation(FromBullet(own.center)), std::move(hull));
 }
 
 void CollisionShape::AddMesh(const PhysicsShape& source, const Vec3& scale) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 class btCollisionShape;
+class btConvexShape;
 
 namespace BrelkEngine::Physics {
 
@@ -20,9 +21,9 @@ public:
     /// A convex shape, a triangle mesh or a height field.
     struct Part {
         std::unique_ptr<btCollisionShape> shape;
-        btTransform placement;           ///< In the entity's space.
-        std::unique_ptr<FlatSides> hull; ///< Null for other kinds.
-        float innerRadius = 0;           ///< Of a sphere around the middle of a convex shape that fits well inside.
+        btTransform placement;            ///< In the entity's space.
+        std::unique_ptr<FlatSides> sides; ///< Of a convex shape, which points to them.
+        float innerRadius = 0;            ///< Of a sphere around the middle of a convex shape that fits well inside.
 
         /// The attribute of a triangle of a mesh, and 0 for anything else.
         int GetFace(int triangle) const;
@@ -66,7 +67,8 @@ private:
     void AddHull(const PhysicsShape& source, const Vec3& scale, MassSum& mass);
     void AddMesh(const PhysicsShape& source, const Vec3& scale);
     void AddHeightfield(PhysicsShape& source, const Vec3& scale);
-    Part& AddPart(std::unique_ptr<btCollisionShape> shape, const btTransform& placement);
+    void AddPart(std::unique_ptr<btCollisionShape> shape, const btTransform& placement);
+    void AddPart(std::unique_ptr<btConvexShape> shape, const btTransform& placement, FlatSides sides);
     void FindBounds();
     void FindMassFrame(const MassSum& mass);
     void Combine();

@@ -1,5 +1,7 @@
 #include "Classes/Physics/Solver3D/ContactSet.h"
 
+#include "Classes/Physics/Solver3D/Body3D.h"
+
 #include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
 
@@ -20,6 +22,16 @@ bool IsEdge(const btCollisionObjectWrapper& body, const btVector3& push) {
     btVector3 normal;
     static_cast<const btTriangleShape*>(body.getCollisionShape())->calcNormal(normal);
     return std::abs(push.dot(body.getWorldTransform().getBasis() * normal)) < SAME_DIRECTION;
+}
+
+/// Points that lie closer count as one. Bullet would take the corners of thin things for one as well.
+float FindLeastDistance(const btPersistentManifold& manifold) {
+    float distance = manifold.getContactBreakingThreshold();
+    for (const btCollisionObject* object : {manifold.getBody0(), manifold.getBody1()}) {
+        const Body3D& body = Body3D::Of(*object);
+        if (body.IsDynamic()) distance = std::min(distance, body.GetCollision().GetInnerRadius());
+    }
+    return distance;
 }
 
 } // namespace
@@ -71,13 +83,23 @@ void ContactSet::Store(std::span<const Point> chosen) {
                      point.m_appliedImpulse,
                      {point.m_appliedImpulseLateral1, point.m_appliedImpulseLateral2}};
     }
-    manifold.clearManifold();
     setPersistentManifold(&manifold);
+    std::array<btManifoldPoint, MANIFOLD_CACHE_SIZE> made;
+    int count = 0;
+    const float near = FindLeastDistance(manifold);
     for (const Point& point : chosen) {
+        const auto isSame = [&](const btManifoldPoint& other) {
+            return other.m_positionWorldOnB.distance2(point.place) < near * near;
+        };
+        if (std::any_of(made.begin(), made.begin() + count, isSame)) continue;
+        manifold.clearManifold();
         setShapeIdentifiersA(point.parts[0], point.indices[0]);
         setShapeIdentifiersB(point.parts[1], point.indices[1]);
         btManifoldResult::addContactPoint(point.normal, point.place, point.gap);
+        made[count++] = manifold.getContactPoint(0);
     }
+    manifold.clearManifold();
+    for (int i = 0; i < count; ++i) manifold.addManifoldPoint(made[i]);
 
     // The impulses of the last substep are where the solver starts.
     for (int i = 0; i < manifold.getNumContacts(); ++i) {

@@ -1,6 +1,7 @@
 #include "Classes/Physics/Solver3D/FlatContacts.h"
 
 #include "Classes/Physics/Solver3D/FlatSides.h"
+#include "Classes/Physics/Solver3D/Lanes.h"
 
 #include <BulletCollision/CollisionDispatch/btActivatingCollisionAlgorithm.h>
 #include <BulletCollision/CollisionDispatch/btBoxBoxDetector.h>
@@ -24,7 +25,7 @@ constexpr float LEVEL = 0.01f;
 /// The cosine of the most by which Bullet errs about the direction of a face.
 constexpr float SAME_FACE = 0.999f;
 
-/// Faces beyond this number are not tried one by one.
+/// The faces of a shape with more are not tried one by one.
 constexpr size_t MAX_FACES = 64;
 
 /// Of the distance between two shapes, in metres.
@@ -40,24 +41,27 @@ using Outline = std::vector<btVector3>;
 /// One of the two shapes that may touch.
 struct Party {
     Party(const btCollisionObjectWrapper& wrapper, const btCollisionObjectWrapper& other, int slot)
-        : shape(static_cast<const btConvexShape&>(*wrapper.getCollisionShape())), pose(wrapper.getWorldTransform()),
-          sides(GetFlatSides(shape, pose.invXform(other.getCollisionObject()->getWorldTransform().getOrigin()), slot)) {
-    }
+        : shape(static_cast<const btConvexShape&>(*wrapper.getCollisionShape())),
+          transform(wrapper.getWorldTransform()), pose(transform),
+          sides(GetFlatSides(shape, transform.invXform(other.getCollisionObject()->getWorldTransform().getOrigin()),
+                             slot)) {}
+
+    btVector3 GetCorner(int index) const { return pose * sides.corners[index]; }
+    btVector3 GetCorner(const FlatSides::Face& face) const { return GetCorner(sides.outlines[face.first]); }
 
     btVector3 GetFarthest(const btVector3& direction) const {
-        return pose * shape.localGetSupportingVertex(direction * pose.getBasis());
+        return pose * shape.localGetSupportingVertex(pose.TurnBack(direction));
     }
 
     /// The face that is turned most to a direction.
     const FlatSides::Face* FindFace(const btVector3& direction) const {
-        const auto likeness = [local = direction * pose.getBasis()](const auto& face) {
-            return local.dot(face.normal);
-        };
+        const auto likeness = [local = pose.TurnBack(direction)](const auto& face) { return local.dot(face.normal); };
         return sides.faces.empty() ? nullptr : &*std::ranges::max_element(sides.faces, {}, likeness);
     }
 
     const btConvexShape& shape;
-    const btTransform& pose;
+    const btTransform& transform;
+    const LanePose pose;
     const FlatSides& sides;
 };
 
@@ -76,7 +80,7 @@ void ListRoundCorners(Outline& outline, float lowRadius, float highRadius, float
 
 /// What a shape turns to a direction.
 void FindOutline(Outline& outline, const Party& party, const btVector3& direction) {
-    const btVector3 local = direction * party.pose.getBasis();
+    const btVector3 local = party.pose.TurnBack(direction);
     if (party.shape.getShapeType() == CYLINDER_SHAPE_PROXYTYPE) {
         const btVector3 half = static_cast<const btCylinderShape&>(party.shape).getHalfExtentsWithMargin();
         ListRoundCorners(outline, half.x(), half.x(), half.y(), local);
@@ -85,8 +89,7 @@ void FindOutline(Outline& outline, const Party& party, const btVector3& directio
         ListRoundCorners(outline, cone.getRadius(), 0, cone.getHeight() / 2, local);
     } else if (const FlatSides::Face* face = party.FindFace(direction)) {
         outline.clear();
-        for (const int corner : party.sides.GetOutline(*face))
-            outline.push_back(party.pose * party.sides.corners[corner]);
+        for (const int corner : party.sides.GetOutline(*face)) outline.push_back(party.GetCorner(corner));
         return;
     } else {
         return outline.assign(1, party.GetFarthest(direction));
@@ -101,11 +104,11 @@ void FindOutline(Outline& outline, const Party& party, const btVector3& directio
 /// Leaves the part of an outline that lies above a face.
 void Clip(Outline& subject, const Party& party, const FlatSides::Face& face) {
     static thread_local Outline inside;
-    const btVector3 normal = party.pose.getBasis() * face.normal;
+    const btVector3 normal = party.pose.Turn(face.normal);
     const auto outline = party.sides.GetOutline(face);
-    btVector3 from = party.pose * party.sides.corners[outline.back()];
+    btVector3 from = party.GetCorner(outline.back());
     for (const int corner : outline) {
-        const btVector3 to = party.pose * party.sides.corners[corner], inwards = normal.cross(to - from);
+        const btVector3 to = party.GetCorner(corner), inwards = normal.cross(to - from);
         bool isInside = true;
         for (btVector3& point : subject) {
             point.setW(inwards.dot(point - from));
@@ -131,15 +134,13 @@ public:
         : a(a), b(b), result(result), reach(result.getPersistentManifold()->getContactBreakingThreshold()) {}
 
     void Find(btConvexPenetrationDepthSolver* depthSolver) {
-        if (std::max(a.sides.faces.size(), b.sides.faces.size()) <= MAX_FACES) {
-            Parting best;
-            TryFaces(best, b);
-            if (best.gap <= reach) TryFaces(best, a);
-            if (best.gap > reach) return;
+        Parting best;
+        TryFaces(best, b);
+        if (best.gap <= reach) TryFaces(best, a);
+        if (best.gap > reach) return;
 
-            const bool isCertain = best.gap > -SHALLOW * reach || (best.face && best.owner->shape.isPolyhedral());
-            if (best.face && isCertain && AddFace(best, true)) return;
-        }
+        const bool isCertain = best.gap > -SHALLOW * reach || (best.face && best.owner->shape.isPolyhedral());
+        if (best.face && isCertain && AddFace(best, true)) return;
         FindNearestPoints(depthSolver);
     }
 
@@ -154,13 +155,14 @@ private:
     };
 
     void TryFaces(Parting& best, const Party& owner) {
+        if (owner.sides.faces.size() > MAX_FACES) return;
         const Party& other = &owner == &a ? b : a;
         if (other.shape.isPolyhedral() && !owner.shape.isPolyhedral()) return; // the ends of something round
         const float lead = best.face ? LEAD * reach : 0, side = &owner == &b ? 1 : -1;
         for (const FlatSides::Face& face : owner.sides.faces) {
-            const btVector3 outwards = owner.pose.getBasis() * face.normal, normal = outwards * side;
+            const btVector3 outwards = owner.pose.Turn(face.normal), normal = outwards * side;
             if (best.face && normal.dot(best.way) <= best.gap + lead) continue;
-            const btVector3 corner = owner.pose * owner.sides.corners[owner.sides.outlines[face.first]];
+            const btVector3 corner = owner.GetCorner(face);
             const btVector3 farthest = other.GetFarthest(-outwards), way = (farthest - corner) * side;
             if (normal.dot(way) > best.gap + lead) best = {normal.dot(way), normal, way, &owner, &face};
             if (best.gap > reach) return;
@@ -174,7 +176,7 @@ private:
         const btVector3 normal = &owner == &a ? -parting.normal : parting.normal;
         FindOutline(points, other, -normal);
         Clip(points, owner, *parting.face);
-        const float level = normal.dot(owner.pose * owner.sides.corners[owner.sides.outlines[parting.face->first]]);
+        const float level = normal.dot(owner.GetCorner(*parting.face));
         for (btVector3& point : points) point.setW(normal.dot(point) - level);
         std::erase_if(points, [&](const btVector3& point) { return point.w() > reach; });
         if (points.empty()) return false;
@@ -188,8 +190,8 @@ private:
     void FindNearestPoints(btConvexPenetrationDepthSolver* depthSolver) {
         btVoronoiSimplexSolver simplex;
         btGjkPairDetector::ClosestPointInput input;
-        input.m_transformA = a.pose;
-        input.m_transformB = b.pose;
+        input.m_transformA = a.transform;
+        input.m_transformB = b.transform;
         const float range = a.shape.getMargin() + b.shape.getMargin() + reach;
         input.m_maximumDistanceSquared = range * range;
         btPointCollector found;
@@ -209,11 +211,16 @@ private:
             const float side = owner == &b ? 1 : -1;
             const FlatSides::Face* const face = owner->FindFace(normal * side);
             if (!face) continue;
-            const btVector3 exact = owner->pose.getBasis() * face->normal * side;
+            const btVector3 exact = owner->pose.Turn(face->normal) * side;
             if (exact.dot(normal) < SAME_FACE) continue;
             if (AddFace({found.m_distance, exact, {}, owner, face})) return;
             if (owner == &b && b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE && AddLine(exact, *face)) return;
         }
+
+        // A ball passes the edge of a ramp before it would touch it.
+        const bool isBall =
+            a.shape.getShapeType() == SPHERE_SHAPE_PROXYTYPE || b.shape.getShapeType() == SPHERE_SHAPE_PROXYTYPE;
+        if (isBall && found.m_distance > 0) return;
         result.addContactPoint(normal, found.m_pointInWorld, found.m_distance);
     }
 
@@ -224,7 +231,7 @@ private:
         FindOutline(line, a, -up);
         if (line.size() > 2) return false;
         const btVector3 lowest = (line.front() + line.back()) / 2;
-        const float gap = up.dot(lowest - b.pose * b.sides.corners[b.sides.outlines[face.first]]);
+        const float gap = up.dot(lowest - b.GetCorner(face));
         result.addContactPoint(up, lowest - up * gap, gap);
         return true;
     }
@@ -233,6 +240,15 @@ private:
     btManifoldResult& result;
     const float reach;
 };
+
+/// Bullet keeps pairs for a while after their bounds have parted.
+bool MayTouch(const btPersistentManifold& manifold) {
+    const btBroadphaseProxy &a = *manifold.getBody0()->getBroadphaseHandle(),
+                            &b = *manifold.getBody1()->getBroadphaseHandle();
+    const float reach = manifold.getContactBreakingThreshold();
+    const btVector3 range(reach, reach, reach);
+    return TestAabbAgainstAabb2(a.m_aabbMin - range, a.m_aabbMax + range, b.m_aabbMin, b.m_aabbMax);
+}
 
 } // namespace
 
@@ -250,7 +266,7 @@ struct FlatContacts::Algorithm : btActivatingCollisionAlgorithm {
     void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b, const btDispatcherInfo&,
                           btManifoldResult* result) override {
         result->setPersistentManifold(manifold);
-        Meeting(Party(*a, *b, 0), Party(*b, *a, 1), *result).Find(depthSolver);
+        if (MayTouch(*manifold)) Meeting(Party(*a, *b, 0), Party(*b, *a, 1), *result).Find(depthSolver);
         if (isOwner) result->refreshContactPoints();
     }
 

@@ -27,8 +27,11 @@ public:
         tolerance = (high - low).length() * FLATNESS;
         for (int i = 0; i < std::ssize(pieces); ++i) {
             const btVector3& start = StartOf(hull.edges[hull.faces[i]]);
+            btVector3 from(0, 0, 0);
             ForEachEdge(i, [&](const HullEdge& edge) {
-                pieces[i].area += (StartOf(edge) - start).cross(EndOf(edge) - start);
+                const btVector3 to = EndOf(edge) - start;
+                pieces[i].area += from.cross(to);
+                from = to;
                 pieceOf[&edge - &hull.edges[0]] = i;
             });
         }
@@ -82,7 +85,7 @@ private:
     bool LiesOn(const FlatSides::Face& face, int piece) const {
         bool lies = face.normal.dot(pieces[piece].area) >= 0;
         ForEachEdge(piece, [&](const HullEdge& edge) {
-            lies &= std::abs(face.normal.dot(StartOf(edge)) - face.height) <= tolerance;
+            lies &= std::abs(face.normal.dot(EndOf(edge)) - face.height) <= tolerance;
         });
         return lies;
     }
@@ -123,11 +126,12 @@ FlatSides MakeUnitShape(int kind) {
     return sides;
 }
 
-const FlatSides& Scale(int kind, const btVector3& half, int slot) {
+FlatSides Scale(int kind, const btVector3& half) {
     static const std::array units{MakeUnitShape(CUBE), MakeUnitShape(CYLINDER), MakeUnitShape(CONE)};
-    static thread_local std::array scaled{units, units};
-    FlatSides& sides = scaled[slot][kind];
-    for (size_t i = 0; i < sides.corners.size(); ++i) sides.corners[i] = units[kind].corners[i] * half;
+    FlatSides sides = units[kind];
+    for (btVector3& corner : sides.corners) corner *= half;
+    for (FlatSides::Face& face : sides.faces)
+        face.height = face.normal.dot(sides.corners[sides.GetOutline(face).front()]);
     return sides;
 }
 
@@ -158,23 +162,24 @@ FlatSides FindHull(const std::vector<btVector3>& points) {
     return sides;
 }
 
-const FlatSides& GetFlatSides(const btConvexShape& shape, const btVector3& viewer, int slot) {
-    static const FlatSides none;
+FlatSides FindFlatSides(const btConvexShape& shape) {
     switch (shape.getShapeType()) {
-    case CONVEX_HULL_SHAPE_PROXYTYPE: return *static_cast<const FlatSides*>(shape.getUserPointer());
-    case TRIANGLE_SHAPE_PROXYTYPE:
-        return GetTriangle(static_cast<const btTriangleShape&>(shape).m_vertices1, viewer, slot);
-    case BOX_SHAPE_PROXYTYPE:
-        return Scale(CUBE, static_cast<const btBoxShape&>(shape).getHalfExtentsWithMargin(), slot);
+    case BOX_SHAPE_PROXYTYPE: return Scale(CUBE, static_cast<const btBoxShape&>(shape).getHalfExtentsWithMargin());
     case CYLINDER_SHAPE_PROXYTYPE:
-        return Scale(CYLINDER, static_cast<const btCylinderShape&>(shape).getHalfExtentsWithMargin(), slot);
+        return Scale(CYLINDER, static_cast<const btCylinderShape&>(shape).getHalfExtentsWithMargin());
     case CONE_SHAPE_PROXYTYPE: {
         const auto& cone = static_cast<const btConeShape&>(shape);
         const float radius = cone.getRadius();
-        return Scale(CONE, {radius, cone.getHeight() / 2 + cone.getMargin(), radius}, slot);
+        return Scale(CONE, {radius, cone.getHeight() / 2 + cone.getMargin(), radius});
     }
-    default: return none;
+    default: return {};
     }
+}
+
+const FlatSides& GetFlatSides(const btConvexShape& shape, const btVector3& viewer, int slot) {
+    if (shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE)
+        return GetTriangle(static_cast<const btTriangleShape&>(shape).m_vertices1, viewer, slot);
+    return *static_cast<const FlatSides*>(shape.getUserPointer());
 }
 
 } // namespace BrelkEngine::Physics

@@ -29,8 +29,11 @@ struct FlatSides {
 /// Of the convex hull of some points.
 FlatSides FindHull(const std::vector<btVector3>& points);
 
-/// A hull points to its own. A triangle has the one face that it turns to `viewer`, a point in its own space. The
-/// result may change with the next call on this thread that has the same `slot`, 0 or 1.
+/// Of a box, a cylinder or a cone. Others have none.
+FlatSides FindFlatSides(const btConvexShape& shape);
+
+/// A triangle has the one face that it turns to `viewer`, a point in its own space. It may change with the next call on
+/// this thread that has the same `slot`, 0 or 1. Other shapes point to their own.
 const FlatSides& GetFlatSides(const btConvexShape& shape, const btVector3& viewer, int slot);
 
 } // namespace BrelkEngine::Physics

@@ -485,9 +485,9 @@ std::optional<Touch> CastRay(const CollisionShape& shape, const Vec3& start, con
             const Vec3 half = FromBullet(static_cast<const btBoxShape&>(*part.shape).getHalfExtentsWithMargin());
             if (SweepHit found; SweepBox(found, {start, end - start}, 0, Aabb(-half, half), FromBullet(part.placement)))
                 hit = Touch{Mix(start, end, found.t), found.normal, 0, found.t};
-        } else if (part.hull) {
+        } else if (part.shape->getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE) {
             const Vec3 center = FromBullet(part.placement.getOrigin());
-            hit = CastRayAtHull(*part.hull, start - center, end - center);
+            hit = CastRayAtHull(*part.sides, start - center, end - center);
             if (hit) hit->point += center;
         } else if (part.shape->isConvex()) {
             hit = FindImpact(ray, tip, target, {static_cast<const btConvexShape&>(*part.shape), part.placement});

@@ -1,19 +1,11 @@
 #pragma once
 
+#include "Classes/Physics/Solver3D/Lanes.h"
+
 #include <BulletDynamics/ConstraintSolver/btSolverBody.h>
 #include <BulletDynamics/ConstraintSolver/btSolverConstraint.h>
 
 namespace BrelkEngine::Physics {
-
-/// Four numbers that the processor handles at once. Bullet's vectors hold three and a zero.
-using Lanes [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
-
-inline Lanes& AsLanes(btVector3& vector) {
-    return reinterpret_cast<Lanes&>(vector);
-}
-inline const Lanes& AsLanes(const btVector3& vector) {
-    return reinterpret_cast<const Lanes&>(vector);
-}
 
 /// How much of the speed that a row asks for its bodies have gained so far.
 inline float GetGainedSpeed(const btSolverConstraint& row, const btSolverBody& a, const btSolverBody& b) {
