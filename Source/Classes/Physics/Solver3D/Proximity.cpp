@@ -428,6 +428,7 @@ std::optional<Touch> FindFirstTouch(const MovingShape& movingA, const MovingShap
     const PlacedShape a = Place(movingA), b = Place(movingB);
     std::optional<Touch> earliest;
     ForEachPair(a, b, TOUCH_DISTANCE, [&](const Piece& first, const Piece& second) {
+        if (earliest && limit == 0) return;
         auto touch = FindImpact(a, first, b, second, limit);
         if (!touch || (earliest && touch->fraction >= limit)) return;
         if (const btVector3* corners = second.corners) {
