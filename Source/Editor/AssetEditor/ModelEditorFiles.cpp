@@ -129,8 +129,11 @@ bool ModelEditor::ReadOwn(Asset& target, const WString& path, const std::shared_
     }
     if (texture && packed) {
         packed->Seek(0);
-        texture->SetEmbeddedFile(packed->ReadRemaining());
+        texture->SetEmbeddedFile(packed->ReadRemaining(), LOAD_UNMANAGED);
     }
+    if (const auto* model = dynamic_cast<const ModelBase*>(&target))
+        for (const auto& picture : model->GetEmbeddedTextures())
+            if (picture) picture->isPrivate = true;
     Print(kind + " loaded in " + FormatTime(Millisecs() - start));
     return true;
 }

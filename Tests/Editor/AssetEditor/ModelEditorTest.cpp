@@ -19,6 +19,7 @@
 #include "Classes/Models/ModelBase.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Collider.h"
+#include "Classes/Scene/Scene.h"
 #include "Editor/Browser/AssetBrowser.h"
 #include "Editor/EditorMain.h"
 #include "Tests/Editor/Support/EditorTest.h"
@@ -726,6 +727,21 @@ TEST_F(ModelEditorTest, AMaterialFollowsTheModelThatHoldsItsTexture) {
     ChangeOutside("box.glb", ReadBytes(folder / "new.glb"));
     for (const auto& material : {Cast<Material>(editor->asset), shared})
         EXPECT_EQ(material->GetTexture()->GetWidth(), 16);
+}
+
+TEST_F(ModelEditorTest, LevelsHavePicturesOfTheirOwn) {
+    ASSERT_TRUE(CopyFile(FOREIGN_BOX, folder / "box.glb"));
+    const auto findPicture = [](const Entity& box) {
+        return Cast<Model>(box.GetKids().at(0))->lods[0]->meshes.at(0)->material->GetTexture();
+    };
+    {
+        Scene level;
+        level.entities = {LoadModel(program->world, folder / "box.glb")->Copy()};
+        ASSERT_TRUE(level.Save(folder / "level.json"));
+    }
+    ASSERT_TRUE(Open("box.glb"));
+    const auto level = LoadScene(program->world, folder / "level.json");
+    EXPECT_NE(findPicture(*level->entities.at(0)), findPicture(*editor->modelInstance));
 }
 
 TEST_F(ModelEditorTest, PicturesArriveInAnEditedMaterialWithoutAQuestion) {
