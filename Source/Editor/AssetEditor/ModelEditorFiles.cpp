@@ -207,6 +207,7 @@ void ModelEditor::ShowDocument() {
     if (tabber->CountItems() > 1) tabber->RemoveItem(1);
     if (kind == ASSET_MODEL) tabber->AddItem("Hierarchy");
 
+    NotePictures();
     UpdateTitle();
     UpdateFileInformation();
     CenterWindow();
@@ -219,7 +220,7 @@ void ModelEditor::ShowDocument() {
 bool ModelEditor::CloseFile() {
     if (window->GetHidden()) return true;
     FinishTyping();
-    if (modified) {
+    if (IsModified()) {
         const int answer =
             ConfirmOrCancel("Save changes to \"" + StripDir(document.path) + "\" before closing?", "Close File");
         if (answer == 0 || (answer > 0 && !Save())) return false;
@@ -255,6 +256,7 @@ void ModelEditor::ClearAsset() {
     modified = false;
     baseFiles = watchedFiles = usedFiles = {};
     editedAssets.clear();
+    pictureNames.clear();
     copiedPictures.clear();
     outsideWatchers.clear();
 }
@@ -266,7 +268,7 @@ void ModelEditor::SetModified() {
 }
 
 void ModelEditor::UpdateTitle() {
-    window->SetText(StripDir(document.path) + (modified ? "*" : ""));
+    window->SetText(StripDir(document.path) + (IsModified() ? "*" : ""));
 }
 
 int ModelEditor::GetAssetKind() const {
