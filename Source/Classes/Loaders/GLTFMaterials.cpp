@@ -35,10 +35,9 @@ std::array<std::pair<TextureSlot, const GLTFTextureInfo&>, 6> ListTextures(const
 /// What levels have of the pictures inside model files. Those that another model has are numbered there.
 std::vector<std::shared_ptr<Texture>> ListPresent(const WString& model, int flags) {
     if (flags & (LOAD_UNMANAGED | LOAD_KEEP_PIXMAPS)) return {};
-    auto present = Texture::ListEmbedded();
+    auto present = Texture::ListShared();
     std::erase_if(present, [&](const auto& texture) {
-        if (!texture->isOfLevel || !texture->GetEmbeddedFile() || texture->GetWidth() == 0) return true;
-        return !texture->embeddedPath.empty() && texture->GetEmbeddingFile() != model;
+        return !texture->isOfLevel || (!texture->embeddedPath.empty() && texture->GetEmbeddingFile() != model);
     });
     return present;
 }
@@ -185,7 +184,7 @@ std::shared_ptr<Texture> GLTFMaterials::LoadImage(const GLTFTexture& record) {
     }
     auto& file = embeddedFiles[record.source];
     if (!file) file = CreateBuffer(picture->Data(), picture->GetSize());
-    texture->SetEmbeddedFile(file);
+    texture->SetEmbeddedFile(file, flags);
     if (image.uri.empty()) embeddedTextures.push_back(texture);
     return texture;
 }

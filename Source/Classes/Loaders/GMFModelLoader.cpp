@@ -70,7 +70,7 @@ private:
         auto texture = LoadTexture(OpenEmbedded(record, path.empty() ? WString("/") : path + "//"), flags);
         if (!texture) return nullptr;
         texture->SetPath(name);
-        texture->SetEmbeddedFile(CreateBuffer(record.data.data(), record.data.size()));
+        texture->SetEmbeddedFile(CreateBuffer(record.data.data(), record.data.size()), flags);
         asset.loaderObjects.push_back(texture);
         return texture;
     }

@@ -51,13 +51,15 @@ std::optional<ImageFile> ReadImageFile(const Texture& texture, const WString& mo
     const WString& path = texture.GetPath();
     WString stem = path.empty() ? StripDir(CleanPath(texture.name)) : StripAll(path); // a name may look like a path
     if (stem.empty()) stem = StripAll(modelPath) + "_texture";
-    if (const auto& embedded = texture.GetEmbeddedFile()) {
-        const WString extension = FindImageExtension(*embedded);
-        return ImageFile{stem + "." + (extension.empty() ? ExtractExt(path) : extension), embedded};
-    }
-    if (const auto file = path.empty() ? nullptr : LoadBuffer(path, LOAD_QUIET)) return ImageFile{StripDir(path), file};
-    const auto png = texture.GetPixmaps().empty() ? nullptr : EncodeAsPng(texture.GetPixmaps().front());
-    return png ? std::optional(ImageFile{stem + ".png", png}) : std::nullopt;
+    const auto& embedded = texture.GetEmbeddedFile();
+    const auto file = embedded || path.empty() ? embedded : LoadBuffer(path, LOAD_QUIET);
+    const auto& images = texture.GetPixmaps();
+    const bool needsEncoding = !images.empty() && (!file || texture.IsPainted());
+    if (const auto png = needsEncoding ? EncodeAsPng(images.front()) : nullptr) return ImageFile{stem + ".png", png};
+    if (!file) return std::nullopt;
+    if (!embedded) return ImageFile{StripDir(path), file};
+    const WString extension = FindImageExtension(*embedded);
+    return ImageFile{stem + "." + (extension.empty() ? ExtractExt(path) : extension), embedded};
 }
 
 std::optional<ImageFile> ToPlainImage(const ImageFile& image) {

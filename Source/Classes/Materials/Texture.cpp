@@ -121,13 +121,24 @@ bool Texture::Reload(int loadFlags) {
     return true;
 }
 
-void Texture::SetEmbeddedFile(std::shared_ptr<Buffer> file) {
+void Texture::SetEmbeddedFile(std::shared_ptr<Buffer> file, int loadFlags) {
     embeddedFile = std::move(file);
+    isPainted = false;
+    isPrivate = loadFlags & LOAD_UNMANAGED;
     if (embeddedFile) Core::Global<EmbeddedTextures>().Add(Self<Texture>());
 }
 
-std::vector<std::shared_ptr<Texture>> Texture::ListEmbedded() {
-    return Core::Global<EmbeddedTextures>().Lock();
+std::vector<std::shared_ptr<Texture>> Texture::ListShared() {
+    auto textures = Core::Global<EmbeddedTextures>().Lock();
+    std::erase_if(textures, [](const auto& texture) {
+        return !texture->embeddedFile || texture->isPainted || texture->isPrivate || texture->GetWidth() == 0;
+    });
+    return textures;
+}
+
+void Texture::NotePaint(int level) {
+    isPainted = true;
+    if (level == 0) pixmaps.clear(); // which no longer show the image
 }
 
 std::shared_ptr<Asset> Texture::Copy() {
@@ -163,6 +174,7 @@ void Texture::SetPixels(const std::shared_ptr<Buffer>& pixels, int level, int la
 void Texture::HandOver(std::shared_ptr<Buffer> pixels, int level, int layer) {
     CheckImage(level, layer);
     Assert(pixels->GetSize() == GetMipmapBytes(level));
+    if (embeddedFile) NotePaint(level);
     GetRenderingThreadManager()->Post(&RenderTexture::SetPixels, renderTexture, std::move(pixels), level, layer);
 }
 
@@ -179,7 +191,7 @@ void Texture::SetPixels(const std::shared_ptr<Pixmap>& pixmap, int level, int la
     if (pixmap->size != iVec2(GetWidth(level), GetHeight(level)))
         RuntimeError("Pixmap size does not match mipmap size");
     SetPixels(pixmap->pixels, level, layer);
-    if (type == TEXTURE_2D && level == 0 && layer == 0) SetPixmaps({pixmap});
+    if (type == TEXTURE_2D && level == 0 && layer == 0) pixmaps = {pixmap};
 }
 
 void Texture::SetMipChain(const MipChain& chain) {
@@ -213,7 +225,7 @@ void Texture::SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int x, int y, 
     const iVec2 extent = Min(rectangle->size, levelSize - corner);
     GetRenderingThreadManager()->Post(&RenderTexture::SetSubPixels, renderTexture, rectangle, 0, 0, extent.x, extent.y,
                                       corner.x, corner.y, level, layer);
-    if (level == 0) SetPixmaps({}); // which no longer show the image
+    NotePaint(level);
 }
 
 void Texture::RequestUpdate() {

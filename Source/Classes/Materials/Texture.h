@@ -100,10 +100,13 @@ public:
 
     /// The image file that a texture was read from when that lies inside another file, for saving it again. Else null.
     const std::shared_ptr<Buffer>& GetEmbeddedFile() const { return embeddedFile; }
-    void SetEmbeddedFile(std::shared_ptr<Buffer> file);
+    void SetEmbeddedFile(std::shared_ptr<Buffer> file, int loadFlags);
 
-    /// All live textures that were given such a file.
-    static std::vector<std::shared_ptr<Texture>> ListEmbedded();
+    /// Whether the game has painted on it since it was read from that file.
+    bool IsPainted() const { return embeddedFile && isPainted; }
+
+    /// The live textures with such a file that levels and models may share: they still show it, and are not private.
+    static std::vector<std::shared_ptr<Texture>> ListShared();
 
     /// How materials name a texture that came inside a model's file: "car.glb#2". Empty for any other.
     WString embeddedPath;
@@ -113,6 +116,9 @@ public:
 
     /// Whether files besides the model's own name it so, for which saves of the model keep it.
     bool isNamedElsewhere = false;
+
+    /// Whether nothing that is loaded later may share it, as after LOAD_UNMANAGED.
+    bool isPrivate = false;
 
     /// Whether a level has it, with which models that are loaded later may share it.
     bool isOfLevel = false;
@@ -140,6 +146,7 @@ private:
 
     /// SetPixels() without the copy: nobody may write to the buffer any more.
     void HandOver(std::shared_ptr<Buffer> pixels, int level, int layer);
+    void NotePaint(int level);
     bool LoadWithPlugins(const std::shared_ptr<Stream>& stream, int loadFlags);
     bool ReadPluginRecord(const PluginTexture& record, const Json& meta, int loadFlags);
     bool GenerateLevelsBelow(std::shared_ptr<Pixmap> pixmap, int level, int layer);
@@ -155,6 +162,7 @@ private:
     std::vector<std::shared_ptr<Pixmap>> pixmaps;
     std::shared_ptr<Pixmap> preview;
     std::shared_ptr<Buffer> embeddedFile;
+    bool isPainted = false;
     WeakSet<Material> users;
     std::shared_ptr<Render::RenderTexture> renderTexture;
 };

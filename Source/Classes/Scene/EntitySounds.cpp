@@ -34,8 +34,9 @@ void Entity::CarrySpeaker(const std::shared_ptr<Speaker>& speaker) {
 void Entity::UpdateSounds() {
     std::erase_if(speakers, [this](const auto& speaker) {
         speaker->SetPosition(GetPosition(true));
-        const bool abandoned = speaker.use_count() == 1 && !speaker->IsSounding();
-        return abandoned || speaker->GetState() == SPEAKER_STOPPED;
+        const SpeakerState state = speaker->GetState();
+        const bool neverStarted = state == SPEAKER_PLAYING && !speaker->IsSounding();
+        return state == SPEAKER_STOPPED || (neverStarted && speaker.use_count() == 1);
     });
 }
 

@@ -95,9 +95,7 @@ std::shared_ptr<Texture> FindTexture(const std::vector<std::shared_ptr<Texture>>
                                      const Buffer& picture) {
     for (const char* key : {"picture", "pictureSize"}) record.erase(key);
     const auto found = std::ranges::find_if(present, [&](const auto& texture) {
-        const auto& file = texture->GetEmbeddedFile();
-        return file && texture->GetWidth() > 0 && std::ranges::equal(file->Bytes(), picture.Bytes()) &&
-               Describe(*texture) == record;
+        return std::ranges::equal(texture->GetEmbeddedFile()->Bytes(), picture.Bytes()) && Describe(*texture) == record;
     });
     return found == present.end() ? nullptr : *found;
 }
@@ -106,7 +104,7 @@ std::shared_ptr<Texture> MakeTexture(const Json& record, const std::shared_ptr<B
     auto texture = LoadTexture(CreateBufferStream(picture), flags);
     if (!texture) texture = std::make_shared<Texture>(); // the next save still needs its picture
     texture->name = JsonToWString(Member(record, "name"));
-    texture->SetEmbeddedFile(picture);
+    texture->SetEmbeddedFile(picture, flags);
     TextureDescription sampling;
     ApplyTextureMeta(record, sampling);
     texture->SetFilter(sampling.filter);
@@ -138,7 +136,7 @@ void Scene::LoadTextures(const Json& records, const std::shared_ptr<Stream>& sid
     textures = {};
     if (!records.is_array()) return;
     const bool mayShare = !(flags & (LOAD_UNMANAGED | LOAD_KEEP_PIXMAPS));
-    const auto present = mayShare ? Texture::ListEmbedded() : std::vector<std::shared_ptr<Texture>>();
+    const auto present = mayShare ? Texture::ListShared() : std::vector<std::shared_ptr<Texture>>();
     std::vector<std::shared_ptr<Texture>> found;
     std::vector<Core::ImageDecoder::File> pictures, unknown;
     PictureReader reader(side);

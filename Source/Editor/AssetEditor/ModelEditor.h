@@ -59,7 +59,10 @@ public:
     bool SaveFile(const WString& path);
 
     void SetModified();
-    bool IsModified() const { return modified; }
+
+    /// Also true while the document's file names pictures that have been renamed, unless others have taken their
+    /// places.
+    bool IsModified() const;
 
     /// Loads the document again if one of its files has changed on disk, after a question if that would take unsaved
     /// edits. Files that cannot be read, or not yet, change nothing.
@@ -197,6 +200,12 @@ private:
     /// Loads the pictures from those files.
     void FindPictures(Material& material);
 
+    /// Takes the pictures as the ones that the document's file names.
+    void NotePictures();
+
+    /// Where that file has the pictures looked for that were moved since.
+    std::vector<WString> ListFormerPlaces() const;
+
     /// The current folder from which the document's files name others, even if another project is open by now.
     WString GetNamingFolder() const;
 
@@ -302,6 +311,10 @@ private:
 
     /// Shared assets with unsaved edits, each with its own file as it was before them.
     std::map<std::shared_ptr<Asset>, FileTimes> editedAssets;
+
+    /// The names that the document's file has for its pictures: from its own folder, as in "./wall.png", or else from
+    /// `namingFolder`.
+    std::map<std::shared_ptr<Texture>, WString> pictureNames;
 
     /// Textures that the last save copied into the document's file, and that are still shown from where they were.
     std::vector<std::shared_ptr<Texture>> copiedPictures;

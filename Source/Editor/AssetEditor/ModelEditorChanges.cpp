@@ -10,6 +10,7 @@
 #include "Classes/Files/Package.h"
 #include "Classes/GUI/Widgets/TreeView.h"
 #include "Classes/GUI/Widgets/TreeViewNode.h"
+#include "Classes/Loaders/LoaderSupport.h"
 #include "Classes/Materials/Material.h"
 #include "Classes/Materials/Texture.h"
 #include "Classes/Models/Model.h"
@@ -34,6 +35,11 @@ std::shared_ptr<Asset> CreateSameKind(const Asset& asset) {
     if (dynamic_cast<const ModelBase*>(&asset)) return std::make_shared<ModelBase>();
     if (dynamic_cast<const Material*>(&asset)) return std::make_shared<Material>();
     return std::make_shared<Texture>();
+}
+
+/// The file that holds a picture: its own, or the model around it.
+WString FindPictureFile(const Texture& picture) {
+    return picture.GetEmbeddedFile() ? picture.GetEmbeddingFile() : picture.GetPath();
 }
 
 /// What a save writes beside a model: the geometry of a glTF file or the materials of an OBJ file. Empty if nothing.
@@ -73,11 +79,12 @@ void ModelEditor::FollowFiles() {
     if (!isOwn && usedFiles.FindChanged().empty()) return;
 
     // Edits have nothing to do with the files of pictures. Without any, reading all again shows what the file means.
-    isOwn || (!modified && !IsTyping()) ? ReadAgain() : ReadUsedFiles();
+    isOwn || (!IsModified() && !IsTyping()) ? ReadAgain() : ReadUsedFiles();
 }
 
 void ModelEditor::ReadUsedFiles() {
     usedFiles = {};
+    for (const WString& place : ListFormerPlaces()) usedFiles.Note(place);
     WatchUsedFiles(asset);
     for (const auto& material : ListMaterials(asset)) FindPictures(*material);
     WatchUsedFiles(asset);
@@ -121,6 +128,7 @@ void ModelEditor::ReadAgain() {
     ShowAsset();
     if (modelInstance) FrameModel(); // which may have another size now
     if (isTurned) orbit = view;
+    NotePictures();
     UpdateTitle();
     UpdateFileInformation();
 }
@@ -140,6 +148,43 @@ void ModelEditor::FindPictures(Material& material) {
         if (reader->GetTexture(slot) && reader->GetMissingTexture(slot).empty())
             material.SetTexture(reader->GetTexture(slot), slot);
     }
+}
+
+void ModelEditor::NotePictures() {
+    pictureNames.clear();
+    if (document.package) return;
+    const auto nameFrom = [this](const WString& folder, const WString& file) {
+        return Core::NameBeside(JoinPath(folder, StripDir(document.path)), file);
+    };
+    const WString home = ExtractDir(document.path);
+    const bool namesFromProject = !modelInstance && IsInsideDir(home, namingFolder);
+    for (const auto& material : modelInstance ? statistics.materials : ListMaterials(asset)) {
+        if (FindCachedAsset(material->GetPath()) == material) continue; // whose own file names them
+        for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
+            const auto& texture = material->GetTexture(slot);
+            if (!texture || (modelInstance && texture->GetEmbeddedFile())) continue;
+            const WString file = FindPictureFile(*texture);
+            if (file.empty() || IsUrl(file) || !material->GetMissingTexture(slot).empty()) continue;
+            const bool isBeside = !namesFromProject || ExtractDir(file) == home;
+            pictureNames[texture] = isBeside ? "./" + nameFrom(home, file) : nameFrom(namingFolder, file);
+        }
+    }
+    for (const auto& copied : copiedPictures) pictureNames.erase(copied);
+}
+
+std::vector<WString> ModelEditor::ListFormerPlaces() const {
+    std::vector<WString> places;
+    for (const auto& [picture, name] : pictureNames) {
+        const WString folder = name.StartsWith("./") ? ExtractDir(document.path) : namingFolder;
+        const WString place = AbsolutePath(JoinPath(folder, name));
+        if (place != FindPictureFile(*picture)) places.push_back(place);
+    }
+    return places;
+}
+
+bool ModelEditor::IsModified() const {
+    const auto isEmpty = [](const WString& place) { return FileType(place, false) == FILE_NONE; };
+    return modified || std::ranges::any_of(ListFormerPlaces(), isEmpty);
 }
 
 void ModelEditor::NoteEdit(const std::shared_ptr<Asset>& edited) {
@@ -202,10 +247,10 @@ void ModelEditor::FollowMove(const WString& from, const WString& to) {
         if (earlier)
             path = BrelkEngine::FollowMove(document.path, ExtractDir(*earlier), ExtractDir(package->GetPath()));
     }
-    if (!path) return;
-    document.path = *path;
+    if (path) document.path = *path;
+    for (const WString& place : ListFormerPlaces()) usedFiles.Note(place, 0); // what is there now is another picture
     UpdateTitle();
-    UpdateFileInformation();
+    if (path) UpdateFileInformation();
 }
 
 void ModelEditor::NoteSavedFiles() {
@@ -221,6 +266,7 @@ void ModelEditor::NoteSavedFiles() {
     copiedPictures = ExtractExt(document.path).Lower() == "glb" ? statistics.textures : decltype(copiedPictures)();
     std::erase_if(editedAssets,
                   [](const auto& edit) { return !Cast<Texture>(edit.first); }); // whose images are not saved
+    NotePictures();
     WatchUsedFiles(asset);
 }
 

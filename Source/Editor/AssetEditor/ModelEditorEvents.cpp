@@ -110,7 +110,7 @@ bool ModelEditor::ProcessAction(const Event& event) {
     const auto widget = Cast<Widget>(event.extra);
     if (event.source == closeButton) {
         FinishTyping();
-        if (!modified && !window->Maximized()) EmitEvent(EVENT_WINDOWCLOSE, window);
+        if (!IsModified() && !window->Maximized()) EmitEvent(EVENT_WINDOWCLOSE, window);
     } else if (!widget || !asset) {
         return true;
     } else if (event.source == hierarchyTree) {

@@ -129,8 +129,11 @@ bool ModelEditor::ReadOwn(Asset& target, const WString& path, const std::shared_
     }
     if (texture && packed) {
         packed->Seek(0);
-        texture->SetEmbeddedFile(packed->ReadRemaining());
+        texture->SetEmbeddedFile(packed->ReadRemaining(), LOAD_UNMANAGED);
     }
+    if (const auto* model = dynamic_cast<const ModelBase*>(&target))
+        for (const auto& picture : model->GetEmbeddedTextures())
+            if (picture) picture->isPrivate = true;
     Print(kind + " loaded in " + FormatTime(Millisecs() - start));
     return true;
 }
@@ -204,6 +207,7 @@ void ModelEditor::ShowDocument() {
     if (tabber->CountItems() > 1) tabber->RemoveItem(1);
     if (kind == ASSET_MODEL) tabber->AddItem("Hierarchy");
 
+    NotePictures();
     UpdateTitle();
     UpdateFileInformation();
     CenterWindow();
@@ -216,7 +220,7 @@ void ModelEditor::ShowDocument() {
 bool ModelEditor::CloseFile() {
     if (window->GetHidden()) return true;
     FinishTyping();
-    if (modified) {
+    if (IsModified()) {
         const int answer =
             ConfirmOrCancel("Save changes to \"" + StripDir(document.path) + "\" before closing?", "Close File");
         if (answer == 0 || (answer > 0 && !Save())) return false;
@@ -252,6 +256,7 @@ void ModelEditor::ClearAsset() {
     modified = false;
     baseFiles = watchedFiles = usedFiles = {};
     editedAssets.clear();
+    pictureNames.clear();
     copiedPictures.clear();
     outsideWatchers.clear();
 }
@@ -263,7 +268,7 @@ void ModelEditor::SetModified() {
 }
 
 void ModelEditor::UpdateTitle() {
-    window->SetText(StripDir(document.path) + (modified ? "*" : ""));
+    window->SetText(StripDir(document.path) + (IsModified() ? "*" : ""));
 }
 
 int ModelEditor::GetAssetKind() const {

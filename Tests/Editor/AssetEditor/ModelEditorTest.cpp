@@ -19,6 +19,7 @@
 #include "Classes/Models/ModelBase.h"
 #include "Classes/Models/Primitives.h"
 #include "Classes/Physics/Collider.h"
+#include "Classes/Scene/Scene.h"
 #include "Editor/Browser/AssetBrowser.h"
 #include "Editor/EditorMain.h"
 #include "Tests/Editor/Support/EditorTest.h"
@@ -726,6 +727,81 @@ TEST_F(ModelEditorTest, AMaterialFollowsTheModelThatHoldsItsTexture) {
     ChangeOutside("box.glb", ReadBytes(folder / "new.glb"));
     for (const auto& material : {Cast<Material>(editor->asset), shared})
         EXPECT_EQ(material->GetTexture()->GetWidth(), 16);
+}
+
+TEST_F(ModelEditorTest, LevelsHavePicturesOfTheirOwn) {
+    ASSERT_TRUE(CopyFile(FOREIGN_BOX, folder / "box.glb"));
+    const auto findPicture = [](const Entity& box) {
+        return Cast<Model>(box.GetKids().at(0))->lods[0]->meshes.at(0)->material->GetTexture();
+    };
+    {
+        Scene level;
+        level.entities = {LoadModel(program->world, folder / "box.glb")->Copy()};
+        ASSERT_TRUE(level.Save(folder / "level.json"));
+    }
+    ASSERT_TRUE(Open("box.glb"));
+    const auto level = LoadScene(program->world, folder / "level.json");
+    EXPECT_NE(findPicture(*level->entities.at(0)), findPicture(*editor->modelInstance));
+}
+
+TEST_F(ModelEditorTest, ADocumentHasChangesWhileItsFileNamesARenamedPicture) {
+    const auto rename = [&](const char* from, const char* to) {
+        ASSERT_TRUE(RenameFile(folder / from, folder / to));
+        program->FollowMove(folder / from, folder / to);
+        Settle();
+    };
+    folder.Write("Walls/notes.txt", "");
+    WriteImage("Walls/other.png", Rgba(0, 0, 255));
+    folder.Write("Walls/part.obj", MakeOBJ(1));
+    folder.Write("Walls/part.mtl", "newmtl Paint\nmap_Kd wall.png\n");
+    folder.Write("Walls/wall.json", R"({"material": {"texture0": "./wall.png"}})");
+    ASSERT_TRUE(CopyFile(FOREIGN_BOX, folder / "Walls/box.glb"));
+    folder.Write("Walls/box.json", R"({"material": {"texture0": "./box.glb#0"}})");
+    program->OpenFolder(folder.Path());
+    const std::array<const char*, 3> cases[] = {
+        {"Walls/wall.json", "Walls/wall.json", "Walls/wall.png"},
+        {"Walls/part.obj", "Walls/part.mtl", "Walls/wall.png"},
+        {"Walls/box.json", "Walls/box.json", "Walls/box.glb"},
+    };
+    for (const auto& [document, naming, picture] : cases) {
+        SCOPED_TRACE(document);
+        if (ExtractExt(picture) == "png") WriteImage(picture, Rgba(255, 0, 0));
+        ASSERT_TRUE(Open(document));
+        const String title = StripDir(document);
+        const auto expectChanges = [&](bool changes) {
+            EXPECT_EQ(editor->IsModified(), changes);
+            EXPECT_EQ(editor->window->GetText(), title + (changes ? "*" : ""));
+        };
+        rename("Walls/other.png", "Walls/another.png");
+        rename("Walls/another.png", "Walls/other.png");
+        rename("Walls", "Moved");
+        rename("Moved", "Walls");
+        expectChanges(false);
+        rename(picture, "Walls/new");
+        expectChanges(true);
+        rename("Walls/new", picture);
+        expectChanges(false);
+
+        const String renamed = "renamed." + String(ExtractExt(picture));
+        rename(picture, ("Walls/" + renamed).c_str());
+        boxes.clear();
+        answer = MessageAnswer::Yes;
+        Command("Close Window");
+        EXPECT_EQ(boxes.size(), 1u);
+        EXPECT_NE(ReadBytes(folder / naming).find(renamed), std::string::npos) << ReadBytes(folder / naming);
+        ASSERT_TRUE(Open(document));
+        expectChanges(false);
+        Command("Close Window");
+    }
+
+    // What has taken its place is what the file names.
+    const String first = WriteImage("Walls/renamed.png", Rgba(255, 0, 0));
+    ASSERT_TRUE(Open("Walls/wall.json"));
+    rename("Walls/renamed.png", "Walls/old.png");
+    WriteImage("Walls/renamed.png", Rgba(0, 255, 0));
+    TellOfChange("Walls/renamed.png");
+    EXPECT_FALSE(editor->IsModified());
+    EXPECT_EQ(Cast<Material>(editor->asset)->GetTexture()->GetPath(), first);
 }
 
 TEST_F(ModelEditorTest, PicturesArriveInAnEditedMaterialWithoutAQuestion) {

@@ -350,6 +350,22 @@ TEST_F(Sounds, EndWithARemovedEntityButForItsLastCry) {
     EXPECT_EQ(rattle->GetState(), SPEAKER_STOPPED);
 }
 
+TEST_F(Sounds, PausedOnesThatOnlyTheirEntityHoldsGoOnAfterItHasMoved) {
+    const auto world = CreateWorld();
+    const auto car = CreatePivot(world);
+    const auto tone = Tone("5");
+    car->EmitSound(tone);
+    car->EmitSound(tone, 50, 1, 1, true);
+    PlayOut(*car->EmitSound(Tone("0.01")));
+    for (const auto& speaker : car->GetSpeakers()) speaker->Pause();
+    car->Move(1, 0, 0);
+    ASSERT_EQ(car->GetSpeakers().size(), 2);
+    for (const auto& speaker : car->GetSpeakers()) {
+        speaker->Resume();
+        EXPECT_TRUE(speaker->IsSounding());
+    }
+}
+
 TEST_F(Sounds, SilentSpeakersOfStillEntitiesGiveTheirSourcesBack) {
     const auto world = CreateWorld();
     const auto tone = Tone("0.01");

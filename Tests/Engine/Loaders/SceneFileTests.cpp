@@ -371,6 +371,10 @@ TEST_F(SceneFile, PicturesThatAreLoadedAlreadyAreShared) {
         EXPECT_NE(GetPictures(own->FindChild("1")), GetPictures(common->FindChild("1"))) << "a game may paint its own";
     }
     {
+        const auto own = LoadModel(world, file, LOAD_UNMANAGED);
+        EXPECT_NE(GetPictures(own->FindChild("1")).at(0), getPicture(*LoadScene(world, path), 0));
+    }
+    {
         const auto level = LoadScene(world, path), sameLevel = LoadScene(world, path);
         EXPECT_EQ(getPicture(*level, 0), getPicture(*sameLevel, 0));
         for (int load = 0; load < 2; ++load) {
@@ -384,6 +388,39 @@ TEST_F(SceneFile, PicturesThatAreLoadedAlreadyAreShared) {
     }
     const auto level = LoadScene(world, both);
     EXPECT_EQ(getPicture(*level, 0), getPicture(*level, 1)) << "the model that the level loads has it";
+}
+
+TEST_F(SceneFile, APaintedPictureComesBackAsItsFileHasIt) {
+    const auto images = LoadImagePlugin();
+    const auto paint = CreatePixmap(4, 2), dot = CreatePixmap(1, 1);
+    paint->Fill(Rgba(255, 0, 0));
+    const std::tuple<const char*, bool, std::function<void(Texture&)>> cases[] = {
+        {"a part", false, [&](Texture& picture) { picture.SetSubPixels(dot, 0, 0, 1, 1, 2, 1); }},
+        {"all of it", true, [&](Texture& picture) { picture.SetSubPixels(paint, 0, 0, 4, 2, 0, 0); }},
+        {"bytes", false, [&](Texture& picture) { picture.SetPixels(paint->pixels); }},
+    };
+    const WString file = folder.Write("signs.glb", MakeSigns({4}).ToGLB());
+    for (const auto& [painted, isInModels, draw] : cases) {
+        SCOPED_TRACE(painted);
+        const auto sign = LoadModel(world, file)->FindChild("0");
+        const auto picture = GetPictures(sign).at(0);
+        const std::string original(reinterpret_cast<const char*>(picture->GetEmbeddedFile()->Data()),
+                                   picture->GetEmbeddedFile()->GetSize());
+        draw(*picture);
+        Scene scene;
+        scene.entities = {sign->Copy(), sign->Copy()};
+        ASSERT_TRUE(scene.Save(path));
+        EXPECT_NE(ReadBytes(sidePath).find(original), std::string::npos);
+        const auto level = LoadScene(world, path);
+        const auto pictures = GetPictures(level->entities.at(0));
+        ASSERT_EQ(pictures.size(), 1u);
+        EXPECT_NE(pictures[0], picture) << "which shows the paint";
+        EXPECT_EQ(GetPictures(level->entities.at(1)), pictures);
+
+        ASSERT_TRUE(Cast<Model>(sign->Copy())->Save(folder / "saved.glb"));
+        EXPECT_EQ(ReadBytes(folder / "saved.glb").find(original) == std::string::npos, isInModels);
+        EXPECT_EQ(GetPictures(LoadModel(world, folder / "saved.glb", LOAD_UNMANAGED)).size(), 1u);
+    }
 }
 
 TEST_F(SceneFile, PicturesAreNotReadWhereTheyOverlap) {
