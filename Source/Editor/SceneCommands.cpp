@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Core/Time.h"
+#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/Path.h"
 #include "Classes/Files/Plugin.h"
 #include "Classes/GUI/Dialogs.h"
@@ -31,6 +32,8 @@ void AddFileToScene(Program& editor, const WString& path) {
     if (ExtractExt(path).Lower() == "json") {
         const auto loaded = editor.LoadScene(path);
         if (!loaded) return;
+        if (!Member(loaded->GetDocument(), "scene").is_object())
+            return Print("Error: " + ShownPath(path) + " holds no scene.");
         editor.scene->Absorb(*loaded);
     } else {
         const auto model = LoadModel(editor.world, path);
