@@ -150,7 +150,8 @@ public:
     void SetMenuChecked(const WString& text, bool checked);
 
     /// @name Scene editing
-    /// Loads a scene into the world and gives its entities scene objects. Null on failure.
+    /// Loads a scene into the world, and gives its entities scene objects. Their scripts do not start, since they would
+    /// change what is saved. Null on failure.
     std::shared_ptr<Scene> LoadScene(const WString& path);
 
     /// Makes `scene` a new one, and releases the scene objects of the old one's entities and their descendants.

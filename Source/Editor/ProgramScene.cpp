@@ -19,7 +19,7 @@ void ReleaseSceneObjects(const std::shared_ptr<Entity>& entity) {
 } // namespace
 
 std::shared_ptr<Scene> Program::LoadScene(const WString& path) {
-    const auto loaded = BrelkEngine::LoadScene(world, path);
+    const auto loaded = BrelkEngine::LoadScene(world, path, LOAD_SKIP_START_CALL | LOAD_TO_EDIT);
     if (loaded)
         for (const auto& entity : loaded->entities) CreateSceneObject(entity);
     return loaded;

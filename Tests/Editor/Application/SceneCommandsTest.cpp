@@ -1,5 +1,9 @@
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Scene/Scene.h"
+#include "Classes/Scene/World.h"
+#include "Classes/Scripting/Lua.h"
 #include "Tests/Editor/Support/EditorTest.h"
+#include "Tests/Engine/Support/RunLua.h"
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -21,6 +25,42 @@ protected:
 
     const String copy = folder / "copy.json";
 };
+
+TEST_F(SceneCommands, EditingALevelLeavesItsScriptsToTheGame) {
+    folder.Write("Hang.lua", R"(
+        entity.bulbs, entity.target, entity.paint = 0, false, "red"
+        function entity:Start()
+            STARTS = (STARTS or 0) + 1
+            self:Turn(0, 10, 0)
+            self.bulb = CreatePivot(self.world)
+            self.bulb:SetParent(self)
+            self.bulbs, self.target = self.bulbs + 1, "player"
+        end
+        function entity:Load() CreatePivot(self.world):SetParent(self) end)");
+    const String level = folder.Write("level.json", R"({"scene": {"entities": [
+        {"name": "Crate", "scripts": ["Hang.lua"], "luaState": {"paint": "blue", "hat": null}}]}})");
+    for (int round = 0; round < 3; ++round) {
+        Run("Open", level);
+        EXPECT_TRUE(RunLua("assert(STARTS == nil)"));
+        if (round == 1)
+            EXPECT_TRUE(RunLua(R"(
+                local crate = program.world:GetEntitiesInArea(Aabb(Vec3(-9), Vec3(9)))[1]
+                assert(crate.paint == "blue" and crate.target == false)
+                crate.size = 3)"));
+        Run("Save", level);
+        program->ProcessMenuCommand("Scene");
+    }
+    const Json record = Json::parse(ReadBytes(level))["scene"]["entities"][0];
+    EXPECT_EQ(record["luaState"], R"({"paint": "blue", "hat": null, "size": 3})"_json);
+    EXPECT_FALSE(record.contains("kids"));
+
+    const auto game = BrelkEngine::LoadScene(CreateWorld(), level);
+    const auto crate = game->entities.at(0);
+    EXPECT_NEAR(crate->GetRotation().y, 10, 1e-4);
+    Lua::PushObject(crate);
+    Lua::SetGlobal("crate");
+    EXPECT_TRUE(RunLua(R"(assert(STARTS == 1 and crate.bulbs == 1 and crate.target == "player"))"));
+}
 
 TEST_F(SceneCommands, WhatIsNoSceneIsRefused) {
     for (const char* contents : {R"({"material": {"color": [1, 0, 0, 1]}})", R"({"currentPath": "", "converters": []})",
