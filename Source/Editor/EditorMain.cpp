@@ -90,6 +90,7 @@ int EditorMain(int argc, const char* const* argv) {
     const auto sun = CreateDirectionalLight(program->world);
     sun->SetColor(4, 4, 4, 1);
     sun->SetRotation(45, 35, 0);
+    program->outsiders.push_back(sun);
     EmitEvent(EVENT_PROGRAMSTART, nullptr, int(Millisecs() - startTime));
 
     // A command that fails must not take the user's unsaved work with it.

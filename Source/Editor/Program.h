@@ -15,6 +15,7 @@ namespace BrelkEngine {
 
 class Asset;
 class Display;
+class Entity;
 class FileSystemWatcher;
 class Icon;
 class Interface;
@@ -154,6 +155,9 @@ public:
     /// change what is saved. Null on failure.
     std::shared_ptr<Scene> LoadScene(const WString& path);
 
+    /// Writes `scene`, with whatever else stands in the world.
+    bool SaveScene(const WString& path);
+
     /// Makes `scene` a new one, and releases the scene objects of the old one's entities and their descendants.
     void ClearScene();
 
@@ -200,6 +204,10 @@ public:
     /// The document being edited.
     std::shared_ptr<Scene> scene;
     std::vector<std::shared_ptr<SceneObject>> sceneObjects;
+
+    /// What stands in the world beside the scene: the editor's own lights and cameras, and what scripts keep of earlier
+    /// scenes.
+    std::vector<std::weak_ptr<Entity>> outsiders;
 
     /// Filled by LoadObjectTemplates() and LoadToolTemplates(), which start-up does not call.
     std::vector<ObjectTemplateGroup> objectTemplateGroups;

@@ -2,11 +2,15 @@
 
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/Scene.h"
+#include "Classes/Scene/World.h"
+#include "Classes/Scripting/Lua.h"
 #include "Editor/Panels/EditMode.h"
 #include "Editor/Panels/ObjectTemplate.h"
 #include "Editor/Panels/SceneObject.h"
 #include "Editor/Panels/Toolbar.h"
 #include "Editor/Panels/ViewPanel.h"
+
+#include <unordered_set>
 
 namespace BrelkEngine::Editor {
 namespace {
@@ -15,6 +19,23 @@ void ReleaseSceneObjects(const std::shared_ptr<Entity>& entity) {
     for (const auto& kid : entity->GetKids()) ReleaseSceneObjects(kid);
     if (const auto object = Cast<SceneObject>(entity->editorData)) object->Release();
 }
+
+/// While one lives, the scene also lists what else stands at the top level of the world.
+class WholeScene {
+public:
+    explicit WholeScene(const Program& editor) : scene(editor.scene), own(scene->entities) {
+        std::unordered_set<std::shared_ptr<Entity>> others(own.begin(), own.end());
+        for (const auto& outsider : editor.outsiders) others.insert(outsider.lock());
+        for (const auto& entity : editor.world->GetEntities())
+            if (!entity->GetParent() && !others.contains(entity)) scene->entities.push_back(entity);
+    }
+    WholeScene(const WholeScene&) = delete;
+    ~WholeScene() { scene->entities = std::move(own); }
+
+private:
+    const std::shared_ptr<Scene> scene;
+    std::vector<std::shared_ptr<Entity>> own;
+};
 
 } // namespace
 
@@ -25,10 +46,21 @@ std::shared_ptr<Scene> Program::LoadScene(const WString& path) {
     return loaded;
 }
 
+bool Program::SaveScene(const WString& path) {
+    const WholeScene whole(*this);
+    return scene->Save(path);
+}
+
 void Program::ClearScene() {
-    for (const auto& entity : scene->entities) ReleaseSceneObjects(entity);
+    {
+        const WholeScene whole(*this);
+        for (const auto& entity : scene->entities) ReleaseSceneObjects(entity);
+    }
     std::erase_if(sceneObjects, [](const auto& object) { return !object->entity; });
     scene = std::make_shared<Scene>();
+    Lua::CollectGarbage();
+    const auto left = world->GetEntities();
+    outsiders.assign(left.begin(), left.end());
     InvalidateViews();
 }
 

@@ -75,7 +75,7 @@ void ImportModel(Program& editor) {
 void SaveScene(Program& editor) {
     const WString folder = StartFolder(editor, Project::SCENE_FOLDER);
     const WString path = RequestFile("Save File", folder, "Scene (*.json):json", 0, true);
-    if (path.empty() || editor.scene->Save(path)) return;
+    if (path.empty() || editor.SaveScene(path)) return;
     const WString message = "Failed to save file \"" + path + "\"";
     Print(message);
     Notify(message, "Error", true);

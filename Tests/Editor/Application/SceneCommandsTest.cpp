@@ -1,4 +1,5 @@
 #include "Classes/Files/FileSystem.h"
+#include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/Lua.h"
@@ -9,6 +10,7 @@ namespace BrelkEngine::Testing {
 namespace {
 
 using namespace Editor;
+using testing::ElementsAre;
 
 /// Works on the scene as a level designer does: by menu commands, and by scripts.
 class SceneCommands : public EditorTest {
@@ -23,6 +25,20 @@ protected:
         program->ProcessMenuCommand(command);
     }
 
+    /// The top-level entities in a saved scene, read without the engine.
+    std::vector<std::string> SavedNames(const String& file) const {
+        std::vector<std::string> names;
+        const Json document = Json::parse(ReadBytes(file));
+        for (const Json& record : document["scene"]["entities"]) names.push_back(record.value("name", ""));
+        return names;
+    }
+
+    /// Written by hand, with members, numbers and an order that a save would not use.
+    const String yard = folder.Write("yard.json", R"({"scene": {"entities": [
+        {"rotation": [0, 30.5, 0], "position": [1, 2.25, 3], "name": "Crate", "scripts": ["Crate.lua"]},
+        {"name": "Sail", "model": {"path": "sail.obj"}}, {"name": "Lamp", "pointLight": {"range": [0.1, 8]}}]},
+        "notes": 1e2})");
+    const String sail = folder.Write("sail.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
     const String copy = folder / "copy.json";
 };
 
@@ -60,6 +76,27 @@ TEST_F(SceneCommands, EditingALevelLeavesItsScriptsToTheGame) {
     Lua::PushObject(crate);
     Lua::SetGlobal("crate");
     EXPECT_TRUE(RunLua(R"(assert(STARTS == 1 and crate.bulbs == 1 and crate.target == "player"))"));
+}
+
+TEST_F(SceneCommands, ASaveTakesAlongWhatScriptsMadeButNothingOfTheEditor) {
+    Run("Open", yard);
+    const auto camera = CreatePivot(program->world);
+    camera->name = "Camera of a view";
+    program->outsiders.push_back(camera);
+    EXPECT_TRUE(RunLua(R"(
+        shelf, jar = CreatePivot(program.world), CreateBox(program.world)
+        shelf.name, jar.name = "Shelf", "Jar"
+        jar:SetParent(shelf))"));
+    Run("Save", copy);
+    EXPECT_THAT(SavedNames(copy), ElementsAre("Crate", "Sail", "Lamp", "Shelf"));
+    Run("Save", copy);
+    EXPECT_THAT(SavedNames(copy), ElementsAre("Crate", "Sail", "Lamp", "Shelf"));
+
+    // A new scene has nothing of the old one, even if scripts hold on to it.
+    program->ProcessMenuCommand("Scene");
+    EXPECT_TRUE(RunLua(R"(lid = CreatePivot(program.world) lid.name = "Lid")"));
+    Run("Save", copy);
+    EXPECT_THAT(SavedNames(copy), ElementsAre("Lid"));
 }
 
 TEST_F(SceneCommands, WhatIsNoSceneIsRefused) {
