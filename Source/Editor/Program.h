@@ -161,6 +161,12 @@ public:
     /// Makes `scene` a new one, and releases the scene objects of the old one's entities and their descendants.
     void ClearScene();
 
+    /// Tells what SaveScene() would write now from what it would have written at another time. 0 when it is nothing.
+    size_t HashScene() const;
+
+    /// Whether SaveScene() would write something else than what was opened or saved last.
+    bool IsSceneModified() const { return HashScene() != savedScene; }
+
     /// Has the view panel, if there is one, draw its views again.
     void InvalidateViews();
 
@@ -208,6 +214,9 @@ public:
     /// What stands in the world beside the scene: the editor's own lights and cameras, and what scripts keep of earlier
     /// scenes.
     std::vector<std::weak_ptr<Entity>> outsiders;
+
+    /// The HashScene() of what was opened or saved last.
+    size_t savedScene = 0;
 
     /// Filled by LoadObjectTemplates() and LoadToolTemplates(), which start-up does not call.
     std::vector<ObjectTemplateGroup> objectTemplateGroups;

@@ -1,5 +1,6 @@
 #include "Editor/Program.h"
 
+#include "Classes/Files/BufferStream.h"
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/World.h"
@@ -47,8 +48,12 @@ std::shared_ptr<Scene> Program::LoadScene(const WString& path) {
 }
 
 bool Program::SaveScene(const WString& path) {
-    const WholeScene whole(*this);
-    return scene->Save(path);
+    {
+        const WholeScene whole(*this);
+        if (!scene->Save(path)) return false;
+    }
+    savedScene = HashScene();
+    return true;
 }
 
 void Program::ClearScene() {
@@ -61,7 +66,19 @@ void Program::ClearScene() {
     Lua::CollectGarbage();
     const auto left = world->GetEntities();
     outsiders.assign(left.begin(), left.end());
+    savedScene = 0;
     InvalidateViews();
+}
+
+size_t Program::HashScene() const {
+    const WholeScene whole(*this);
+    const auto text = CreateBufferStream(), side = CreateBufferStream();
+    scene->Save(text, side); // the document also has what keeps it from being saved
+    const Json& document = scene->GetDocument();
+    if (Member(Member(document, "scene"), "entities").empty()) return 0;
+    const auto geometry = side->GetBuffer()->Bytes();
+    return std::hash<Json>()(document) ^
+           std::hash<std::string_view>()({reinterpret_cast<const char*>(geometry.data()), geometry.size()});
 }
 
 void Program::InvalidateViews() {

@@ -48,6 +48,13 @@ void AddFileToScene(Program& editor, const WString& path) {
     editor.InvalidateViews();
 }
 
+/// What is opened is a change only where it joins something else.
+void OpenFile(Program& editor, const WString& path) {
+    const bool isFirst = editor.scene->entities.empty() && !editor.IsSceneModified();
+    AddFileToScene(editor, path);
+    if (isFirst) editor.savedScene = editor.HashScene();
+}
+
 } // namespace
 
 void OpenModelOrScene(Program& editor) {
@@ -60,25 +67,33 @@ void OpenModelOrScene(Program& editor) {
             extensions.insert(format.extension);
         }
     const WString filter = MakeFileFilter(formats, extensions);
-    AddFileToScene(editor, RequestFile("Open File", StartFolder(editor, ""), filter, int(formats.size())));
+    OpenFile(editor, RequestFile("Open File", StartFolder(editor, ""), filter, int(formats.size())));
 }
 
 void OpenScene(Program& editor) {
     const WString folder = StartFolder(editor, Project::SCENE_FOLDER);
-    AddFileToScene(editor, RequestFile("Open Scene", folder, "JSON Scene (*.json):json"));
+    OpenFile(editor, RequestFile("Open Scene", folder, "JSON Scene (*.json):json"));
 }
 
 void ImportModel(Program& editor) {
     AddFileToScene(editor, RequestFile("Import", StartFolder(editor, Project::SCENE_FOLDER), GLTF_FILTER));
 }
 
-void SaveScene(Program& editor) {
+bool SaveScene(Program& editor) {
     const WString folder = StartFolder(editor, Project::SCENE_FOLDER);
     const WString path = RequestFile("Save File", folder, "Scene (*.json):json", 0, true);
-    if (path.empty() || editor.SaveScene(path)) return;
+    if (path.empty()) return false;
+    if (editor.SaveScene(path)) return true;
     const WString message = "Failed to save file \"" + path + "\"";
     Print(message);
     Notify(message, "Error", true);
+    return false;
+}
+
+bool OfferToSaveScene(Program& editor) {
+    if (!editor.IsSceneModified()) return true;
+    const int answer = ConfirmOrCancel("Save changes to the scene before closing it?", "Close Scene");
+    return answer < 0 || (answer > 0 && SaveScene(editor));
 }
 
 void ExportScene(Program& editor) {

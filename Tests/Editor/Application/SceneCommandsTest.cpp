@@ -1,8 +1,11 @@
 #include "Classes/Files/FileSystem.h"
+#include "Classes/GUI/Window.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/World.h"
 #include "Classes/Scripting/Lua.h"
+#include "Editor/AssetEditor/ModelEditor.h"
+#include "Editor/EditorMain.h"
 #include "Tests/Editor/Support/EditorTest.h"
 #include "Tests/Engine/Support/RunLua.h"
 
@@ -25,6 +28,19 @@ protected:
         program->ProcessMenuCommand(command);
     }
 
+    /// Whether File > Exit ends the main loop.
+    static bool Exits() {
+        program->ProcessMenuCommand("Exit");
+        while (PeekEvent())
+            if (!ProcessNextEvent()) return true;
+        return false;
+    }
+
+    static int CountAssetWindows() {
+        return std::ranges::count(program->assetEditors, false,
+                                  [](const auto& editor) { return editor->window->GetHidden(); });
+    }
+
     /// The top-level entities in a saved scene, read without the engine.
     std::vector<std::string> SavedNames(const String& file) const {
         std::vector<std::string> names;
@@ -41,6 +57,62 @@ protected:
     const String sail = folder.Write("sail.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
     const String copy = folder / "copy.json";
 };
+
+TEST_F(SceneCommands, OnlyAnUnsavedSceneIsAskedAboutBeforeItIsDropped) {
+    using enum Core::MessageAnswer;
+    const struct {
+        const char* what;
+        std::function<void()> prepare;
+        bool isUnsaved;
+    } cases[] = {
+        {"nothing", [] {}, false},
+        {"opened", [&] { Run("Open", yard); }, false},
+        {"moved by a script", [&] { Run("Open", yard), program->scene->entities[0]->SetPosition(9, 0, 0); }, true},
+        {"saved", [&] { Run("Open", yard), program->scene->entities[0]->name = "Box", Run("Save", copy); }, false},
+        {"not saved",
+         [&] {
+             Run("Open", yard), program->scene->entities[0]->name = "Box", Run("Save", folder / "missing/copy.json");
+             EXPECT_EQ(boxes.size(), 1u);
+             boxes.clear();
+         },
+         true},
+        {"two levels in one", [&] { Run("Open", yard), Run("Open File", yard); }, true},
+        {"a model to look at", [&] { Run("Open File", sail); }, false},
+        {"a model for a new level", [&] { Run("Import", sail); }, true},
+        {"made by a script", [] { EXPECT_TRUE(RunLua("crate = CreateBox(program.world)")); }, true},
+        {"opened beside what start-up scripts made",
+         [&] {
+             EXPECT_TRUE(RunLua("crate = CreateBox(program.world)"));
+             program->savedScene = program->HashScene();
+             Run("Open", yard);
+         },
+         false},
+        {"opened before the project", [&] { Run("Open", yard), program->OpenFolder(home.Path()); }, false},
+    };
+    for (const auto& [what, prepare, isUnsaved] : cases) {
+        SCOPED_TRACE(what);
+        prepare();
+        answer = Cancel;
+        const size_t hash = program->HashScene();
+        const int windows = CountAssetWindows();
+        EXPECT_EQ(Exits(), !isUnsaved);
+        EXPECT_EQ(CountAssetWindows(), isUnsaved ? windows : 0);
+        program->ProcessMenuCommand("Scene");
+        EXPECT_EQ(std::ranges::count(boxes, "Close Scene", &Core::MessageBox::title), isUnsaved ? 2 : 0);
+        EXPECT_EQ(program->HashScene(), isUnsaved ? hash : 0);
+
+        answer = Yes;
+        chosenPath = "";
+        if (isUnsaved) EXPECT_FALSE(Exits()) << "though no file was chosen";
+        answer = No;
+        EXPECT_TRUE(Exits());
+        program->ProcessMenuCommand("Scene");
+        EXPECT_TRUE(RunLua("crate = nil collectgarbage()"));
+        EXPECT_TRUE(program->world->GetEntities().empty());
+        ChangeDir(folder.Path());
+        boxes.clear();
+    }
+}
 
 TEST_F(SceneCommands, EditingALevelLeavesItsScriptsToTheGame) {
     folder.Write("Hang.lua", R"(
