@@ -89,13 +89,17 @@ void SetViewLayout(Program& editor, ViewPanel::Layout layout) {
     editor.viewpanel->UpdateLayout();
 }
 
+void StartScene(Program& editor, Item) {
+    if (OfferToSaveScene(editor)) editor.ClearScene();
+}
+
 const std::map<WString, void (*)(Program&, Item)> COMMANDS = {
     {"Open Folder", ChooseFolder},
     {"Open Folder...", ChooseFolder},
     {"Close Folder", [](Program& editor, Item) { editor.CloseFolder(); }},
     {"Exit", [](Program&, Item) { EmitEvent(EVENT_QUIT); }},
 
-    {"Scene", [](Program& editor, Item) { editor.ClearScene(); }},
+    {"Scene", StartScene},
     {"Open File", [](Program& editor, Item) { OpenModelOrScene(editor); }},
     {"Open", [](Program& editor, Item) { OpenScene(editor); }},
     {"Import", [](Program& editor, Item) { ImportModel(editor); }},

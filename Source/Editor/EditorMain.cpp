@@ -11,6 +11,7 @@
 #include "Editor/AssetEditor/ModelEditor.h"
 #include "Editor/Panels/ViewPanel.h"
 #include "Editor/Program.h"
+#include "Editor/SceneCommands.h"
 #include "Editor/ThumbnailFile.h"
 #include "Editor/Windows/Console.h"
 
@@ -63,7 +64,7 @@ void ProcessQueuedEvent(const Event& event) {
 
 bool ProcessNextEvent() {
     const Event event = WaitEvent();
-    if (event.id == EVENT_QUIT) return !program->CloseAssetEditors();
+    if (event.id == EVENT_QUIT) return !OfferToSaveScene(*program) || !program->CloseAssetEditors();
     ProcessQueuedEvent(event);
     if (PeekEvent()) return true;
     program->FollowChanges();
@@ -90,7 +91,9 @@ int EditorMain(int argc, const char* const* argv) {
     const auto sun = CreateDirectionalLight(program->world);
     sun->SetColor(4, 4, 4, 1);
     sun->SetRotation(45, 35, 0);
+    program->outsiders.push_back(sun);
     EmitEvent(EVENT_PROGRAMSTART, nullptr, int(Millisecs() - startTime));
+    program->savedScene = program->HashScene(); // with what start-up scripts put there each time
 
     // A command that fails must not take the user's unsaved work with it.
     for (bool running = true; running;) Core::ReportExceptions([&] { running = ProcessNextEvent(); });

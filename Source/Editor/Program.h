@@ -15,6 +15,7 @@ namespace BrelkEngine {
 
 class Asset;
 class Display;
+class Entity;
 class FileSystemWatcher;
 class Icon;
 class Interface;
@@ -150,11 +151,21 @@ public:
     void SetMenuChecked(const WString& text, bool checked);
 
     /// @name Scene editing
-    /// Loads a scene into the world and gives its entities scene objects. Null on failure.
+    /// Loads a scene into the world, and gives its entities scene objects. Their scripts do not start, since they would
+    /// change what is saved. Null on failure.
     std::shared_ptr<Scene> LoadScene(const WString& path);
+
+    /// Writes `scene`, with whatever else stands in the world.
+    bool SaveScene(const WString& path);
 
     /// Makes `scene` a new one, and releases the scene objects of the old one's entities and their descendants.
     void ClearScene();
+
+    /// Tells what SaveScene() would write now from what it would have written at another time. 0 when it is nothing.
+    size_t HashScene() const;
+
+    /// Whether SaveScene() would write something else than what was opened or saved last.
+    bool IsSceneModified() const { return HashScene() != savedScene; }
 
     /// Has the view panel, if there is one, draw its views again.
     void InvalidateViews();
@@ -199,6 +210,13 @@ public:
     /// The document being edited.
     std::shared_ptr<Scene> scene;
     std::vector<std::shared_ptr<SceneObject>> sceneObjects;
+
+    /// What stands in the world beside the scene: the editor's own lights and cameras, and what scripts keep of earlier
+    /// scenes.
+    std::vector<std::weak_ptr<Entity>> outsiders;
+
+    /// The HashScene() of what was opened or saved last.
+    size_t savedScene = 0;
 
     /// Filled by LoadObjectTemplates() and LoadToolTemplates(), which start-up does not call.
     std::vector<ObjectTemplateGroup> objectTemplateGroups;

@@ -41,10 +41,12 @@ bool Program::OpenFolder(const WString& folder) {
     UpdateRecentFoldersMenu();
 
     Print("Loading folder \"" + StripDir(path) + "\"");
+    const bool isSceneModified = IsSceneModified();
     if (FileType(path, false) != FILE_FOLDER || !ChangeDir(path)) {
         Print("Warning: Failed to open folder \"" + path + "\"");
         return false;
     }
+    if (!isSceneModified) savedScene = HashScene(); // the paths in it are relative to the current folder
 
     DropThumbnails(*thumbnailManager);
     assetbrowser->Clear();

@@ -1,12 +1,17 @@
 #include "Editor/Program.h"
 
+#include "Classes/Files/BufferStream.h"
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/Scene.h"
+#include "Classes/Scene/World.h"
+#include "Classes/Scripting/Lua.h"
 #include "Editor/Panels/EditMode.h"
 #include "Editor/Panels/ObjectTemplate.h"
 #include "Editor/Panels/SceneObject.h"
 #include "Editor/Panels/Toolbar.h"
 #include "Editor/Panels/ViewPanel.h"
+
+#include <unordered_set>
 
 namespace BrelkEngine::Editor {
 namespace {
@@ -16,20 +21,64 @@ void ReleaseSceneObjects(const std::shared_ptr<Entity>& entity) {
     if (const auto object = Cast<SceneObject>(entity->editorData)) object->Release();
 }
 
+/// While one lives, the scene also lists what else stands at the top level of the world.
+class WholeScene {
+public:
+    explicit WholeScene(const Program& editor) : scene(editor.scene), own(scene->entities) {
+        std::unordered_set<std::shared_ptr<Entity>> others(own.begin(), own.end());
+        for (const auto& outsider : editor.outsiders) others.insert(outsider.lock());
+        for (const auto& entity : editor.world->GetEntities())
+            if (!entity->GetParent() && !others.contains(entity)) scene->entities.push_back(entity);
+    }
+    WholeScene(const WholeScene&) = delete;
+    ~WholeScene() { scene->entities = std::move(own); }
+
+private:
+    const std::shared_ptr<Scene> scene;
+    std::vector<std::shared_ptr<Entity>> own;
+};
+
 } // namespace
 
 std::shared_ptr<Scene> Program::LoadScene(const WString& path) {
-    const auto loaded = BrelkEngine::LoadScene(world, path);
+    const auto loaded = BrelkEngine::LoadScene(world, path, LOAD_SKIP_START_CALL | LOAD_TO_EDIT);
     if (loaded)
         for (const auto& entity : loaded->entities) CreateSceneObject(entity);
     return loaded;
 }
 
+bool Program::SaveScene(const WString& path) {
+    {
+        const WholeScene whole(*this);
+        if (!scene->Save(path)) return false;
+    }
+    savedScene = HashScene();
+    return true;
+}
+
 void Program::ClearScene() {
-    for (const auto& entity : scene->entities) ReleaseSceneObjects(entity);
+    {
+        const WholeScene whole(*this);
+        for (const auto& entity : scene->entities) ReleaseSceneObjects(entity);
+    }
     std::erase_if(sceneObjects, [](const auto& object) { return !object->entity; });
     scene = std::make_shared<Scene>();
+    Lua::CollectGarbage();
+    const auto left = world->GetEntities();
+    outsiders.assign(left.begin(), left.end());
+    savedScene = 0;
     InvalidateViews();
+}
+
+size_t Program::HashScene() const {
+    const WholeScene whole(*this);
+    const auto text = CreateBufferStream(), side = CreateBufferStream();
+    scene->Save(text, side); // the document also has what keeps it from being saved
+    const Json& document = scene->GetDocument();
+    if (Member(Member(document, "scene"), "entities").empty()) return 0;
+    const auto geometry = side->GetBuffer()->Bytes();
+    return std::hash<Json>()(document) ^
+           std::hash<std::string_view>()({reinterpret_cast<const char*>(geometry.data()), geometry.size()});
 }
 
 void Program::InvalidateViews() {

@@ -2,6 +2,7 @@
 
 #include "Classes/Core/Report.h"
 #include "Classes/Core/Time.h"
+#include "Classes/Files/AssetLoading.h"
 #include "Classes/Files/Path.h"
 #include "Classes/Files/Plugin.h"
 #include "Classes/GUI/Dialogs.h"
@@ -31,6 +32,8 @@ void AddFileToScene(Program& editor, const WString& path) {
     if (ExtractExt(path).Lower() == "json") {
         const auto loaded = editor.LoadScene(path);
         if (!loaded) return;
+        if (!Member(loaded->GetDocument(), "scene").is_object())
+            return Print("Error: " + ShownPath(path) + " holds no scene.");
         editor.scene->Absorb(*loaded);
     } else {
         const auto model = LoadModel(editor.world, path);
@@ -45,6 +48,13 @@ void AddFileToScene(Program& editor, const WString& path) {
     editor.InvalidateViews();
 }
 
+/// What is opened is a change only where it joins something else.
+void OpenFile(Program& editor, const WString& path) {
+    const bool isFirst = editor.scene->entities.empty() && !editor.IsSceneModified();
+    AddFileToScene(editor, path);
+    if (isFirst) editor.savedScene = editor.HashScene();
+}
+
 } // namespace
 
 void OpenModelOrScene(Program& editor) {
@@ -57,25 +67,33 @@ void OpenModelOrScene(Program& editor) {
             extensions.insert(format.extension);
         }
     const WString filter = MakeFileFilter(formats, extensions);
-    AddFileToScene(editor, RequestFile("Open File", StartFolder(editor, ""), filter, int(formats.size())));
+    OpenFile(editor, RequestFile("Open File", StartFolder(editor, ""), filter, int(formats.size())));
 }
 
 void OpenScene(Program& editor) {
     const WString folder = StartFolder(editor, Project::SCENE_FOLDER);
-    AddFileToScene(editor, RequestFile("Open Scene", folder, "JSON Scene (*.json):json"));
+    OpenFile(editor, RequestFile("Open Scene", folder, "JSON Scene (*.json):json"));
 }
 
 void ImportModel(Program& editor) {
     AddFileToScene(editor, RequestFile("Import", StartFolder(editor, Project::SCENE_FOLDER), GLTF_FILTER));
 }
 
-void SaveScene(Program& editor) {
+bool SaveScene(Program& editor) {
     const WString folder = StartFolder(editor, Project::SCENE_FOLDER);
     const WString path = RequestFile("Save File", folder, "Scene (*.json):json", 0, true);
-    if (path.empty() || editor.scene->Save(path)) return;
+    if (path.empty()) return false;
+    if (editor.SaveScene(path)) return true;
     const WString message = "Failed to save file \"" + path + "\"";
     Print(message);
     Notify(message, "Error", true);
+    return false;
+}
+
+bool OfferToSaveScene(Program& editor) {
+    if (!editor.IsSceneModified()) return true;
+    const int answer = ConfirmOrCancel("Save changes to the scene before closing it?", "Close Scene");
+    return answer < 0 || (answer > 0 && SaveScene(editor));
 }
 
 void ExportScene(Program& editor) {

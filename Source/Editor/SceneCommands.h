@@ -11,7 +11,11 @@ void OpenModelOrScene(Program& editor);
 void OpenScene(Program& editor);
 void ImportModel(Program& editor);
 
-void SaveScene(Program& editor);
+/// False when it was not saved.
+bool SaveScene(Program& editor);
+
+/// Asks whether to save an unsaved scene that is about to be dropped. False when the user keeps it.
+bool OfferToSaveScene(Program& editor);
 
 /// No format takes a whole scene, so a chosen path only gets a warning.
 void ExportScene(Program& editor);

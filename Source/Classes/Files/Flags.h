@@ -15,6 +15,7 @@ enum LoadFlags {
     LOAD_SKIP_PACKAGES = 0x20000,  ///< Leave the mounted packages out of the search.
     LOAD_REUSE_ENTITIES = 0x40000, ///< Internal to scenes: load into the existing entities, matched by UUID.
     LOAD_KEEP_PIXMAPS = 0x80000,   ///< A texture keeps the pixmaps that it was loaded from.
+    LOAD_TO_EDIT = 0x100000,       ///< Internal to scenes: call no `Load`, and have saves leave out defaults.
 };
 
 /// Bits of the `flags` argument of every Save function.

@@ -332,7 +332,8 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
             entity->CallScriptMethod("Start");
             if (const auto actor = entity->GetActor()) actor->Start();
         });
-    RestoreScripts();
+    RestoreScripts(flags);
+    if (flags & LOAD_TO_EDIT) VisitTrees(entities, [this](const auto& entity) { NoteDefaults(entity); });
     return true;
 }
 
@@ -352,19 +353,38 @@ void Scene::WriteMissingReferences(const std::shared_ptr<Entity>& entity, Json& 
         AddMissingReferences(fields, types, *found->second);
 }
 
+void Scene::NoteDefaults(const std::shared_ptr<Entity>& entity) {
+    Json fields = Json::object();
+    LuaFieldsToJson(fields, Lua::GetFields(*entity));
+    if (const auto record = luaStates.find(entity); record != luaStates.end())
+        for (const auto& [name, value] : Member(*record->second, "luaState").items()) fields.erase(name);
+    if (!fields.empty()) defaults.emplace(entity, std::make_shared<Json>(std::move(fields)));
+}
+
+Lua::Fields Scene::GetFieldsToSave(const std::shared_ptr<Entity>& entity) const {
+    Lua::Fields fields = Lua::GetFieldsToSave(*entity);
+    const auto known = defaults.find(entity);
+    if (known == defaults.end()) return fields;
+    Json now = Json::object();
+    LuaFieldsToJson(now, fields);
+    for (const auto& [name, value] : known->second->items())
+        if (now.contains(name) && now[name] == value) fields.erase(name);
+    return fields;
+}
+
 void Scene::CallLoad(const std::shared_ptr<Entity>& entity) {
     if (luaStates.contains(entity)) entity->CallScriptMethod("Load");
     if (const auto actor = entity->attachedJson ? entity->GetActor() : nullptr) actor->Load(*entity->attachedJson);
 }
 
-void Scene::RestoreScripts() {
+void Scene::RestoreScripts(int flags) {
     const EntityList trees = TopLevel(entities);
     CommonTables common;
     for (const auto& [entity, record] : luaStates)
         common.Note(Member(*record, "luaState"), *entity, std::bind_front(&EntityIndex::Find, &uuids),
                     Member(*record, "luaTypes"));
     VisitTrees(trees, [&](const auto& entity) { RestoreLuaState(entity, common); });
-    VisitTrees(trees, [this](const auto& entity) { CallLoad(entity); });
+    if (!(flags & LOAD_TO_EDIT)) VisitTrees(trees, [this](const auto& entity) { CallLoad(entity); });
 }
 
 bool Scene::Reload(const WString& filePath, int flags) {
@@ -398,7 +418,7 @@ bool Scene::Reload(const std::shared_ptr<Stream>& stream, const std::shared_ptr<
     // As in a game that was started anew, and has made its level again.
     if (!foundAny && !(flags & LOAD_QUIET))
         Print("Warning: Reload found none of the file's entities in the scene. LoadScene makes them.");
-    RestoreScripts();
+    RestoreScripts(flags);
     return true;
 }
 
@@ -471,6 +491,7 @@ void Scene::Absorb(Scene& other) {
     std::ranges::move(std::exchange(other.entities, {}), std::back_inserter(entities));
     std::ranges::move(std::exchange(other.actors, {}), std::back_inserter(actors));
     missingReferences.merge(other.missingReferences);
+    defaults.merge(other.defaults);
     TakeMembers(*document, *other.document, {"scene"});
     TakeMembers((*document)["scene"], Member(*other.document, "scene"),
                 {"base", "entities", "colliders", "materials", "meshes", "textures"});

@@ -61,6 +61,7 @@ bool Viewport::Initialize(const std::shared_ptr<ViewPanel>& owner, int viewIndex
     window = CreateWindow("", 0, 0, 1, 1, mainWindow, WINDOW_CHILD | WINDOW_HIDDEN);
     framebuffer = CreateFramebuffer(window);
     camera = CreateCamera(program->world);
+    program->outsiders.push_back(camera);
     camera->SetProjectionMode(PROJECTION_NONE);
 
     Listen(EVENT_WINDOWMOVE, mainWindow);
