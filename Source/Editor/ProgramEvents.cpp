@@ -138,7 +138,10 @@ void Program::ReloadChangedAssets(const WString& path) {
 }
 
 void Program::ReloadAsset(const std::shared_ptr<Asset>& asset) {
-    asset->Reload(LOAD_KEEP_PIXMAPS);
+    if (Cast<ModelBase>(asset))
+        asset->RemoveFromCache(); // since a scene knows its instances by the old meshes. Later loads read the file.
+    else
+        asset->Reload(LOAD_KEEP_PIXMAPS);
     RepaintWindows(window);
     for (const auto& editor : std::vector(assetEditors)) {
         if (editor->window->GetHidden()) continue;

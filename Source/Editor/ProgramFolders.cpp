@@ -7,7 +7,9 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Files/FileSystemWatcher.h"
 #include "Classes/GUI/Widget.h"
-#include "Classes/Models/ModelBase.h"
+#include "Classes/Scene/Entity.h"
+#include "Classes/Scene/Scene.h"
+#include "Classes/Scene/World.h"
 #include "Editor/AssetEditor/ModelEditor.h"
 #include "Editor/Browser/AssetBrowser.h"
 #include "Editor/Browser/FileOperations.h"
@@ -96,8 +98,9 @@ void Program::FollowMove(const WString& from, const WString& to) {
     // The browser tells of its moves at once, and the watcher of all a little later.
     if (FileType(from, false) != FILE_NONE || FileType(to, false) == FILE_NONE) return;
     MoveCachedAssets(from, to);
-    for (const auto& asset : GetCachedAssets())
-        if (const auto model = Cast<ModelBase>(asset)) model->FollowMove(from, to);
+    for (const auto& asset : GetCachedAssets()) asset->FollowMove(from, to);
+    for (const auto& entity : world->GetEntities()) entity->FollowMove(from, to);
+    scene->FollowMove(from, to);
     for (const auto& editor : assetEditors) editor->FollowMove(from, to);
 
     // What is named from the current folder is known by its place without links.

@@ -17,8 +17,8 @@ std::optional<Json> ReadProjectFile(const WString& file) {
     return contents.is_object() ? std::move(contents) : Json();
 }
 
-bool IsRecordOf(const Json& record, const WString& source) {
-    return JsonToWString(Member(record, "path")) == RelativePath(source);
+bool IsRecordOf(const Json& record, const WString& relativePath) {
+    return JsonToWString(Member(record, "path")) == relativePath;
 }
 
 } // namespace
@@ -63,17 +63,18 @@ bool Project::Save() {
 
 bool Project::HasFailedConversion(const WString& source) const {
     const Json& records = Member(document, FAILURES);
+    const WString path = RelativePath(source);
     return records.is_array() && std::any_of(records.begin(), records.end(), [&](const Json& record) {
-               return IsRecordOf(record, source) && Member(record, "time") == FileTime(source);
+               return IsRecordOf(record, path) && Member(record, "time") == FileTime(source);
            });
 }
 
 void Project::RecordFailedConversion(const WString& source) {
     Json& records = document[FAILURES];
     if (!records.is_array()) records = Json::array();
-    auto record = std::find_if(records.begin(), records.end(), [&](const Json& r) { return IsRecordOf(r, source); });
-    if (record == records.end())
-        record = records.insert(record, Json::object({{"path", WStringToJson(RelativePath(source))}}));
+    const WString path = RelativePath(source);
+    auto record = std::find_if(records.begin(), records.end(), [&](const Json& r) { return IsRecordOf(r, path); });
+    if (record == records.end()) record = records.insert(record, Json::object({{"path", WStringToJson(path)}}));
     (*record)["time"] = FileTime(source);
 }
 

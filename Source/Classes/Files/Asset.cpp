@@ -74,6 +74,10 @@ bool Asset::ReloadFrom(const std::shared_ptr<Stream>& stream, int flags) {
     return Reload(flags);
 }
 
+void Asset::FollowMove(const WString& from, const WString& to) {
+    if (auto moved = BrelkEngine::FollowMove(path, from, to)) path = *moved;
+}
+
 Json& Asset::GetMetaData() {
     if (!metaData) metaData = std::make_unique<Json>();
     return *metaData;

@@ -51,6 +51,9 @@ public:
     const WString& GetPath() const { return path; }
     void SetPath(const WString& value) { path = value; }
 
+    /// For when a file or folder was moved: renames what lay there.
+    virtual void FollowMove(const WString& from, const WString& to);
+
     /// The package that it was loaded from, if any and while that lives.
     std::shared_ptr<Package> GetPackage() const { return package.lock(); }
 

@@ -39,6 +39,15 @@ size_t RootLength(const WString& absolute) {
     return std::min(absolute.find(u'/', absolute.find(u"://") + 3), absolute.size());
 }
 
+/// As PathBelow(), but the folder may have another name in `path`, which leads to it through links.
+std::optional<WString> PathBelowLinks(const WString& path, const WString& folder) {
+    if (auto rest = PathBelow(path, folder); rest || IsUrl(path) || IsUrl(folder)) return rest;
+    std::error_code ignored;
+    for (WString above = ExtractDir(path); !above.empty(); above = ExtractDir(above))
+        if (std::filesystem::equivalent(DiskPath(above), DiskPath(folder), ignored)) return PathBelow(path, above);
+    return std::nullopt;
+}
+
 /// Whether a path on disk is absolute and has only plain names, each after one "/".
 bool IsClean(const WString& path) {
     if (!path.starts_with(u'/') || path.ends_with(u'/')) return false;
@@ -143,7 +152,7 @@ WString AbsolutePath(const WString& path) {
 
 WString RelativePath(const WString& path, const WString& base) {
     const WString absolute = AbsolutePath(path);
-    const auto rest = PathBelow(absolute, AbsolutePath(base));
+    const auto rest = PathBelowLinks(absolute, AbsolutePath(base));
     if (!rest) return absolute;
     if (base.empty()) return rest->empty() ? absolute : *rest;
     return rest->empty() ? *rest : JoinPath("/", *rest);

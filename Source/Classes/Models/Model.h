@@ -117,6 +117,7 @@ public:
     using Entity::Save;
     bool Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
     bool Load(const Json& record, const std::shared_ptr<Stream>& side, Scene& scene, int flags) override;
+    void FollowMove(const WString& from, const WString& to) override;
     const EntitySettings& GetSettings() const override;
 
     std::shared_ptr<Entity> CopyInto(std::shared_ptr<World> world, bool recursive = true, bool start = true) override;

@@ -63,6 +63,7 @@ void ModelBase::FollowMove(const WString& from, const WString& to) {
         if (const auto moved = BrelkEngine::FollowMove(file, from, to))
             texture->embeddedPath = *moved + texture->embeddedPath.Mid(file.GetSize());
     }
+    Asset::FollowMove(from, to); // last, as `from` may be the model's own path
 }
 
 void ModelBase::Unload() {

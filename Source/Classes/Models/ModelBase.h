@@ -47,9 +47,7 @@ public:
     FileTimes lodFiles;
     size_t loadedLods = 0;
 
-    /// For when the file, or a folder, was moved: renames what it names by path, except for itself.
-    void FollowMove(const WString& from, const WString& to);
-
+    void FollowMove(const WString& from, const WString& to) override;
     void Unload() override;
     /// Also takes up to three coarser levels from the files "NAME_LOD1" to "NAME_LOD3" beside this one, and a
     /// collider from "NAME.phy".

@@ -149,6 +149,15 @@ bool Model::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scene
     return true;
 }
 
+void Model::FollowMove(const WString& from, const WString& to) {
+    Entity::FollowMove(from, to);
+    for (const auto& file : {modelBase, copiedFrom}) // which the cache lacks once a newer one has taken its place
+        if (file && BrelkEngine::FollowMove(file->GetPath(), from, to)) file->FollowMove(from, to);
+    for (const auto& lod : lods)
+        for (const auto& mesh : lod->meshes)
+            if (mesh->material) mesh->material->FollowMove(from, to);
+}
+
 void Model::LoadMaterials(const Json& levelRecords, const Scene& scene) {
     ExchangeMeshes([&](const std::shared_ptr<Mesh>& mesh, size_t lod, size_t place) {
         const Json& entry = At(Member(At(levelRecords, lod), "meshes"), place);

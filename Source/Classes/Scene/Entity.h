@@ -491,6 +491,9 @@ public:
         return scene && Load(record, side, *scene, flags);
     }
 
+    /// For when a file or folder was moved: has the next save name what lay there, even if it was missing.
+    virtual void FollowMove(const WString& from, const WString& to);
+
     /// Writes a scene file that holds only this entity and its descendants.
     virtual bool SaveBinary(const WString& path, int flags = 0);
     /// The same: the file needs nothing of another scene.

@@ -1,5 +1,6 @@
 #include "Classes/Scene/Entity.h"
 
+#include "Classes/Files/Path.h"
 #include "Classes/Navigation/NavAgent.h"
 #include "Classes/Physics/Collider.h"
 #include "Classes/Scene/Actors/ActorBase.h"
@@ -57,7 +58,7 @@ std::shared_ptr<Collider> ResolveCollider(const Json& reference, const std::shar
     if (const WString path = Core::JsonToScenePath(reference); !path.empty()) {
         if (auto collider = LoadCollider(path)) return collider;
         auto standIn = std::make_shared<Collider>(); // so that the next save still names the file
-        standIn->SetPath(path);
+        standIn->SetPath(AbsolutePath(path));
         return standIn;
     }
     if (!reference.is_object()) return scene.GetColliders().Get(ValueOr(reference, 0));
@@ -118,6 +119,11 @@ bool Entity::SaveBinary(const WString& path, int flags) {
     Scene scene;
     scene.entities = {Self<Entity>()};
     return scene.Save(path, flags);
+}
+
+void Entity::FollowMove(const WString& from, const WString& to) {
+    for (WString& path : scripts.paths) path = BrelkEngine::FollowMove(AbsolutePath(path), from, to).value_or(path);
+    if (physics.collider) physics.collider->FollowMove(from, to);
 }
 
 void Entity::LoadTransform(const Json& record) {

@@ -191,6 +191,20 @@ void WarnOfLosses(const EntityList& entities) {
         Print("Warning: Scene files hold no brushes, terrains or sprites. Lost in this one: " + String(count) + ".");
 }
 
+/// Gives the files that a record names their places after a move. The members of games and scripts stay.
+void MovePaths(Json& value, const WString& from, const WString& to, bool isPath = false) {
+    if (const WString path = isPath ? JsonToWString(value) : WString(); !path.empty()) {
+        if (const auto moved = FollowMove(AbsolutePath(path), from, to)) value = Core::ScenePathToJson(*moved);
+    } else if (value.is_array()) {
+        for (Json& element : value) MovePaths(element, from, to, isPath);
+    } else if (value.is_object()) {
+        for (const char* key : {"kids", "model", "lods", "meshes"})
+            if (value.contains(key)) MovePaths(value[key], from, to);
+        for (const char* key : {"path", "material", "collider", "scripts"})
+            if (value.contains(key)) MovePaths(value[key], from, to, true);
+    }
+}
+
 /// Runs an action at the end of a scope, however that is left.
 template <class Action>
 struct AtExit {
@@ -471,6 +485,11 @@ void Scene::Refuse(const WString& loss) {
 void Scene::KeepRecord(const Json& record, const std::shared_ptr<Entity>& parent) {
     if (kept.empty()) kept.push_back({{}, colliders, materials, meshes});
     kept[0].entries.push_back({record, parent, parent == nullptr, CountKids(parent)});
+}
+
+void Scene::FollowMove(const WString& from, const WString& to) {
+    for (auto& file : kept)
+        for (auto& entry : file.entries) MovePaths(entry.record, from, to);
 }
 
 size_t Scene::CountKids(const std::shared_ptr<Entity>& parent) const {

@@ -119,6 +119,9 @@ public:
     /// Keeps the record of an entity that failed to load, as when its model file is away. Null for a top-level one.
     void KeepRecord(const Json& record, const std::shared_ptr<Entity>& parent);
 
+    /// For when a file or folder was moved: has the kept records go on naming it.
+    void FollowMove(const WString& from, const WString& to);
+
     /// Puts in the kept records of the parent's children, or of the top-level entities.
     void WriteKeptRecords(Json& records, const std::shared_ptr<Entity>& parent, const std::shared_ptr<Stream>& side,
                           int flags);

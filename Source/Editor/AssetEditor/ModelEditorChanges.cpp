@@ -234,9 +234,7 @@ void ModelEditor::FollowMove(const WString& from, const WString& to) {
     // What this window loaded for itself alone is not in the cache.
     std::vector<std::shared_ptr<Asset>> own(statistics.materials.begin(), statistics.materials.end());
     own.push_back(asset);
-    for (const auto& used : own)
-        if (const auto path = BrelkEngine::FollowMove(used->GetPath(), from, to)) used->SetPath(*path);
-    if (const auto model = Cast<ModelBase>(asset)) model->FollowMove(from, to);
+    for (const auto& used : own) used->FollowMove(from, to);
     for (FileTimes* files : {&baseFiles, &watchedFiles, &usedFiles}) files->FollowMove(from, to);
     for (auto& [edited, file] : editedAssets) file.FollowMove(from, to);
     if (const auto moved = BrelkEngine::FollowMove(namingFolder, from, to)) namingFolder = *moved;

@@ -60,6 +60,20 @@ TEST_F(Paths, AreRelativeByWholeNamesOnly) {
     EXPECT_FALSE(IsInsideDir("/game/../etc", "/game"));
 }
 
+TEST_F(Paths, AreRelativeThroughALinkToTheFolder) {
+    const TempFolder other;
+    ASSERT_TRUE(Shell("mkdir -p data && ln -s \"$PWD\" " + (other / "project") + " && ln -s / " + (other / "disk")));
+    const std::pair<String, String> cases[] = {
+        {other / "project/data/a.png", "data/a.png"},
+        {other / "disk" + folder.Path() + "/missing/a.png", "missing/a.png"},
+        {other / "project", other / "project"},
+        {other / "disk/a.png", other / "disk/a.png"},
+        {other / "a.png", other / "a.png"},
+    };
+    for (const auto& [path, relative] : cases) EXPECT_EQ(RelativePath(path), relative) << path;
+    EXPECT_EQ(RelativePath(other / "project/data/a.png", folder / "data"), "/a.png");
+}
+
 TEST_F(Paths, ReadingFindsAnotherLetterCase) {
     folder.Write("Äpfel/Rock.PNG", "upper");
     EXPECT_EQ(FixPathCase("äpfel\\rock.png"), "Äpfel/Rock.PNG");

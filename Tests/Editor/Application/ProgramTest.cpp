@@ -6,6 +6,8 @@
 #include "Classes/GUI/Widgets/TextField.h"
 #include "Classes/GUI/Widgets/TreeView.h"
 #include "Classes/Images/Pixmap.h"
+#include "Classes/Models/Model.h"
+#include "Classes/Models/Primitives.h"
 #include "Classes/Scene/Scene.h"
 #include "Editor/AssetEditor/ModelEditor.h"
 #include "Editor/Browser/AssetBrowser.h"
@@ -22,6 +24,8 @@
 #include "Editor/Windows/Statusbar.h"
 #include "Tests/Editor/Support/EditorTest.h"
 #include "Tests/Support/WaitUntil.h"
+
+#include <filesystem>
 
 namespace BrelkEngine::Testing {
 namespace {
@@ -188,6 +192,60 @@ TEST_F(EditorProgram, ASceneKeepsWhatTheEditorCannotLoad) {
     run("Scene", "");
     run("Save", result);
     EXPECT_TRUE(names().empty() && !LoadJson(result).contains("notes"));
+}
+
+TEST_F(EditorProgram, AnOpenLevelFollowsItsFiles) {
+    Start();
+    int64_t time = 1000;
+    const auto writeBox = [&](float width) {
+        const String path = folder.Write("Models/box.glb", "");
+        ASSERT_TRUE(CreateBox(nullptr, width)->Save(path));
+        SetFileTime(path, ++time);
+        EmitEvent(EVENT_FILECHANGE, nullptr, 0, 0, 0, 0, 0, nullptr, path);
+        Settle();
+    };
+    const auto run = [&](const char* command, const String& path) {
+        chosenPath = path;
+        program->ProcessMenuCommand(command);
+    };
+    folder.Write("Scripts/spin.lua", "entity.speed = 1");
+    folder.Write("level.json", R"({"scene": {"entities": [
+        {"name": "Box", "scripts": ["Scripts/spin.lua", "Scripts/gone.lua"], "collider": "Models/gone.phy",
+         "model": {"path": "Models/box.glb", "lods": [{"meshes": [{"material": "Models/gone.json"}]}]}},
+        {"name": "Gone", "luaState": {"path": "Models/gone.glb"},
+         "model": {"path": "Models/gone.glb", "lods": [{"meshes": [{"material": "Models/gone.json"}]}]},
+         "kids": [{"name": "Kid", "scripts": ["Scripts/gone.lua"]}]}]}})");
+    const String link = home / "link";
+    std::filesystem::create_directory_symlink(folder.Path().c_str(), link.c_str());
+    for (const String& project : {folder.Path(), link}) {
+        writeBox(1);
+        program->OpenFolder(project);
+        run("Scene", "");
+        run("Open", project + "/level.json");
+        writeBox(2);
+        run("Open File", project + "/Models/box.glb");
+        const auto& entities = program->scene->entities;
+        ASSERT_EQ(entities.size(), 2u);
+        for (const int i : {0, 1}) EXPECT_EQ(entities[i]->GetBounds(BOUNDS_GLOBAL).size.x, i + 1);
+
+        for (const char* name : {"Models", "Scripts"}) {
+            ASSERT_TRUE(RenameFile(folder / name, folder / "New" + name));
+            program->FollowMove(project + "/" + name, project + "/New" + name);
+        }
+        run("Save", project + "/saved.json");
+        for (const char* name : {"Models", "Scripts"}) RenameFile(folder / "New" + name, folder / name);
+        const Json saved = LoadJson(folder / "saved.json")["scene"], &records = saved["entities"];
+        ASSERT_EQ(records.size(), 3u);
+        EXPECT_FALSE(saved.contains("meshes"));
+        for (const int i : {0, 2}) EXPECT_EQ(records[i]["model"]["path"], "NewModels/box.glb");
+        for (const int i : {0, 1})
+            EXPECT_EQ(records[i]["model"]["lods"][0]["meshes"][0]["material"], "NewModels/gone.json");
+        EXPECT_EQ(records[0]["scripts"], Json({"NewScripts/spin.lua", "NewScripts/gone.lua"}));
+        EXPECT_EQ(records[0]["collider"], "NewModels/gone.phy");
+        EXPECT_EQ(records[1]["model"]["path"], "NewModels/gone.glb");
+        EXPECT_EQ(records[1]["kids"][0]["scripts"], Json({"NewScripts/gone.lua"}));
+        EXPECT_EQ(records[1]["luaState"]["path"], "Models/gone.glb") << "a field of the game's own";
+    }
 }
 
 TEST_F(EditorProgram, TheConsoleKeepsItsSizeWhileHiddenAndBetweenStarts) {
