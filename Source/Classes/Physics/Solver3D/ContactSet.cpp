@@ -17,11 +17,24 @@ constexpr float SAME_DEPTH = 1e-4f;
 /// The cosine between the normal of a triangle and a push of its face.
 constexpr float SAME_DIRECTION = 0.999999f;
 
+/// The least cosine between two pushes to one side.
+constexpr float SAME_SIDE = 0.5f;
+
 bool IsEdge(const btCollisionObjectWrapper& body, const btVector3& push) {
     if (body.getCollisionShape()->getShapeType() != TRIANGLE_SHAPE_PROXYTYPE) return false;
     btVector3 normal;
     static_cast<const btTriangleShape*>(body.getCollisionShape())->calcNormal(normal);
     return std::abs(push.dot(body.getWorldTransform().getBasis() * normal)) < SAME_DIRECTION;
+}
+
+int CompareWithFormer(const btPersistentManifold& manifold, const btVector3& push) {
+    int flags = 0;
+    for (int i = 0; i < manifold.getNumContacts(); ++i) {
+        const float likeness = manifold.getContactPoint(i).m_normalWorldOnB.dot(push);
+        if (likeness > SAME_SIDE) return ContactSet::STEADY;
+        if (likeness < -SAME_SIDE) flags = ContactSet::REVERSED;
+    }
+    return flags;
 }
 
 /// Points that lie closer count as one. Bullet would take the corners of thin things for one as well.
@@ -39,7 +52,8 @@ float FindLeastDistance(const btPersistentManifold& manifold) {
 void ContactSet::addContactPoint(const btVector3& normal, const btVector3& place, btScalar gap) {
     if (gap > m_manifoldPtr->getContactBreakingThreshold()) return;
     if (points.empty()) points.reserve(2 * MANIFOLD_CACHE_SIZE);
-    const int flags = IsEdge(*m_body0Wrap, normal) || IsEdge(*m_body1Wrap, normal) ? EDGE : 0;
+    const int edge = IsEdge(*m_body0Wrap, normal) || IsEdge(*m_body1Wrap, normal) ? EDGE : 0,
+              flags = edge | CompareWithFormer(*m_manifoldPtr, normal);
     points.push_back({m_manifoldPtr, normal, place, gap, {m_partId0, m_partId1}, {m_index0, m_index1}, flags});
 }
 
