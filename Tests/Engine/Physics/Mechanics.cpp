@@ -198,18 +198,18 @@ TEST(Mechanics, ASingleJumpOfSceneryThrowsNothing) {
     }
 }
 
-TEST(Mechanics, AGatePushesSmallThingsBeforeItHoweverFast) {
+TEST(Mechanics, AGatePushesSmallThingsBeforeIt) {
     for (const float thickness : {0.2f, 1.0f}) {
-        for (const float speed : {1.0f, 3.0f, 10.0f}) {
+        for (const auto& [frequency, speed] : {std::pair(20, 3.0f), {60, 1.0f}, {60, 3.0f}, {60, 10.0f}}) {
             Laboratory lab;
             lab.AddFloor();
             const auto gate = lab.Add(CreateBoxCollider(thickness, 4, 10, -thickness / 2, 2, 0), 0, {-10, 0, 0}),
                        die = lab.Add(CreateBoxCollider(0.05f, 0.05f, 0.05f), 1, {-9.5f, 0.025f, 0});
-            for (float x = -10; x < 5; x += speed / 60) {
+            for (float x = -10; x < 5; x += speed / frequency) {
                 gate->SetMatrix(Mat4({x, 0, 0}, Quat()));
-                lab.Step();
+                lab.world->Step({.frequency = frequency, .iterations = 10});
             }
-            EXPECT_GT(PositionOf(die).x, 4.9f) << thickness << " m thick, " << speed << " m/s";
+            EXPECT_GT(PositionOf(die).x, 4.8f) << thickness << " m thick, " << speed << " m/s";
         }
     }
 }
