@@ -66,6 +66,23 @@ void ContactSet::Store() {
     }
 }
 
+/// PrepareContacts() and the solver see to all that is not set here.
+btManifoldPoint ContactSet::MakeContact(const Point& point) const {
+    const btCollisionObject &a = *point.manifold->getBody0(), &b = *point.manifold->getBody1();
+    const btVector3 placeOnA = point.place + point.normal * point.gap;
+    btManifoldPoint contact(a.getWorldTransform().invXform(placeOnA), b.getWorldTransform().invXform(point.place),
+                            point.normal, point.gap);
+    contact.m_positionWorldOnA = placeOnA;
+    contact.m_positionWorldOnB = point.place;
+    const int first = &a == m_body0Wrap->getCollisionObject() ? 0 : 1;
+    contact.m_partId0 = point.parts[first];
+    contact.m_partId1 = point.parts[1 - first];
+    contact.m_index0 = point.indices[first];
+    contact.m_index1 = point.indices[1 - first];
+    contact.m_contactPointFlags = point.flags;
+    return contact;
+}
+
 void ContactSet::Store(std::span<const Point> chosen) {
     std::array<Point, MANIFOLD_CACHE_SIZE> four;
     btPersistentManifold& manifold = *chosen.front().manifold;
@@ -97,24 +114,16 @@ void ContactSet::Store(std::span<const Point> chosen) {
                      point.m_appliedImpulse,
                      {point.m_appliedImpulseLateral1, point.m_appliedImpulseLateral2}};
     }
-    setPersistentManifold(&manifold);
-    std::array<btManifoldPoint, MANIFOLD_CACHE_SIZE> made;
     int count = 0;
     const float near = FindLeastDistance(manifold);
     for (const Point& point : chosen) {
-        const auto isSame = [&](const btManifoldPoint& other) {
-            return other.m_positionWorldOnB.distance2(point.place) < near * near;
-        };
-        if (std::any_of(made.begin(), made.begin() + count, isSame)) continue;
-        manifold.clearManifold();
-        setShapeIdentifiersA(point.parts[0], point.indices[0]);
-        setShapeIdentifiersB(point.parts[1], point.indices[1]);
-        btManifoldResult::addContactPoint(point.normal, point.place, point.gap);
-        made[count] = manifold.getContactPoint(0);
-        made[count++].m_contactPointFlags |= point.flags;
+        bool isNew = true;
+        for (int i = 0; i < count; ++i)
+            isNew &= manifold.getContactPoint(i).m_positionWorldOnB.distance2(point.place) >= near * near;
+        if (!isNew) continue;
+        manifold.setNumContacts(count + 1);
+        manifold.getContactPoint(count++) = MakeContact(point);
     }
-    manifold.clearManifold();
-    for (int i = 0; i < count; ++i) manifold.addManifoldPoint(made[i]);
 
     // The impulses of the last substep are where the solver starts.
     for (int i = 0; i < manifold.getNumContacts(); ++i) {

@@ -32,6 +32,7 @@ private:
     };
 
     void Store(std::span<const Point> chosen);
+    btManifoldPoint MakeContact(const Point& point) const;
 
     std::vector<Point> points;
 };
