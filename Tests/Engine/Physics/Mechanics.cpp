@@ -159,6 +159,61 @@ TEST(Mechanics, WhatTheGameMovesThrowsABodyWithItsOwnSpeed) {
     }
 }
 
+TEST(Mechanics, AWagonKeepsItsLoadsWhenItGathersSpeedAndBrakes) {
+    for (const int frequency : {30, 60}) {
+        for (const float slope : {0.0f, -10.0f}) {
+            Laboratory lab;
+            const Quat heading(Vec3(0, 33, slope));
+            const auto wagon = lab.Add(CreateBoxCollider(12, 0.5f, 3, 0, -0.25f, 0), 0, {}, {0, 33, slope});
+            const Vec3 places[] = {{0, 0.05f, 0}, {-3, 0.5f, 0}, {3, 0.025f, 0}};
+            const std::shared_ptr<Collider> shapes[] = {CreateBoxCollider(2, 0.1f, 0.5f), CreateBoxCollider(1, 1, 1),
+                                                        CreateBoxCollider(0.05f, 0.05f, 0.05f)};
+            for (const int i : {0, 1, 2}) lab.Add(shapes[i], 10, heading * places[i], {0, 33, slope});
+            float way = 0, speed = 0;
+            for (int step = 0; step < 22 * frequency; ++step) {
+                speed = MoveTowards(speed, step < 11 * frequency ? 10 : 0, 1.0f / frequency);
+                way += speed / frequency;
+                wagon->SetMatrix(Mat4(heading * Vec3(way, 0, 0), heading));
+                lab.world->Step({.frequency = frequency, .iterations = 10});
+            }
+            for (const int i : {0, 1, 2})
+                EXPECT_THAT(PositionOf(lab.nodes[i + 1]), IsWithin(0.05f, wagon->GetMatrix() * places[i]))
+                    << "load " << i << ", " << frequency << " Hz, " << slope << " degrees";
+        }
+    }
+}
+
+TEST(Mechanics, ASingleJumpOfSceneryThrowsNothing) {
+    for (const Vec3& jump : {Vec3(0, 0.7f, 0), Vec3(0.7f, 0, 0), Vec3(0.5f, 0.5f, 0)}) {
+        Laboratory lab;
+        const auto tile = lab.Add(CreateBoxCollider(4, 0.1f, 4, 0, -0.05f, 0), 0, {});
+        const auto crate = lab.AddCube(20, {0, 0.5f, 0});
+        lab.Run(0.5f);
+        tile->SetMatrix(Mat4(jump, Quat()));
+        for (int step = 0; step < 60; ++step) {
+            lab.Step();
+            EXPECT_LT(crate->GetVelocity().Length(), 0.5f) << jump;
+        }
+        EXPECT_THAT(PositionOf(crate), IsWithin(0.05f, Vec3(0, jump.y + 0.5f, 0)));
+    }
+}
+
+TEST(Mechanics, AGatePushesSmallThingsBeforeIt) {
+    for (const float thickness : {0.2f, 1.0f}) {
+        for (const auto& [frequency, speed] : {std::pair(20, 3.0f), {60, 1.0f}, {60, 3.0f}, {60, 10.0f}}) {
+            Laboratory lab;
+            lab.AddFloor();
+            const auto gate = lab.Add(CreateBoxCollider(thickness, 4, 10, -thickness / 2, 2, 0), 0, {-10, 0, 0}),
+                       die = lab.Add(CreateBoxCollider(0.05f, 0.05f, 0.05f), 1, {-9.5f, 0.025f, 0});
+            for (float x = -10; x < 5; x += speed / frequency) {
+                gate->SetMatrix(Mat4({x, 0, 0}, Quat()));
+                lab.world->Step({.frequency = frequency, .iterations = 10});
+            }
+            EXPECT_GT(PositionOf(die).x, 4.8f) << thickness << " m thick, " << speed << " m/s";
+        }
+    }
+}
+
 TEST(Mechanics, ATurntableKeepsItsLoad) {
     const struct {
         int frequency, substeps;

@@ -301,7 +301,7 @@ void Body3D::Follow(PlacedShape path, const std::vector<const Body3D*>& obstacle
 /// Follows the path to the first obstacle, and turns the rest of it along that. `elapsed` is a share of the substep.
 void Body3D::Slide(PlacedShape& path, float& elapsed, const std::vector<const Body3D*>& obstacles) {
     Hold first;
-    Vec3 obstacleTravel; // in the rest of the substep
+    Vec3 obstacleTravel, obstacleVelocity; // in the rest of the substep
     for (const Body3D* other : obstacles) {
         PlacedShape obstacle = other->GetPath();
         obstacle.pose.setOrigin(obstacle.pose.getOrigin() + ToBullet(obstacle.travel * elapsed));
@@ -310,6 +310,8 @@ void Body3D::Slide(PlacedShape& path, float& elapsed, const std::vector<const Bo
         if (hold.fraction >= first.fraction) continue;
         first = hold;
         obstacleTravel = obstacle.travel * (1 - hold.fraction);
+        obstacleVelocity = other->IsDynamic() ? obstacleTravel / simulation.GetSubstep()
+                                              : other->GetSceneryVelocity(FromBullet(rigid.getCenterOfMassPosition()));
     }
     const bool isStuck = (path.travel * first.fraction).Length() < STUCK_DISTANCE;
     path.pose.setOrigin(path.pose.getOrigin() + ToBullet(path.travel * first.fraction));
@@ -319,7 +321,7 @@ void Body3D::Slide(PlacedShape& path, float& elapsed, const std::vector<const Bo
 
     // What moves itself takes the body along.
     path.travel += first.normal * Max(first.normal.Dot(obstacleTravel - path.travel), 0.0f);
-    if (isStuck) StopTowards(first.normal, obstacleTravel / simulation.GetSubstep());
+    if (isStuck) StopTowards(first.normal, obstacleVelocity);
 }
 
 /// For a body that the solver has failed to stop at an obstacle.

@@ -17,11 +17,24 @@ constexpr float SAME_DEPTH = 1e-4f;
 /// The cosine between the normal of a triangle and a push of its face.
 constexpr float SAME_DIRECTION = 0.999999f;
 
+/// The least cosine between two pushes to one side.
+constexpr float SAME_SIDE = 0.5f;
+
 bool IsEdge(const btCollisionObjectWrapper& body, const btVector3& push) {
     if (body.getCollisionShape()->getShapeType() != TRIANGLE_SHAPE_PROXYTYPE) return false;
     btVector3 normal;
     static_cast<const btTriangleShape*>(body.getCollisionShape())->calcNormal(normal);
     return std::abs(push.dot(body.getWorldTransform().getBasis() * normal)) < SAME_DIRECTION;
+}
+
+int CompareWithFormer(const btPersistentManifold& manifold, const btVector3& push) {
+    int flags = 0;
+    for (int i = 0; i < manifold.getNumContacts(); ++i) {
+        const float likeness = manifold.getContactPoint(i).m_normalWorldOnB.dot(push);
+        if (likeness > SAME_SIDE) return ContactSet::STEADY;
+        if (likeness < -SAME_SIDE) flags = ContactSet::REVERSED;
+    }
+    return flags;
 }
 
 /// Points that lie closer count as one. Bullet would take the corners of thin things for one as well.
@@ -39,7 +52,8 @@ float FindLeastDistance(const btPersistentManifold& manifold) {
 void ContactSet::addContactPoint(const btVector3& normal, const btVector3& place, btScalar gap) {
     if (gap > m_manifoldPtr->getContactBreakingThreshold()) return;
     if (points.empty()) points.reserve(2 * MANIFOLD_CACHE_SIZE);
-    const int flags = IsEdge(*m_body0Wrap, normal) || IsEdge(*m_body1Wrap, normal) ? EDGE : 0;
+    const int edge = IsEdge(*m_body0Wrap, normal) || IsEdge(*m_body1Wrap, normal) ? EDGE : 0,
+              flags = edge | CompareWithFormer(*m_manifoldPtr, normal);
     points.push_back({m_manifoldPtr, normal, place, gap, {m_partId0, m_partId1}, {m_index0, m_index1}, flags});
 }
 
@@ -50,6 +64,23 @@ void ContactSet::Store() {
         Store({first, last});
         first = last;
     }
+}
+
+/// PrepareContacts() and the solver see to all that is not set here.
+btManifoldPoint ContactSet::MakeContact(const Point& point) const {
+    const btCollisionObject &a = *point.manifold->getBody0(), &b = *point.manifold->getBody1();
+    const btVector3 placeOnA = point.place + point.normal * point.gap;
+    btManifoldPoint contact(a.getWorldTransform().invXform(placeOnA), b.getWorldTransform().invXform(point.place),
+                            point.normal, point.gap);
+    contact.m_positionWorldOnA = placeOnA;
+    contact.m_positionWorldOnB = point.place;
+    const int first = &a == m_body0Wrap->getCollisionObject() ? 0 : 1;
+    contact.m_partId0 = point.parts[first];
+    contact.m_partId1 = point.parts[1 - first];
+    contact.m_index0 = point.indices[first];
+    contact.m_index1 = point.indices[1 - first];
+    contact.m_contactPointFlags = point.flags;
+    return contact;
 }
 
 void ContactSet::Store(std::span<const Point> chosen) {
@@ -83,24 +114,16 @@ void ContactSet::Store(std::span<const Point> chosen) {
                      point.m_appliedImpulse,
                      {point.m_appliedImpulseLateral1, point.m_appliedImpulseLateral2}};
     }
-    setPersistentManifold(&manifold);
-    std::array<btManifoldPoint, MANIFOLD_CACHE_SIZE> made;
     int count = 0;
     const float near = FindLeastDistance(manifold);
     for (const Point& point : chosen) {
-        const auto isSame = [&](const btManifoldPoint& other) {
-            return other.m_positionWorldOnB.distance2(point.place) < near * near;
-        };
-        if (std::any_of(made.begin(), made.begin() + count, isSame)) continue;
-        manifold.clearManifold();
-        setShapeIdentifiersA(point.parts[0], point.indices[0]);
-        setShapeIdentifiersB(point.parts[1], point.indices[1]);
-        btManifoldResult::addContactPoint(point.normal, point.place, point.gap);
-        made[count] = manifold.getContactPoint(0);
-        made[count++].m_contactPointFlags |= point.flags;
+        bool isNew = true;
+        for (int i = 0; i < count; ++i)
+            isNew &= manifold.getContactPoint(i).m_positionWorldOnB.distance2(point.place) >= near * near;
+        if (!isNew) continue;
+        manifold.setNumContacts(count + 1);
+        manifold.getContactPoint(count++) = MakeContact(point);
     }
-    manifold.clearManifold();
-    for (int i = 0; i < count; ++i) manifold.addManifoldPoint(made[i]);
 
     // The impulses of the last substep are where the solver starts.
     for (int i = 0; i < manifold.getNumContacts(); ++i) {

@@ -11,8 +11,10 @@ namespace BrelkEngine::Physics {
 /// those that a rolling body leaves behind.
 class ContactSet : public btManifoldResult {
 public:
-    /// Beside Bullet's own flags of a contact point: it is with the edge of a triangle.
-    static constexpr int EDGE = 1 << 16;
+    // Beside Bullet's own flags of a contact point.
+    static constexpr int EDGE = 1 << 16;     ///< It is with the edge of a triangle.
+    static constexpr int STEADY = 1 << 17;   ///< In the last substep the two pushed each other the same way,
+    static constexpr int REVERSED = 1 << 18; ///< or only the opposite way.
 
     using btManifoldResult::btManifoldResult;
 
@@ -30,6 +32,7 @@ private:
     };
 
     void Store(std::span<const Point> chosen);
+    btManifoldPoint MakeContact(const Point& point) const;
 
     std::vector<Point> points;
 };

@@ -24,6 +24,9 @@ constexpr float BALANCED = 1e-3f; ///< Metres per second by which a round still 
 constexpr int MIN_FEET = 3;
 constexpr int SETTLING_ROUNDS = 50;
 
+/// The most that the inner radius of something slim has of half its diagonal. A cube has 0.35.
+constexpr float SLIM = 0.3f;
+
 /// The share of an impulse by which it may still change when all is solved.
 constexpr float ROUNDING = 1e-5f;
 
@@ -35,6 +38,10 @@ const Body3D* FindLoad(const btPersistentManifold& manifold) {
     const Body3D &a = Body3D::Of(*manifold.getBody0()), &b = Body3D::Of(*manifold.getBody1());
     if (a.IsDynamic() == b.IsDynamic()) return nullptr;
     return a.IsDynamic() ? &a : &b;
+}
+
+bool IsSlim(const CollisionShape& shape) {
+    return shape.GetInnerRadius() < SLIM * shape.GetBounds().size.Length() / 2;
 }
 
 /// The directions that Bullet gives to each new point, which depend on nothing but its normal. Friction is remembered
@@ -104,14 +111,14 @@ void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count,
         const Body3D* const load = FindLoad(*manifolds[i]);
         if (load && i + 1 < count && FindLoad(*manifolds[i + 1]) == load) continue;
         Balance(firstRow);
-        if (load && !load->IsCrowded() && stands) Settle(firstRow);
+        if (load && !load->IsCrowded() && stands && IsSlim(load->GetCollision())) Settle(firstRow);
         stands = false;
         firstRow = m_tmpSolverContactConstraintPool.size();
     }
     ShuffleContacts();
 }
 
-/// What stands by itself on scenery costs little to solve to the end. The few rounds for all would let slim things tip.
+/// For slim things that stand by themselves on scenery: the few rounds for all would let them tip.
 void ImpulseSolver::Settle(int firstRow) {
     order.resize(m_tmpSolverContactConstraintPool.size() - firstRow);
     std::iota(order.begin(), order.end(), firstRow);

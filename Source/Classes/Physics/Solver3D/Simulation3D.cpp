@@ -64,6 +64,15 @@ int FaceOf(const Body3D& body, int triangle) {
     return parts.size() == 1 ? parts.front().GetFace(triangle) : 0;
 }
 
+/// Whether scenery has come over half of a body or more, and so would push it out at the back or into the floor. Both
+/// have travelled since the last step. `away` leads from the scenery to the body, whose inner radius is `size`.
+bool IsOverrun(const btManifoldPoint& contact, const btVector3& away, const btVector3& sceneryTravel,
+               const btVector3& bodyTravel, float size) {
+    if (contact.m_contactPointFlags & ContactSet::STEADY || sceneryTravel.dot(away) > size) return false;
+    return contact.m_contactPointFlags & ContactSet::REVERSED ||
+           contact.getDistance() + away.dot(sceneryTravel - bodyTravel) < -size;
+}
+
 struct BodyCollector : btBroadphaseAabbCallback {
     bool process(const btBroadphaseProxy* proxy) override {
         bodies.push_back(&BodyOf(*proxy));
@@ -454,10 +463,10 @@ void Simulation3D::MoveScenery(btManifoldPoint& contact, const Body3D& a, const 
     const Body3D &scenery = a.IsDynamic() ? b : a, &other = a.IsDynamic() ? a : b;
     const float side = a.IsDynamic() ? 1 : -1;
 
-    // Scenery that has overrun half of a body would push it out at the back.
     const float size = other.GetCollision().GetInnerRadius();
     const btVector3 travel = sceneryTravel > size ? ToBullet(scenery.GetPath().travel) : btVector3(0, 0, 0);
-    if (travel.length() > size && travel.dot(contact.m_normalWorldOnB) * side < 0) {
+    if (travel.length() > size && IsOverrun(contact, contact.m_normalWorldOnB * side, travel,
+                                            ToBullet(other.GetVelocity() * stepDuration), size)) {
         contact.m_normalWorldOnB = travel.normalized() * side;
         contact.setDistance(0);
     }
