@@ -120,6 +120,25 @@ TEST(Collider, FindsTheDepthOfBoxesThatLineUp) {
     }
 }
 
+TEST(Collider, FindsTheDepthInALongWall) {
+    constexpr float RADIUS = 0.4f, LENGTH = 100;
+    const Vec3 size(0.3f, 3, LENGTH);
+    const auto post = CreateCylinderCollider(RADIUS, 1.3f);
+    for (const auto& wall : {CreateBoxCollider(size), MakeHull(Aabb(size / -2, size / 2)),
+                             CreateMeshCollider(CreateBox(nullptr, size.x, size.y, size.z))}) {
+        for (int i = 1; i < 500; ++i) {
+            const float depth = 0.002f + i % 10 * 0.005f;
+            const Vec3 out = Quat(Vec3(0, i * 7, 0)) * Vec3(1, 0, 0);
+            const Mat4 place({}, Quat(Vec3(0, i * 7, 0)));
+            const Mat4 beside(place * Vec3(size.x / 2 + RADIUS - depth, 0, (i / 500.0f - 0.5f) * (LENGTH - 2)), Quat());
+            std::vector<Collision> contacts(1);
+            ASSERT_GT(post->Collide(wall, beside, place, contacts), 0) << i;
+            ASSERT_NEAR(contacts[0].speed, depth, 1e-3f) << i << " of kind " << int(wall->GetKind());
+            ASSERT_GT(contacts[0].normal.Dot(out), 0.9999f) << i << " of kind " << int(wall->GetKind());
+        }
+    }
+}
+
 TEST(Collider, MeetsABoxItsHullAndItsMeshAtTheSameMoment) {
     const Vec3 size(2, 1, 3);
     const auto hull = MakeHull(Aabb(-size / 2, size / 2)), box = CreateBoxCollider(size),
