@@ -104,6 +104,11 @@ TEST(Collider, IsHitOnItsSurfaceByEveryRayThroughItsMiddle) {
             ASSERT_NEAR(std::max({share.x, share.y, share.z}), 1, 1e-3f) << start;
         }
     }
+
+    const auto carpet = MakeHull(Aabb(Vec3(-20, 0, -20), Vec3(20, 0.002f, 20)));
+    PickInfo pick;
+    EXPECT_TRUE(carpet->Pick({19, 1, 0}, {19, -1, 0}, 0, pick));
+    EXPECT_FALSE(carpet->Pick({21, 1, 0}, {21, -1, 0}, 0, pick));
 }
 
 TEST(Collider, FindsTheDepthOfBoxesThatLineUp) {

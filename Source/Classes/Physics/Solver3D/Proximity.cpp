@@ -41,11 +41,12 @@ struct Piece {
     float innerRadius = 0;
 };
 
-/// How far from an obstacle a core is held, so that there still is a direction between them. The core of a thin body is
-/// hardly smaller than the whole, which must still touch what it lies on.
+/// How far from an obstacle a core is held, so that there still is a direction between them.
+constexpr float CORE_CLEARANCE = 0.002f;
+
+/// The core of a thin body is hardly smaller than the whole, which must still touch what it lies on.
 float GetClearance(const Piece& core) {
-    constexpr float MOST = 0.002f;
-    return Min(MOST, core.innerRadius * (1 - CORE_SHARE) / 2);
+    return Min(CORE_CLEARANCE, core.innerRadius * (1 - CORE_SHARE) / 2);
 }
 
 using PieceVisitor = std::function<void(const Piece&)>;
@@ -352,12 +353,15 @@ FaceImpact FindFaceImpact(const PlacedShape& a, const Piece& first, const Placed
     const Visitor visitor(first, a.pose * first.placement, placeB);
     const btVector3 way = ToBullet(a.travel - b.travel) * placeB.getBasis();
 
+    // A core may sink that far, or thin things would stumble where the pieces of a floor meet.
+    const float give = first.innerRadius > 0 ? TOUCH_DISTANCE : 0;
+
     Side last{{0, 0, 0}, 0}; // to keep them apart
     float delay = 0, distance = -DEPTH_TOLERANCE;
     const bool isMiss = AnySide(second, visitor.center, [&](const Side& side) {
         const float gap = visitor.GetGap(side, -DEPTH_TOLERANCE), closing = -side.normal.dot(way);
         const bool isFree = gap > TOUCH_DISTANCE;
-        if (isFree && closing * limit < gap) return true;
+        if ((isFree || gap > -give) && closing * limit < gap + give) return true;
         if (side.isRim && !last.isRim && !last.normal.isZero()) return false; // it comes to the face of the triangle
         const float own = isFree ? gap / closing : 0;
         if (own > delay || (delay == 0 && gap > distance)) {
@@ -441,21 +445,12 @@ void CastCoreAtTriangle(Hold& hold, const PlacedShape& a, const Piece& core, con
     probe(center, 0);
 }
 
-/// A core that has turned into the obstacle is tried by the sphere inside it, and then by the body's centre of mass.
-void CastCoreAtConvex(Hold& hold, const PlacedShape& a, const Piece& core, const PlacedShape& b,
-                      const Piece& obstacle) {
-    const btSphereShape sphere(core.innerRadius), point(0);
-    const float clearance = GetClearance(core);
-    for (const Piece& probe : {core, {sphere, core.placement}, {point, a.shape.GetMassFrame()}}) {
-        const auto touch = FindImpact(a, probe, b, obstacle);
-        const bool isInside = touch && touch->fraction == 0 && touch->distance < -clearance;
-        if (touch && !isInside) HoldBefore(hold, touch->fraction, touch->normal, a.travel - b.travel, clearance);
-    }
-}
-
-/// Bullet can miss the surface of a hull by far when the segment leads through its middle.
+/// Where a segment enters a hull. One that starts inside does so at fraction 0, by the nearest face. Bullet can miss
+/// the surface by far when the segment leads through its middle.
 std::optional<Touch> CastRayAtHull(const FlatSides& hull, const Vec3& start, const Vec3& end) {
     Touch entry;
+    entry.distance = -INFINITY;
+    const FlatSides::Face* entered = nullptr;
     float leave = 1;
     for (const FlatSides::Face& face : hull.faces) {
         const Vec3 normal = FromBullet(face.normal);
@@ -463,14 +458,44 @@ std::optional<Touch> CastRayAtHull(const FlatSides& hull, const Vec3& start, con
         if (from > 0 && to >= 0) return std::nullopt;
         const float crossing = from / (from - to);
         if (to > 0) leave = Min(leave, crossing);
-        if (from > 0 && crossing > entry.fraction) {
-            entry.fraction = crossing;
-            entry.normal = normal;
+        if (from > 0 ? crossing > entry.fraction : entry.fraction == 0 && from > entry.distance) {
+            entry = {{}, normal, Min(from, 0.0f), from > 0 ? crossing : 0};
+            entered = &face;
         }
     }
-    if (entry.fraction == 0 || entry.fraction > leave) return std::nullopt;
+    if (!entered || entry.fraction > leave) return std::nullopt;
     entry.point = Mix(start, end, entry.fraction);
-    return entry;
+    const auto isBeside = [point = ToBullet(entry.point)](const Side& end) {
+        return end.normal.dot(point) > end.height + TOUCH_DISTANCE;
+    };
+    return AnyEnd(hull, *entered, isBeside) ? std::nullopt : std::optional(entry);
+}
+
+/// Exact at boxes and hulls, so that nothing slips through where two of them meet.
+std::optional<Touch> CastMassCenter(const PlacedShape& a, const PlacedShape& b, const Piece& obstacle) {
+    if (!obstacle.shape.isPolyhedral()) {
+        const btSphereShape point(0);
+        return FindImpact(a, {point, a.shape.GetMassFrame()}, b, obstacle);
+    }
+    const btTransform placeB = b.pose * obstacle.placement;
+    const btVector3 start = placeB.invXform(a.pose * a.shape.GetMassFrame().getOrigin());
+    const btVector3 end = start + ToBullet(a.travel - b.travel) * placeB.getBasis();
+    auto touch = CastRayAtHull(GetSides(obstacle), FromBullet(start), FromBullet(end));
+    if (touch) touch->normal = FromBullet(placeB.getBasis() * ToBullet(touch->normal));
+    return touch;
+}
+
+/// A core that has turned into the obstacle is tried by the sphere inside it, and then by the body's centre of mass.
+void CastCoreAtConvex(Hold& hold, const PlacedShape& a, const Piece& core, const PlacedShape& b,
+                      const Piece& obstacle) {
+    const btSphereShape sphere(core.innerRadius);
+    for (const auto& touch : {FindImpact(a, core, b, obstacle),
+                              FindImpact(a, {sphere, core.placement, 0, nullptr, core.innerRadius}, b, obstacle),
+                              CastMassCenter(a, b, obstacle)}) {
+        const bool isInside = touch && touch->fraction == 0 && touch->distance < -CORE_CLEARANCE;
+        if (touch && !isInside)
+            HoldBefore(hold, touch->fraction, touch->normal, a.travel - b.travel, GetClearance(core));
+    }
 }
 
 PlacedShape Place(const MovingShape& moving) {
