@@ -123,7 +123,7 @@ TEST(Basics, WhatSlidesStopsByItsFriction) {
     Try({MakeBox("phone", {0.15f, 0.008f, 0.07f}, 0.2f), MakeBox("crate", Vec3(0.5f), 20),
          MakeBlock("chest", {1, 0.6f, 0.6f}, 40), MakeDrum("wheel", 0.35f, 0.2f, 20),
          MakeBlock("rod", {3, 0.01f, 0.01f}, 1), MakeBarrel("coin", 0.012f, 0.002f, 0.005f, 200),
-         MakeBox("nut", Vec3(0.01f), 0.01f)},
+         MakeBox("nut", Vec3(0.01f), 0.01f), MakeBox("card", {0.085f, 0.001f, 0.054f}, 0.006f)},
         {2, 8}, [](Trial& trial, float speed) {
             trial.Stand(-30);
             trial.Run(0.5f);

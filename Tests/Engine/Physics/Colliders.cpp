@@ -104,6 +104,11 @@ TEST(Collider, IsHitOnItsSurfaceByEveryRayThroughItsMiddle) {
             ASSERT_NEAR(std::max({share.x, share.y, share.z}), 1, 1e-3f) << start;
         }
     }
+
+    const auto carpet = MakeHull(Aabb(Vec3(-20, 0, -20), Vec3(20, 0.002f, 20)));
+    PickInfo pick;
+    EXPECT_TRUE(carpet->Pick({19, 1, 0}, {19, -1, 0}, 0, pick));
+    EXPECT_FALSE(carpet->Pick({21, 1, 0}, {21, -1, 0}, 0, pick));
 }
 
 TEST(Collider, FindsTheDepthOfBoxesThatLineUp) {
@@ -116,6 +121,25 @@ TEST(Collider, FindsTheDepthOfBoxesThatLineUp) {
             const float depth = 1 - std::max({place.x, place.y, place.z});
             ASSERT_NEAR(contacts[0].speed, depth, 2e-3f) << place << " of kind " << int(collider->GetKind());
             ASSERT_GT(contacts[0].normal.Dot(place), 1 - depth - 2e-3f) << place;
+        }
+    }
+}
+
+TEST(Collider, FindsTheDepthInALongWall) {
+    constexpr float RADIUS = 0.4f, LENGTH = 100;
+    const Vec3 size(0.3f, 3, LENGTH);
+    const auto post = CreateCylinderCollider(RADIUS, 1.3f);
+    for (const auto& wall : {CreateBoxCollider(size), MakeHull(Aabb(size / -2, size / 2)),
+                             CreateMeshCollider(CreateBox(nullptr, size.x, size.y, size.z))}) {
+        for (int i = 1; i < 500; ++i) {
+            const float depth = 0.002f + i % 10 * 0.005f;
+            const Vec3 out = Quat(Vec3(0, i * 7, 0)) * Vec3(1, 0, 0);
+            const Mat4 place({}, Quat(Vec3(0, i * 7, 0)));
+            const Mat4 beside(place * Vec3(size.x / 2 + RADIUS - depth, 0, (i / 500.0f - 0.5f) * (LENGTH - 2)), Quat());
+            std::vector<Collision> contacts(1);
+            ASSERT_GT(post->Collide(wall, beside, place, contacts), 0) << i;
+            ASSERT_NEAR(contacts[0].speed, depth, 1e-3f) << i << " of kind " << int(wall->GetKind());
+            ASSERT_GT(contacts[0].normal.Dot(out), 0.9999f) << i << " of kind " << int(wall->GetKind());
         }
     }
 }

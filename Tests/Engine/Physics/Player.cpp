@@ -1,3 +1,4 @@
+#include "Classes/Models/Primitives.h"
 #include "Classes/Physics/PhysicsPlayer.h"
 #include "Tests/Engine/Physics/Laboratory.h"
 
@@ -216,12 +217,38 @@ TEST(Player, LeavesTheGroundWhenItIsThrownOrComesToALedge) {
     EXPECT_TRUE(walker.player->Describe().airborne) << walker.Position();
 }
 
-TEST(Player, SlidesAlongAWall) {
-    Walker walker;
-    walker.Add(CreateBoxCollider(40, 4, 1), 0, {0, 2, 1.5f});
-    walker.Walk(45, 4, 2);
-    EXPECT_NEAR(walker.Position().z, 0.6f, 0.02f);
-    EXPECT_GT(walker.Position().x, 5);
+TEST(Player, SlidesAlongAWallOfAnyLengthAndHeight) {
+    constexpr float SPEED = 4;
+    const struct {
+        float bottom, top;
+    } walls[] = {{0, 4}, {0, 1.2f}, {0.9f, 1.2f}, {1, 4}};
+    for (const auto& [bottom, top] : walls) {
+        for (const float length : {40.0f, 100.0f}) {
+            const Vec3 size(length, top - bottom, 1);
+            const std::pair<const char*, std::shared_ptr<Collider>> pieces[] = {
+                {"box", CreateBoxCollider(size)},
+                {"brush", MakeHull(Aabb(size / -2, size / 2))},
+                {"triangles", CreateMeshCollider(CreateBox(nullptr, size.x, size.y, size.z))}};
+            for (const auto& [name, piece] : pieces) {
+                for (const float angle : {45.0f, 80.0f}) {
+                    Walker walker;
+                    walker.Add(piece, 0, {length / 3, (bottom + top) / 2, 1.5f});
+                    walker.Walk(angle, SPEED, 2);
+                    SCOPED_TRACE(testing::Message() << angle << " degrees at " << name << ", " << length << " m long, "
+                                                    << String(bottom) << " to " << String(top) << " m high");
+                    float slowest = SPEED, farthest = 0;
+                    for (int step = 0; step < 240; ++step) {
+                        const Vec3 before = walker.Position();
+                        walker.Step();
+                        slowest = Min(slowest, (walker.Position() - before).x * 60);
+                        farthest = Max(farthest, Abs(walker.Position().z - 0.6f));
+                    }
+                    EXPECT_GT(slowest, SPEED * 0.8f);
+                    EXPECT_LT(farthest, 0.01f);
+                }
+            }
+        }
+    }
 }
 
 TEST(Player, WalksAtAWallOnMovingGroundAsOnStillGround) {

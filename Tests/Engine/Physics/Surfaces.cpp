@@ -203,6 +203,38 @@ TEST(Surfaces, ThinFloorsStopFastSmallBoxes) {
     }
 }
 
+TEST(Surfaces, KeepThinThingsInARoom) {
+    for (const bool isBrush : {false, true}) {
+        Laboratory lab;
+        const Quat lean(Vec3(20, 30, 10));
+        const auto add = [&](const Vec3& size, const Vec3& place) {
+            lab.Add(isBrush ? MakeHull(Aabb(size / -2, size / 2)) : CreateBoxCollider(size), 0, {})
+                ->SetMatrix(Mat4(lean * place, lean));
+        };
+        for (const float side : {-1.0f, 1.0f}) {
+            add({5, 0.2f, 5}, {0, side * 2.1f, 0});
+            add({0.2f, 5, 5}, {side * 2.1f, 0, 0});
+            add({5, 5, 0.2f}, {0, 0, side * 2.1f});
+        }
+        const size_t walls = lab.nodes.size();
+        std::mt19937 random(1);
+        const auto draw = [&] { return int(random() % 2001) / 1000.0f - 1; };
+        const auto pick = [&] { return Vec3{draw(), draw(), draw()}; }; // braces keep the order
+        for (int i = 0; i < 200; ++i) {
+            const auto thing =
+                i % 2 ? CreateCylinderCollider(0.0125f, 0.002f) : CreateBoxCollider(0.085f, 0.001f, 0.054f);
+            const auto node = lab.Add(thing, 0.006f, lean * pick() * 1.5f, pick() * 180);
+            node->SetVelocity(pick().Normalize() * 8);
+            node->SetOmega(pick() * 15);
+        }
+        lab.Run(4);
+        for (size_t i = walls; i < lab.nodes.size(); ++i) {
+            const Vec3 place = Abs(lean.Inverse() * PositionOf(lab.nodes[i]));
+            EXPECT_LT(std::max({place.x, place.y, place.z}), 2.05f) << (isBrush ? "brushes, " : "boxes, ") << i;
+        }
+    }
+}
+
 TEST(Surfaces, LiftSmallPropsWhenTheGameRaisesThem) {
     Laboratory lab;
     const auto lift = lab.Add(MakeMeshFloor(5), 0, {});

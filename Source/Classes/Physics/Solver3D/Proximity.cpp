@@ -28,6 +28,9 @@ constexpr float DEPTH_TOLERANCE = 1e-3f;
 
 constexpr float HAIR = 1e-3f; // radians
 
+/// Tells the ends of an edge apart that lies level on a face.
+constexpr float LEAN = 1e-3f;
+
 constexpr float CORE_SHARE = 0.8f;
 
 struct Piece {
@@ -38,11 +41,12 @@ struct Piece {
     float innerRadius = 0;
 };
 
-/// How far from an obstacle a core is held, so that there still is a direction between them. The core of a thin body is
-/// hardly smaller than the whole, which must still touch what it lies on.
+/// How far from an obstacle a core is held, so that there still is a direction between them.
+constexpr float CORE_CLEARANCE = 0.002f;
+
+/// The core of a thin body is hardly smaller than the whole, which must still touch what it lies on.
 float GetClearance(const Piece& core) {
-    constexpr float MOST = 0.002f;
-    return Min(MOST, core.innerRadius * (1 - CORE_SHARE) / 2);
+    return Min(CORE_CLEARANCE, core.innerRadius * (1 - CORE_SHARE) / 2);
 }
 
 using PieceVisitor = std::function<void(const Piece&)>;
@@ -184,37 +188,99 @@ float MeasureAlong(const btVector3& normal, const Piece& a, const btTransform& p
     return normal.dot(low - high);
 }
 
-/// Directions that may part a box or a triangle from something at `center`. Zero for those that are missing.
-struct Sides {
-    Sides(const Piece& piece, const btTransform& place, const btVector3& center) {
-        btVector3 way = center - place.getOrigin();
-        if (const btVector3* corners = piece.corners) {
-            const btVector3 edges[] = {corners[1] - corners[0], corners[2] - corners[1], corners[0] - corners[2]};
-            const btVector3 normal = edges[0].cross(edges[1]).safeNormalize();
-            for (int i = 0; i < 3; ++i) rims[i] = place.getBasis() * edges[i].cross(normal).safeNormalize();
-            faces[0] = place.getBasis() * normal;
-            way = center - place * corners[0];
-        } else if (piece.shape.getShapeType() == BOX_SHAPE_PROXYTYPE) {
-            for (int axis = 0; axis < 3; ++axis) faces[axis] = place.getBasis().getColumn(axis);
+/// Of a box or a hull.
+const FlatSides& GetSides(const Piece& piece) {
+    return *static_cast<const FlatSides*>(piece.shape.getUserPointer());
+}
+
+/// A side of a box, a hull or a triangle, in its own space.
+struct Side {
+    btVector3 normal;
+    float height;
+    bool isRim = false;                    ///< Out of an edge of a triangle, in its plane.
+    const FlatSides::Face* face = nullptr; ///< Of a box or a hull.
+};
+
+/// Whether the test holds for one of the sides that may part a piece from something at `center`.
+template <class Test>
+bool AnySide(const Piece& piece, const btVector3& center, Test test) {
+    if (const btVector3* corners = piece.corners) {
+        const btVector3 edges[] = {corners[1] - corners[0], corners[2] - corners[1], corners[0] - corners[2]};
+        const btVector3 normal = edges[0].cross(edges[1]).safeNormalize();
+        const btVector3 front = normal.dot(center - corners[0]) < 0 ? -normal : normal;
+        for (const btVector3& face : {front, -front})
+            if (test(Side{face, face.dot(corners[0])})) return true;
+        for (int i = 0; i < 3; ++i) {
+            const btVector3 rim = edges[i].cross(normal).safeNormalize();
+            if (test(Side{rim, rim.dot(corners[i]), true})) return true;
         }
-        for (btVector3& normal : faces)
-            if (normal.dot(way) < 0) normal = -normal;
+    } else if (piece.shape.isPolyhedral()) {
+        for (const FlatSides::Face& face : GetSides(piece).faces)
+            if (test(Side{face.normal, face.height, false, &face})) return true;
+    }
+    return false;
+}
+
+/// Whether the test holds for one of the planes that end a face. A flat hull has no other sides there.
+template <class Test>
+bool AnyEnd(const FlatSides& sides, const FlatSides::Face& face, Test test) {
+    const auto outline = sides.GetOutline(face);
+    btVector3 from = sides.corners[outline.back()];
+    for (const int corner : outline) {
+        const btVector3 to = sides.corners[corner], out = (to - from).cross(face.normal).safeNormalize();
+        if (test(Side{out, out.dot(to)})) return true;
+        from = to;
+    }
+    return false;
+}
+
+/// A piece in the space of another.
+struct Visitor {
+    Visitor(const Piece& piece, const btTransform& place, const btTransform& otherPlace)
+        : shape(piece.shape), pose(otherPlace.inverseTimes(place)),
+          center(piece.corners ? pose * piece.corners[0] : pose.getOrigin()) {}
+
+    btVector3 GetNearest(const btVector3& normal) const {
+        return pose * shape.localGetSupportingVertex(-normal * pose.getBasis());
     }
 
-    static inline const btVector3 NONE{0, 0, 0};
-    std::array<btVector3, 3> faces{NONE, NONE, NONE};
-    std::array<btVector3, 3> rims{NONE, NONE, NONE}; ///< Out of the edges of a triangle, in its plane.
+    /// The distance from a side of the other, if that is more than `least`.
+    float GetGap(const Side& side, float least) const {
+        if (side.normal.dot(center) - side.height <= least) return least;
+        return Max(side.normal.dot(GetNearest(side.normal)) - side.height, least);
+    }
+
+    const btConvexShape& shape;
+    btTransform pose;
+    btVector3 center;
 };
 
 /// Whether a side of the second piece lies between the two, which spares the search for their distance.
 bool AreApart(const Piece& a, const btTransform& poseA, const Piece& b, const btTransform& poseB,
               const btVector3& likelyWay) {
     const btTransform placeA = poseA * a.placement, placeB = poseB * b.placement;
-    const Sides sides(b, placeB, placeA.getOrigin());
-    const auto parts = [&](const btVector3& normal) {
-        return !normal.isZero() && MeasureAlong(normal, a, placeA, b, placeB) >= 0;
+    if (!likelyWay.isZero() && MeasureAlong(likelyWay, a, placeA, b, placeB) >= 0) return true;
+    const Visitor visitor(a, placeA, placeB);
+    return AnySide(b, visitor.center, [&](const Side& side) { return visitor.GetGap(side, -TOUCH_DISTANCE) >= 0; });
+}
+
+/// Takes the way out of a face of one of the pieces if that is shorter. Over tens of metres, the least error of
+/// Bullet's direction makes centimetres.
+void Shorten(Touch& touch, const Piece& a, const btTransform& placeA, const Piece& b, const btTransform& placeB) {
+    const auto tryFaces = [&](const Piece& owner, const btTransform& place, const Visitor& visitor, float sign) {
+        AnySide(owner, visitor.center, [&](const Side& side) {
+            const float gap = side.isRim ? touch.distance : visitor.GetGap(side, touch.distance);
+            if (gap <= touch.distance) return false;
+            const float level = side.height + (sign < 0 ? gap : 0); // of the surface of the second piece
+            const btVector3 out = place.getBasis() * side.normal, point = place.invXform(ToBullet(touch.point));
+            touch.point += FromBullet(out * (level - side.normal.dot(point)));
+            touch.normal = FromBullet(out * sign);
+            touch.distance = gap;
+            return false;
+        });
     };
-    return parts(likelyWay) || std::ranges::any_of(sides.faces, parts) || std::ranges::any_of(sides.rims, parts);
+    tryFaces(b, placeB, Visitor(a, placeA, placeB), 1);
+    tryFaces(a, placeA, Visitor(b, placeB, placeA), -1);
 }
 
 std::optional<Touch> Measure(const Piece& a, const btTransform& poseA, const Piece& b, const btTransform& poseB) {
@@ -238,20 +304,41 @@ std::optional<Touch> Measure(const Piece& a, const btTransform& poseA, const Pie
         plausible = correct(*retry);
         if (retry->distance > touch->distance) touch = retry;
     }
+    Shorten(*touch, a, placeA, b, placeB);
     return touch;
 }
 
-/// For a point in the plane of a face of a box or a triangle.
-bool IsOnFace(const Piece& piece, const btVector3& point) {
-    if (!piece.corners) {
-        const btVector3 half = static_cast<const btBoxShape&>(piece.shape).getHalfExtentsWithMargin();
-        const btVector3 beyond = point.absolute() - half;
-        return beyond[beyond.maxAxis()] <= TOUCH_DISTANCE;
-    }
-    const btVector3 &a = piece.corners[0], &b = piece.corners[1], &c = piece.corners[2];
-    const btVector3 normal = (b - a).cross(c - a);
-    return normal.dot((b - a).cross(point - a)) >= 0 && normal.dot((c - b).cross(point - b)) >= 0 &&
-           normal.dot((a - c).cross(point - c)) >= 0;
+/// Where a piece lies on a side of another after some travel. Nothing if it lies beside that.
+std::optional<btVector3> FindPointOnSide(const Visitor& visitor, const btVector3& travel, const Piece& owner,
+                                         const Side& side) {
+    const auto anyEnd = [&](const auto& test) {
+        if (side.face) return AnyEnd(GetSides(owner), *side.face, test);
+        return AnySide(owner, visitor.center, [&](const Side& other) {
+            return other.normal != side.normal && other.normal != -side.normal && test(other);
+        });
+    };
+
+    // It may lie there with a whole edge, such as the side of a cylinder. Where one end of that is beside the face, the
+    // other is the farthest from there.
+    const btVector3 start = visitor.GetNearest(side.normal) + travel;
+    btVector3 end = start;
+    anyEnd([&](const Side& passed) {
+        if (passed.normal.dot(start) <= passed.height) return false;
+        end = visitor.GetNearest(side.normal + passed.normal * LEAN) + travel;
+        return true;
+    });
+    if (side.normal.dot(end - start) > TOUCH_DISTANCE) return std::nullopt;
+
+    float from = 0, to = 1; // the share of the edge that is on the face
+    const bool isBeside = anyEnd([&](const Side& limit) {
+        const float atStart = limit.normal.dot(start) - limit.height, atEnd = limit.normal.dot(end) - limit.height;
+        if (atStart > 0 && atEnd > 0) return true;
+        if (atStart > 0) from = Max(from, atStart / (atStart - atEnd));
+        if (atEnd > 0) to = Min(to, atStart / (atStart - atEnd));
+        return from > to;
+    });
+    if (isBeside) return std::nullopt;
+    return start.lerp(end, (from + to) / 2);
 }
 
 struct FaceImpact {
@@ -259,38 +346,39 @@ struct FaceImpact {
     std::optional<Touch> touch; ///< When neither is set, the faces alone do not tell.
 };
 
-/// Most sweeps without a turn end on the middle of a face or stay on its outside.
+/// Most sweeps without a turn start or end on a face, or stay on its outside.
 FaceImpact FindFaceImpact(const PlacedShape& a, const Piece& first, const PlacedShape& b, const Piece& second,
                           float limit) {
-    const btTransform placeA = a.pose * first.placement, placeB = b.pose * second.placement;
-    const btVector3 way = ToBullet(a.travel - b.travel);
-    const Sides sides(second, placeB, placeA.getOrigin());
+    const btTransform placeB = b.pose * second.placement;
+    const Visitor visitor(first, a.pose * first.placement, placeB);
+    const btVector3 way = ToBullet(a.travel - b.travel) * placeB.getBasis();
 
-    // The share of the sweep for which a side keeps them apart. More than the limit is a miss.
-    const auto findDelay = [&](const btVector3& normal) {
-        if (normal.isZero()) return 0.0f;
-        const float gap = MeasureAlong(normal, first, placeA, second, placeB), closing = -normal.dot(way);
-        if (gap <= TOUCH_DISTANCE) return 0.0f;
-        return closing * limit < gap ? INFINITY : gap / closing;
-    };
-    const auto misses = [&](const btVector3& normal) { return findDelay(normal) > limit; };
-    Touch touch;
-    for (const btVector3& normal : sides.faces) {
-        const float delay = findDelay(normal);
-        if (delay > limit) return {true, std::nullopt};
-        if (delay <= touch.fraction) continue;
-        touch.fraction = delay;
-        touch.normal = FromBullet(normal);
-    }
-    if (std::ranges::any_of(sides.rims, misses)) return {true, std::nullopt};
-    if (touch.fraction == 0) return {};
+    // A core may sink that far, or thin things would stumble where the pieces of a floor meet.
+    const float give = first.innerRadius > 0 ? TOUCH_DISTANCE : 0;
 
-    const btVector3 lowest = placeA * first.shape.localGetSupportingVertex(-ToBullet(touch.normal) * placeA.getBasis());
-    const btVector3 place = placeB.invXform(lowest + way * touch.fraction);
-    if (!IsOnFace(second, place)) return {};
-    touch.point = FromBullet(lowest) + a.travel * touch.fraction;
-    touch.faces = {first.face, second.face};
-    return {false, touch};
+    Side last{{0, 0, 0}, 0}; // to keep them apart
+    float delay = 0, distance = -DEPTH_TOLERANCE;
+    const bool isMiss = AnySide(second, visitor.center, [&](const Side& side) {
+        const float gap = visitor.GetGap(side, -DEPTH_TOLERANCE), closing = -side.normal.dot(way);
+        const bool isFree = gap > TOUCH_DISTANCE;
+        if ((isFree || gap > -give) && closing * limit < gap + give) return true;
+        if (side.isRim && !last.isRim && !last.normal.isZero()) return false; // it comes to the face of the triangle
+        const float own = isFree ? gap / closing : 0;
+        if (own > delay || (delay == 0 && gap > distance)) {
+            delay = own;
+            distance = gap;
+            last = side;
+        }
+        return false;
+    });
+    if (isMiss || last.normal.isZero()) return {isMiss, std::nullopt};
+    const auto point = FindPointOnSide(visitor, way * delay, second, last);
+    if (!point) return {};
+    return {false, Touch{FromBullet(placeB * *point) + b.travel * delay,
+                         FromBullet(placeB.getBasis() * last.normal),
+                         delay > 0 ? 0 : distance,
+                         delay,
+                         {first.face, second.face}}};
 }
 
 /// Conservative advancement: moves on, again and again, by as much as cannot close the gap. The sweep ends at `limit`.
@@ -357,21 +445,12 @@ void CastCoreAtTriangle(Hold& hold, const PlacedShape& a, const Piece& core, con
     probe(center, 0);
 }
 
-/// A core that has turned into the obstacle is tried by the sphere inside it, and then by the body's centre of mass.
-void CastCoreAtConvex(Hold& hold, const PlacedShape& a, const Piece& core, const PlacedShape& b,
-                      const Piece& obstacle) {
-    const btSphereShape sphere(core.innerRadius), point(0);
-    const float clearance = GetClearance(core);
-    for (const Piece& probe : {core, {sphere, core.placement}, {point, a.shape.GetMassFrame()}}) {
-        const auto touch = FindImpact(a, probe, b, obstacle);
-        const bool isInside = touch && touch->fraction == 0 && touch->distance < -clearance;
-        if (touch && !isInside) HoldBefore(hold, touch->fraction, touch->normal, a.travel - b.travel, clearance);
-    }
-}
-
-/// Bullet can miss the surface of a hull by far when the segment leads through its middle.
+/// Where a segment enters a hull. One that starts inside does so at fraction 0, by the nearest face. Bullet can miss
+/// the surface by far when the segment leads through its middle.
 std::optional<Touch> CastRayAtHull(const FlatSides& hull, const Vec3& start, const Vec3& end) {
     Touch entry;
+    entry.distance = -INFINITY;
+    const FlatSides::Face* entered = nullptr;
     float leave = 1;
     for (const FlatSides::Face& face : hull.faces) {
         const Vec3 normal = FromBullet(face.normal);
@@ -379,14 +458,44 @@ std::optional<Touch> CastRayAtHull(const FlatSides& hull, const Vec3& start, con
         if (from > 0 && to >= 0) return std::nullopt;
         const float crossing = from / (from - to);
         if (to > 0) leave = Min(leave, crossing);
-        if (from > 0 && crossing > entry.fraction) {
-            entry.fraction = crossing;
-            entry.normal = normal;
+        if (from > 0 ? crossing > entry.fraction : entry.fraction == 0 && from > entry.distance) {
+            entry = {{}, normal, Min(from, 0.0f), from > 0 ? crossing : 0};
+            entered = &face;
         }
     }
-    if (entry.fraction == 0 || entry.fraction > leave) return std::nullopt;
+    if (!entered || entry.fraction > leave) return std::nullopt;
     entry.point = Mix(start, end, entry.fraction);
-    return entry;
+    const auto isBeside = [point = ToBullet(entry.point)](const Side& end) {
+        return end.normal.dot(point) > end.height + TOUCH_DISTANCE;
+    };
+    return AnyEnd(hull, *entered, isBeside) ? std::nullopt : std::optional(entry);
+}
+
+/// Exact at boxes and hulls, so that nothing slips through where two of them meet.
+std::optional<Touch> CastMassCenter(const PlacedShape& a, const PlacedShape& b, const Piece& obstacle) {
+    if (!obstacle.shape.isPolyhedral()) {
+        const btSphereShape point(0);
+        return FindImpact(a, {point, a.shape.GetMassFrame()}, b, obstacle);
+    }
+    const btTransform placeB = b.pose * obstacle.placement;
+    const btVector3 start = placeB.invXform(a.pose * a.shape.GetMassFrame().getOrigin());
+    const btVector3 end = start + ToBullet(a.travel - b.travel) * placeB.getBasis();
+    auto touch = CastRayAtHull(GetSides(obstacle), FromBullet(start), FromBullet(end));
+    if (touch) touch->normal = FromBullet(placeB.getBasis() * ToBullet(touch->normal));
+    return touch;
+}
+
+/// A core that has turned into the obstacle is tried by the sphere inside it, and then by the body's centre of mass.
+void CastCoreAtConvex(Hold& hold, const PlacedShape& a, const Piece& core, const PlacedShape& b,
+                      const Piece& obstacle) {
+    const btSphereShape sphere(core.innerRadius);
+    for (const auto& touch : {FindImpact(a, core, b, obstacle),
+                              FindImpact(a, {sphere, core.placement, 0, nullptr, core.innerRadius}, b, obstacle),
+                              CastMassCenter(a, b, obstacle)}) {
+        const bool isInside = touch && touch->fraction == 0 && touch->distance < -CORE_CLEARANCE;
+        if (touch && !isInside)
+            HoldBefore(hold, touch->fraction, touch->normal, a.travel - b.travel, GetClearance(core));
+    }
 }
 
 PlacedShape Place(const MovingShape& moving) {
