@@ -59,8 +59,16 @@ struct Party {
 
     /// The face that is turned most to a direction.
     const FlatSides::Face* FindFace(const btVector3& direction) const {
-        const auto likeness = [local = pose.TurnBack(direction)](const auto& face) { return local.dot(face.normal); };
-        return sides.faces.empty() ? nullptr : &*std::ranges::max_element(sides.faces, {}, likeness);
+        const btVector3 local = pose.TurnBack(direction);
+        const FlatSides::Face* found = nullptr;
+        float most = -SIMD_INFINITY;
+        for (const FlatSides::Face& face : sides.faces) {
+            const float likeness = local.dot(face.normal);
+            if (likeness <= most) continue;
+            most = likeness;
+            found = &face;
+        }
+        return found;
     }
 
     const btConvexShape& shape;
