@@ -235,6 +235,67 @@ TEST(Surfaces, KeepThinThingsInARoom) {
     }
 }
 
+TEST(Surfaces, KeepWhatIsPressedDeepIntoThem) {
+    constexpr float THICKNESS = 0.3f, SPEED = 1;
+    const Vec3 corner(10, THICKNESS / 2, 10);
+    for (const auto& floor : {CreateBoxCollider(corner * 2), MakeHull({-corner, corner}), MakeMeshFloor(10)}) {
+        for (const int frequency : {30, 60, 144}) {
+            Laboratory lab;
+            lab.Add(floor, 0, {0, floor->GetKind() == ShapeKind::Mesh ? 0 : -THICKNESS / 2, 0});
+            const auto crate = lab.AddCube(25, {0.2f, 0.5f, 0.2f}),
+                       gate = lab.Add(CreateBoxCollider(4, 3, 0.4f), 0, {});
+            const auto moveGate = [&](float from, float to) {
+                const int steps = Round(Abs(to - from) / SPEED * frequency);
+                for (int i = 0; i <= steps; ++i) {
+                    gate->SetMatrix(Mat4({0, 1.5f + Mix(from, to, float(i) / steps), 0}, Quat()));
+                    lab.world->Step({.frequency = frequency});
+                }
+            };
+            moveGate(1.5f, 0.1f);
+            for (int step = 0; step < frequency; ++step) lab.world->Step({.frequency = frequency});
+            moveGate(0.1f, 3);
+            for (int step = 0; step < 3 * frequency; ++step) lab.world->Step({.frequency = frequency});
+            EXPECT_NEAR(PositionOf(crate).y, 0.5f, 0.01f) << int(floor->GetKind()) << " at " << frequency << " Hz";
+        }
+    }
+}
+
+TEST(Surfaces, LetDoorsAndBoardsFallFlatOnTriangles) {
+    const auto terrain = CreateHeightfieldCollider(nullptr, {40, 1, 40});
+    for (const Vec3& size : {Vec3(0.9f, 2, 0.04f), Vec3(0.5f, 1, 0.015f)}) {
+        for (const auto& ground : {terrain, MakeMeshFloor(20, 40)}) {
+            int sunk = 0;
+            for (int run = 0; run < 20; ++run) {
+                Laboratory lab;
+                lab.Add(ground, 0, {});
+                const auto board =
+                    lab.Add(CreateBoxCollider(size), 12, {run * 0.13f, size.y / 2, run * 0.07f}, {0, run * 29.0f, 0});
+                board->SetOmega(board->GetMatrix().GetQuaternion() * Vec3(0.3f, 0, 0));
+                for (int step = 0; step < 6 * 30; ++step) lab.world->Step({.frequency = 30});
+                sunk += PositionOf(board).y < size.z * 0.4f || Abs(board->GetMatrix().k.y) < 0.999f;
+            }
+            EXPECT_EQ(sunk, 0) << size << " on " << int(ground->GetKind());
+        }
+    }
+}
+
+TEST(Surfaces, HoldABoardThatIsPushedAgainstTheirEdgeFromBelow) {
+    const Vec3 edge(2, 0, 0);
+    for (const float angle : {20.0f, 45.0f, 70.0f}) {
+        Laboratory lab;
+        lab.world->SetGravity({});
+        lab.Add(MakeMeshFloor(edge.x), 0, {});
+        const Quat turn(Vec3(0, 0, angle));
+        const Vec3 up = turn * Vec3(0, 1, 0), middle = edge - up * 0.06f + turn * Vec3(0.4f, 0, 0);
+        const auto board = lab.Add(CreateBoxCollider(2, 0.1f, 0.3f), 10, middle, {0, 0, angle});
+        for (int step = 0; step < 60; ++step) {
+            board->AddPointForce(up * 60, edge, true);
+            lab.Step();
+        }
+        EXPECT_THAT(PositionOf(board), IsWithin(0.05f, middle)) << angle;
+    }
+}
+
 TEST(Surfaces, LiftSmallPropsWhenTheGameRaisesThem) {
     Laboratory lab;
     const auto lift = lab.Add(MakeMeshFloor(5), 0, {});

@@ -1,5 +1,6 @@
 #include "Classes/Physics/Solver3D/FlatContacts.h"
 
+#include "Classes/Physics/Solver3D/Body3D.h"
 #include "Classes/Physics/Solver3D/FlatSides.h"
 #include "Classes/Physics/Solver3D/Lanes.h"
 
@@ -28,6 +29,9 @@ constexpr float SAME_FACE = 0.999f;
 /// The faces of a shape with more are not tried one by one.
 constexpr size_t MAX_FACES = 64;
 
+/// The cosine between two pushes of which one undoes the other.
+constexpr float OPPOSITE = -0.5f;
+
 /// Of the distance between two shapes, in metres.
 constexpr float MAX_ERROR = 2e-4f;
 
@@ -55,8 +59,16 @@ struct Party {
 
     /// The face that is turned most to a direction.
     const FlatSides::Face* FindFace(const btVector3& direction) const {
-        const auto likeness = [local = pose.TurnBack(direction)](const auto& face) { return local.dot(face.normal); };
-        return sides.faces.empty() ? nullptr : &*std::ranges::max_element(sides.faces, {}, likeness);
+        const btVector3 local = pose.TurnBack(direction);
+        const FlatSides::Face* found = nullptr;
+        float most = -SIMD_INFINITY;
+        for (const FlatSides::Face& face : sides.faces) {
+            const float likeness = local.dot(face.normal);
+            if (likeness <= most) continue;
+            most = likeness;
+            found = &face;
+        }
+        return found;
     }
 
     const btConvexShape& shape;
@@ -164,9 +176,24 @@ private:
             if (best.face && normal.dot(best.way) <= best.gap + lead) continue;
             const btVector3 corner = owner.GetCorner(face);
             const btVector3 farthest = other.GetFarthest(-outwards), way = (farthest - corner) * side;
-            if (normal.dot(way) > best.gap + lead) best = {normal.dot(way), normal, way, &owner, &face};
+            if (normal.dot(way) > best.gap + lead && !LeadsThrough(normal))
+                best = {normal.dot(way), normal, way, &owner, &face};
             if (best.gap > reach) return;
         }
+    }
+
+    /// Whether a push leads out at the far side. That is the shortest way for what has been pressed deep into something
+    /// thin, but the points at which the two already touch tell where it has come from.
+    bool LeadsThrough(const btVector3& normal) const {
+        // The face of a triangle is on the side where the other body's middle is.
+        if (b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE &&
+            normal.dot(b.pose.Turn(b.sides.faces.front().normal)) >= 0)
+            return false;
+        const btPersistentManifold& touch = *result.getPersistentManifold();
+        if (Body3D::Of(*touch.getBody0()).WasPlaced() || Body3D::Of(*touch.getBody1()).WasPlaced()) return false;
+        for (int i = 0; i < touch.getNumContacts(); ++i)
+            if (normal.dot(touch.getContactPoint(i).m_normalWorldOnB) >= OPPOSITE) return false;
+        return touch.getNumContacts() > 0;
     }
 
     /// The corners of what lies on a face. False if nothing does, or with `isDeepest` if it is not what lies lowest.
@@ -202,8 +229,10 @@ private:
             btGjkPairDetector(&a.shape, &b.shape, &simplex, depthSolver).getClosestPoints(input, found, nullptr);
         if (!found.m_hasResult || found.m_distance > reach) return;
 
-        // Now and then Bullet gives a direction in which the two are not that far apart.
         const btVector3& normal = found.m_normalOnBInWorld;
+        if (LeadsThrough(normal)) return;
+
+        // Now and then Bullet gives a direction in which the two are not that far apart.
         if (found.m_distance > 0 &&
             normal.dot(a.GetFarthest(-normal) - b.GetFarthest(normal)) < found.m_distance - MAX_ERROR)
             return;
