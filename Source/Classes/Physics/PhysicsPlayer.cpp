@@ -537,8 +537,8 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::DropFoot(const Vec3& start, 
 /// The highest place to stand. Of a steep triangle that is its upper edge at most, and not one to the next triangle.
 std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY, float toY) {
     const auto normalOf = [](const Touch& touch) {
-        const bool isInside = touch.facing != Vec3() && SlopeOf(touch.facing) > MAX_SLOPE && touch.normal.y < UPRIGHT;
-        return isInside ? touch.facing : touch.normal;
+        const bool isInside = SlopeOf(touch.normal) <= MAX_SLOPE && touch.normal.y < UPRIGHT;
+        return isInside && touch.facing != Vec3() && SlopeOf(touch.facing) > MAX_SLOPE ? touch.facing : touch.normal;
     };
     auto ground = DropFoot({position.x, fromY, position.z}, toY, [&](const PhysicsNode& node, const Touch& touch) {
         const Vec3 normal = normalOf(touch);
@@ -563,17 +563,21 @@ bool PhysicsPlayer::IsSideOfStep(const PhysicsNode& node, const Vec3& point, con
     return sides.back().isOfStep;
 }
 
-/// Whether a slope of 45 degrees that begins where the face does would lead over it.
+/// Whether a slope of 45 degrees that begins where the face does would lead over it. At a corner, straight ahead may
+/// lead past it, and so the way to the touched point must lead over it, too.
 bool PhysicsPlayer::EndsBelow(const Vec3& point, const Vec3& normal, float topY) const {
-    const Vec3 level = Level(normal), ahead = -level.Normalize();
+    const Vec3 level = Level(normal);
     const float feetY = topY - STEP_HEIGHT;
     const float slopeY = feetY + (point.y - feetY) * normal.y / level.Length(); // below the edge of the foot
-    for (float reach = topY - slopeY; reach > MIN_LOOK; reach *= LOOK_SHARE) {
-        const Vec3 place = position + ahead * reach;
-        if (!DropFoot({place.x, topY, place.z}, slopeY + reach, [](const auto&, const auto&) { return true; }))
-            return true;
-    }
-    return false;
+    const auto leadsOver = [&](const Vec3& way) {
+        for (float reach = topY - slopeY; reach > MIN_LOOK; reach *= LOOK_SHARE) {
+            const Vec3 place = position + way * reach;
+            if (!DropFoot({place.x, topY, place.z}, slopeY + reach, [](const auto&, const auto&) { return true; }))
+                return true;
+        }
+        return false;
+    };
+    return leadsOver(-level.Normalize()) && leadsOver(Level(point - position).Normalize());
 }
 
 std::optional<PhysicsPlayer::Ground> PhysicsPlayer::FindGround(const Vec3& before) {

@@ -1,4 +1,5 @@
 #include "Classes/Physics/PhysicsPlayer.h"
+#include "Classes/Physics/ShapeQueries.h"
 #include "Tests/Engine/Physics/Laboratory.h"
 
 #include <functional>
@@ -127,6 +128,26 @@ TEST(Player, ClimbsNoSteepHillByItsLedges) {
         for (const float speed : {1.0f, 5.0f}) {
             walker.Walk(0, speed, 4);
             EXPECT_NEAR(walker.Position().y, height, 0.1f) << speed;
+        }
+    }
+}
+
+TEST(Player, ClimbsNoSteepBlockAtItsCorners) {
+    for (const float slope : {60.0f, 75.0f, 85.0f}) {
+        const float top = 2 - 3 / Tan(slope);
+        std::vector<float> corners;
+        for (const auto& [half, y] : {std::pair(2.0f, 0.0f), {top, 3}})
+            for (const auto& [x, z] : {std::pair(-half, -half), {-half, half}, {half, -half}, {half, half}})
+                corners.insert(corners.end(), {x, y, z});
+        std::vector<float> triangles;
+        for (const Vec3& corner : FindHullTriangles(corners))
+            triangles.insert(triangles.end(), {corner.x, corner.y, corner.z});
+        const auto block = MakeCollider(ShapeKind::Mesh, triangles);
+        for (const float angle : {20.0f, 35.0f, 45.0f, 60.0f}) {
+            Walker walker;
+            walker.Add(block, 0, Vec3(2, 0, 2) + Quat(Vec3(0, angle, 0)) * Vec3(0, 0, 2));
+            walker.Walk(angle, 5, 2);
+            EXPECT_NEAR(walker.Position().y, 0, 0.1f) << slope << " degrees, from " << angle;
         }
     }
 }
