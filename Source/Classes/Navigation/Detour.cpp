@@ -117,9 +117,15 @@ void Detour::UpdateCrowd(float seconds) {
         const float speed = Max(agent->params.maxSpeed, STANDING_SPEED * agent->params.radius);
         const float reach = MAX_PACE * speed * seconds;
         const Vec3 end = step.Length() > reach ? start + step.Normalize() * reach : place;
-        if (end == GetPlace(*agent)) continue;
-        agent->corridor.movePosition(&end.x, &query, &filter);
-        dtVcopy(agent->npos, agent->corridor.getPos());
+        if (end != GetPlace(*agent)) {
+            agent->corridor.movePosition(&end.x, &query, &filter);
+            dtVcopy(agent->npos, agent->corridor.getPos());
+        }
+
+        // On the rim of a polygon the corridor finds no height, and keeps the last one.
+        Vec3 floor;
+        if (dtStatusSucceed(query.closestPointOnPoly(agent->corridor.getFirstPoly(), agent->npos, &floor.x, nullptr)))
+            agent->npos[1] = floor.y;
     }
 }
 

@@ -36,9 +36,8 @@ constexpr float MAX_PUSH_OUT = 0.05f; ///< For one contact.
 /// Scenery that rises farther in one update has been put elsewhere, and leaves the player behind.
 constexpr float MAX_RIDE = 1;
 
-/// How far ahead the player looks for the top of a steep face: from the step height down to this, each time by that
-/// share less.
-constexpr float MIN_LOOK = 0.1f, LOOK_SHARE = 0.7f;
+/// How far ahead the player first looks over a steep face, and how much farther than that reaches it looks next.
+constexpr float MIN_LOOK = 0.1f, LOOK_STEP = 0.01f;
 
 /// The vertical part of the normal, at least, where the flat foot rests on an edge.
 constexpr float UPRIGHT = 0.999f;
@@ -537,12 +536,19 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::DropFoot(const Vec3& start, 
 /// The highest place to stand. Of a steep triangle that is its upper edge at most, and not one to the next triangle.
 std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY, float toY) {
     const auto normalOf = [](const Touch& touch) {
-        const bool isInside = touch.facing != Vec3() && SlopeOf(touch.facing) > MAX_SLOPE && touch.normal.y < UPRIGHT;
-        return isInside ? touch.facing : touch.normal;
+        const bool isInside = SlopeOf(touch.normal) <= MAX_SLOPE && touch.normal.y < UPRIGHT;
+        return isInside && touch.facing != Vec3() && SlopeOf(touch.facing) > MAX_SLOPE ? touch.facing : touch.normal;
+    };
+    const auto goesOnAbove = [&](const PhysicsNode& node, const Touch& edge) {
+        const Vec3 above(position.x, edge.point.y + CLEARANCE, position.z);
+        return DropFoot(above, above.y, [&](const PhysicsNode& other, const Touch&) { return &other == &node; });
     };
     auto ground = DropFoot({position.x, fromY, position.z}, toY, [&](const PhysicsNode& node, const Touch& touch) {
+        if (touch.fraction == 0) return false;
         const Vec3 normal = normalOf(touch);
-        return touch.fraction > 0 && (SlopeOf(normal) <= MAX_SLOPE || IsSideOfStep(node, touch.point, normal, fromY));
+        if (SlopeOf(normal) > MAX_SLOPE) return IsSideOfStep(node, touch.point, normal, fromY);
+        const bool isEdge = touch.facing.y > MIN_SLIDE && SlopeOf(touch.facing) > MAX_SLOPE;
+        return !isEdge || !goesOnAbove(node, touch);
     });
     if (ground && SlopeOf(normalOf(ground->touch)) > MAX_SLOPE) ground->touch.normal = Vec3(0, 1, 0);
     return ground;
@@ -563,17 +569,23 @@ bool PhysicsPlayer::IsSideOfStep(const PhysicsNode& node, const Vec3& point, con
     return sides.back().isOfStep;
 }
 
-/// Whether a slope of 45 degrees that begins where the face does would lead over it.
+/// Whether a slope of 45 degrees that begins where the face does would lead over it. At a corner, straight ahead may
+/// lead past it, and so the way to the touched point must lead over it, too.
 bool PhysicsPlayer::EndsBelow(const Vec3& point, const Vec3& normal, float topY) const {
-    const Vec3 level = Level(normal), ahead = -level.Normalize();
+    const Vec3 level = Level(normal);
     const float feetY = topY - STEP_HEIGHT;
     const float slopeY = feetY + (point.y - feetY) * normal.y / level.Length(); // below the edge of the foot
-    for (float reach = topY - slopeY; reach > MIN_LOOK; reach *= LOOK_SHARE) {
-        const Vec3 place = position + ahead * reach;
-        if (!DropFoot({place.x, topY, place.z}, slopeY + reach, [](const auto&, const auto&) { return true; }))
-            return true;
-    }
-    return false;
+    const auto leadsOver = [&](const Vec3& way) {
+        for (float reach = MIN_LOOK;;) {
+            const Vec3 place = position + way * reach;
+            const float height = Min(slopeY + reach, topY);
+            const auto higher =
+                DropFoot({place.x, topY, place.z}, height, [](const auto&, const auto&) { return true; });
+            if (!higher || !(height < topY)) return !higher;
+            reach = higher->touch.point.y - slopeY + LOOK_STEP; // the first place where the slope may be above that
+        }
+    };
+    return leadsOver(-level.Normalize()) && leadsOver(Level(point - position).Normalize());
 }
 
 std::optional<PhysicsPlayer::Ground> PhysicsPlayer::FindGround(const Vec3& before) {

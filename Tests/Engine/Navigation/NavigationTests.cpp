@@ -385,6 +385,26 @@ TEST_F(Patrolling, ManyShareANarrowDoor) {
     EXPECT_GE(CountFewestWays(), 5);
 }
 
+TEST_F(Patrolling, ThoseWhoPassEachOtherOnARampStayOnIt) {
+    const auto ramp = CreateBox(world, 1.6f, 0.3f, 6), landing = CreateBox(world, 10, 0.3f, 6);
+    ramp->SetRotation(-30, 0, 0);
+    ramp->SetPosition(0, 1.5f - 0.15f / Cos(30.0f), 0);
+    landing->SetPosition(0, 2.85f, 3 * Cos(30.0f) + 3);
+    mesh->Build();
+    for (int i = 0; i < 12; ++i) {
+        const Vec3 low(i / 2 - 2.5f, 0, -5.5f), high(i / 2 - 2.5f, 3, 5.5f);
+        i % 2 ? Add(low, high) : Add(high, low);
+    }
+    float farthest = 0;
+    Walk(30, [&](int) {
+        for (const auto& guard : guards)
+            if (const Vec3 place = guard.agent->GetPosition(); Abs(place.z) < 2)
+                farthest = Max(farthest, Abs(place.y - 1.5f - place.z * Tan(30.0f)));
+    });
+    EXPECT_LT(farthest, 0.25f);
+    EXPECT_GE(CountFewestWays(), 1);
+}
+
 TEST_F(Patrolling, ThoseMadeInOnePlacePartAtWalkingPace) {
     for (int i = 0; i < 30; ++i) Add({-10, 0, 0}, {20, 0, i - 15.0f});
     std::vector<Vec3> places(guards.size(), Vec3(-10, 0, 0));

@@ -132,6 +132,42 @@ TEST(Player, ClimbsNoSteepHillByItsLedges) {
     }
 }
 
+TEST(Player, ClimbsNoSteepBlockAtItsCorners) {
+    for (const float slope : {60.0f, 75.0f, 85.0f}) {
+        for (const int rows : {1, 40}) {
+            std::vector<float> floats;
+            for (int i = 0; i < 4 * rows; ++i) {
+                for (const auto& [side, row] : {std::pair(0, 0), {0, 1}, {1, 1}, {1, 1}, {1, 0}, {0, 0}}) {
+                    const float height = 3.0f * (i / 4 + row) / rows, half = 2 - height / Tan(slope);
+                    const Vec3 corner = Quat(Vec3(0, 90.0f * (i + side), 0)) * Vec3(half, height, half);
+                    floats.insert(floats.end(), {corner.x, corner.y, corner.z});
+                }
+            }
+            const auto block = MakeCollider(ShapeKind::Mesh, floats);
+            for (const float angle : {20.0f, 35.0f, 45.0f, 60.0f}) {
+                Walker walker;
+                walker.Add(block, 0, Vec3(2, 0, 2) + Quat(Vec3(0, angle, 0)) * Vec3(0, 0, 2));
+                walker.Walk(angle, 5, 1.5f);
+                EXPECT_NEAR(walker.Position().y, 0, 0.1f) << slope << " degrees, " << rows << " rows, from " << angle;
+            }
+        }
+    }
+}
+
+TEST(Player, ClimbsStairsOf42DegreesWhoseSidesSlope) {
+    for (const float run : {0.02f, 0.05f, 0.08f}) {
+        std::vector<Vec2> steps{{-9, 0}};
+        for (int i = 0; i < 15; ++i) {
+            steps.push_back({1 + i * 0.22f, i * 0.2f});
+            steps.push_back({1 + i * 0.22f + run, i * 0.2f + 0.2f});
+        }
+        steps.push_back({9, 3});
+        Walker walker(MakeProfile(steps));
+        walker.Walk(10, 3, 2.2f);
+        EXPECT_NEAR(walker.Position().y, 3, 0.01f) << run;
+    }
+}
+
 TEST(Player, KicksABallInsteadOfClimbingIt) {
     Walker walker;
     const auto ball = walker.Add(CreateSphereCollider(0.11f), 0.43f, {0, 0.11f, 1});
