@@ -190,10 +190,10 @@ private:
             normal.dot(b.pose.Turn(b.sides.faces.front().normal)) >= 0)
             return false;
         const btPersistentManifold& touch = *result.getPersistentManifold();
-        if (Body3D::Of(*touch.getBody0()).WasPlaced() || Body3D::Of(*touch.getBody1()).WasPlaced()) return false;
         for (int i = 0; i < touch.getNumContacts(); ++i)
             if (normal.dot(touch.getContactPoint(i).m_normalWorldOnB) >= OPPOSITE) return false;
-        return touch.getNumContacts() > 0;
+        return touch.getNumContacts() > 0 && !Body3D::Of(*touch.getBody0()).WasPlaced() &&
+               !Body3D::Of(*touch.getBody1()).WasPlaced();
     }
 
     /// The corners of what lies on a face. False if nothing does, or with `isDeepest` if it is not what lies lowest.
