@@ -75,16 +75,19 @@ WString ModelEditor::GetNamingFolder() const {
 
 void ModelEditor::FollowFiles() {
     if (!asset) return;
-    const bool isOwn = !watchedFiles.FindChanged().empty();
-    if (!isOwn && usedFiles.FindChanged().empty()) return;
+    const bool isOwn = !watchedFiles.FindChanged().empty(), usesOthers = !usedFiles.FindChanged().empty();
 
-    // Edits have nothing to do with the files of pictures. Without any, reading all again shows what the file means.
-    isOwn || (!IsModified() && !IsTyping()) ? ReadAgain() : ReadUsedFiles();
+    // Edits have nothing to do with the files of pictures. Without any, reading all again shows what the file means,
+    // also where other pictures have taken the places of moved ones.
+    const bool isEdited = IsModified() || IsTyping();
+    if (isOwn || (!isEdited && (usesOthers || !ListFormerPlaces().empty())))
+        ReadAgain();
+    else if (usesOthers)
+        ReadUsedFiles();
 }
 
 void ModelEditor::ReadUsedFiles() {
     usedFiles = {};
-    for (const WString& place : ListFormerPlaces()) usedFiles.Note(place);
     WatchUsedFiles(asset);
     for (const auto& material : ListMaterials(asset)) FindPictures(*material);
     WatchUsedFiles(asset);
@@ -153,9 +156,6 @@ void ModelEditor::FindPictures(Material& material) {
 void ModelEditor::NotePictures() {
     pictureNames.clear();
     if (document.package) return;
-    const auto nameFrom = [this](const WString& folder, const WString& file) {
-        return Core::NameBeside(JoinPath(folder, StripDir(document.path)), file);
-    };
     const WString home = ExtractDir(document.path);
     const bool namesFromProject = !modelInstance && IsInsideDir(home, namingFolder);
     for (const auto& material : modelInstance ? statistics.materials : ListMaterials(asset)) {
@@ -166,7 +166,8 @@ void ModelEditor::NotePictures() {
             const WString file = FindPictureFile(*texture);
             if (file.empty() || IsUrl(file) || !material->GetMissingTexture(slot).empty()) continue;
             const bool isBeside = !namesFromProject || ExtractDir(file) == home;
-            pictureNames[texture] = isBeside ? "./" + nameFrom(home, file) : nameFrom(namingFolder, file);
+            const WString owner = isBeside ? document.path : JoinPath(namingFolder, StripDir(document.path));
+            pictureNames[texture] = (isBeside ? "./" : "") + Core::NameBeside(owner, file);
         }
     }
     for (const auto& copied : copiedPictures) pictureNames.erase(copied);
@@ -248,7 +249,6 @@ void ModelEditor::FollowMove(const WString& from, const WString& to) {
             path = BrelkEngine::FollowMove(document.path, ExtractDir(*earlier), ExtractDir(package->GetPath()));
     }
     if (path) document.path = *path;
-    for (const WString& place : ListFormerPlaces()) usedFiles.Note(place, 0); // what is there now is another picture
     UpdateTitle();
     if (path) UpdateFileInformation();
 }

@@ -777,10 +777,13 @@ TEST_F(ModelEditorTest, ADocumentHasChangesWhileItsFileNamesARenamedPicture) {
         rename("Walls", "Moved");
         rename("Moved", "Walls");
         expectChanges(false);
+        const auto shown = editor->asset;
         rename(picture, "Walls/new");
         expectChanges(true);
         rename("Walls/new", picture);
+        TellOfChange(picture);
         expectChanges(false);
+        EXPECT_EQ(editor->asset, shown) << "which has nothing new to show";
 
         const String renamed = "renamed." + String(ExtractExt(picture));
         rename(picture, ("Walls/" + renamed).c_str());
