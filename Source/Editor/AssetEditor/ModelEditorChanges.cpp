@@ -156,18 +156,21 @@ void ModelEditor::FindPictures(Material& material) {
 void ModelEditor::NotePictures() {
     pictureNames.clear();
     if (document.package) return;
+
+    // Models name pictures from their own folder. Materials may also do so from the project.
     const WString home = ExtractDir(document.path);
-    const bool namesFromProject = !modelInstance && IsInsideDir(home, namingFolder);
+    const Json file = Cast<Material>(asset) ? LoadJson(document.path) : Json();
     for (const auto& material : modelInstance ? statistics.materials : ListMaterials(asset)) {
         if (FindCachedAsset(material->GetPath()) == material) continue; // whose own file names them
         for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
             const auto& texture = material->GetTexture(slot);
             if (!texture || (modelInstance && texture->GetEmbeddedFile())) continue;
-            const WString file = FindPictureFile(*texture);
-            if (file.empty() || IsUrl(file) || !material->GetMissingTexture(slot).empty()) continue;
-            const bool isBeside = !namesFromProject || ExtractDir(file) == home;
-            const WString owner = isBeside ? document.path : JoinPath(namingFolder, StripDir(document.path));
-            pictureNames[texture] = (isBeside ? "./" : "") + Core::NameBeside(owner, file);
+            const WString place = FindPictureFile(*texture);
+            if (place.empty() || !material->GetMissingTexture(slot).empty()) continue;
+            const Json& written = Member(Member(file, "material"), "texture" + std::to_string(slot));
+            const WString name = written.is_string() ? JsonToWString(written) : StripDir(place);
+            const bool isBeside = modelInstance || AbsolutePath(JoinPath(home, name)).StartsWith(place);
+            pictureNames[texture] = isBeside ? Core::NameBeside(document.path, place) : place;
         }
     }
     for (const auto& copied : copiedPictures) pictureNames.erase(copied);
@@ -176,8 +179,7 @@ void ModelEditor::NotePictures() {
 std::vector<WString> ModelEditor::ListFormerPlaces() const {
     std::vector<WString> places;
     for (const auto& [picture, name] : pictureNames) {
-        const WString folder = name.StartsWith("./") ? ExtractDir(document.path) : namingFolder;
-        const WString place = AbsolutePath(JoinPath(folder, name));
+        const WString place = IsAbsolutePath(name) ? name : AbsolutePath(JoinPath(ExtractDir(document.path), name));
         if (place != FindPictureFile(*picture)) places.push_back(place);
     }
     return places;
