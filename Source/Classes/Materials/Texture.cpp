@@ -136,11 +136,6 @@ std::vector<std::shared_ptr<Texture>> Texture::ListShared() {
     return textures;
 }
 
-void Texture::NotePaint(int level) {
-    isPainted = true;
-    if (level == 0) pixmaps.clear(); // which no longer show the image
-}
-
 std::shared_ptr<Asset> Texture::Copy() {
     return CreateTexture(type, size.x, size.y, format, {}, type == TEXTURE_3D ? size.z : faces, flags, filter);
 }
@@ -174,7 +169,7 @@ void Texture::SetPixels(const std::shared_ptr<Buffer>& pixels, int level, int la
 void Texture::HandOver(std::shared_ptr<Buffer> pixels, int level, int layer) {
     CheckImage(level, layer);
     Assert(pixels->GetSize() == GetMipmapBytes(level));
-    if (embeddedFile) NotePaint(level);
+    isPainted = true;
     GetRenderingThreadManager()->Post(&RenderTexture::SetPixels, renderTexture, std::move(pixels), level, layer);
 }
 
@@ -225,7 +220,8 @@ void Texture::SetSubPixels(const std::shared_ptr<Pixmap>& pixmap, int x, int y, 
     const iVec2 extent = Min(rectangle->size, levelSize - corner);
     GetRenderingThreadManager()->Post(&RenderTexture::SetSubPixels, renderTexture, rectangle, 0, 0, extent.x, extent.y,
                                       corner.x, corner.y, level, layer);
-    NotePaint(level);
+    isPainted = true;
+    if (level == 0) pixmaps.clear(); // which no longer show the image
 }
 
 void Texture::RequestUpdate() {

@@ -146,7 +146,6 @@ private:
 
     /// SetPixels() without the copy: nobody may write to the buffer any more.
     void HandOver(std::shared_ptr<Buffer> pixels, int level, int layer);
-    void NotePaint(int level);
     bool LoadWithPlugins(const std::shared_ptr<Stream>& stream, int loadFlags);
     bool ReadPluginRecord(const PluginTexture& record, const Json& meta, int loadFlags);
     bool GenerateLevelsBelow(std::shared_ptr<Pixmap> pixmap, int level, int layer);

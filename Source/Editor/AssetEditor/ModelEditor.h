@@ -312,8 +312,8 @@ private:
     /// Shared assets with unsaved edits, each with its own file as it was before them.
     std::map<std::shared_ptr<Asset>, FileTimes> editedAssets;
 
-    /// The names that the document's file has for its pictures: from its own folder, as in "./wall.png", or else from
-    /// `namingFolder`.
+    /// Where the document's file has its pictures: relative to its own folder, or absolute if it names them from the
+    /// project.
     std::map<std::shared_ptr<Texture>, WString> pictureNames;
 
     /// Textures that the last save copied into the document's file, and that are still shown from where they were.

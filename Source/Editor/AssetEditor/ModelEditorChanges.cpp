@@ -75,16 +75,19 @@ WString ModelEditor::GetNamingFolder() const {
 
 void ModelEditor::FollowFiles() {
     if (!asset) return;
-    const bool isOwn = !watchedFiles.FindChanged().empty();
-    if (!isOwn && usedFiles.FindChanged().empty()) return;
+    const bool isOwn = !watchedFiles.FindChanged().empty(), usesOthers = !usedFiles.FindChanged().empty();
 
-    // Edits have nothing to do with the files of pictures. Without any, reading all again shows what the file means.
-    isOwn || (!IsModified() && !IsTyping()) ? ReadAgain() : ReadUsedFiles();
+    // Edits have nothing to do with the files of pictures. Without any, reading all again shows what the file means,
+    // also where other pictures have taken the places of moved ones.
+    const bool isEdited = IsModified() || IsTyping();
+    if (isOwn || (!isEdited && (usesOthers || !ListFormerPlaces().empty())))
+        ReadAgain();
+    else if (usesOthers)
+        ReadUsedFiles();
 }
 
 void ModelEditor::ReadUsedFiles() {
     usedFiles = {};
-    for (const WString& place : ListFormerPlaces()) usedFiles.Note(place);
     WatchUsedFiles(asset);
     for (const auto& material : ListMaterials(asset)) FindPictures(*material);
     WatchUsedFiles(asset);
@@ -153,20 +156,21 @@ void ModelEditor::FindPictures(Material& material) {
 void ModelEditor::NotePictures() {
     pictureNames.clear();
     if (document.package) return;
-    const auto nameFrom = [this](const WString& folder, const WString& file) {
-        return Core::NameBeside(JoinPath(folder, StripDir(document.path)), file);
-    };
+
+    // Models name pictures from their own folder. Materials may also do so from the project.
     const WString home = ExtractDir(document.path);
-    const bool namesFromProject = !modelInstance && IsInsideDir(home, namingFolder);
+    const Json file = Cast<Material>(asset) ? LoadJson(document.path) : Json();
     for (const auto& material : modelInstance ? statistics.materials : ListMaterials(asset)) {
         if (FindCachedAsset(material->GetPath()) == material) continue; // whose own file names them
         for (int slot = 0; slot < TEXTURE_SLOT_COUNT; ++slot) {
             const auto& texture = material->GetTexture(slot);
             if (!texture || (modelInstance && texture->GetEmbeddedFile())) continue;
-            const WString file = FindPictureFile(*texture);
-            if (file.empty() || IsUrl(file) || !material->GetMissingTexture(slot).empty()) continue;
-            const bool isBeside = !namesFromProject || ExtractDir(file) == home;
-            pictureNames[texture] = isBeside ? "./" + nameFrom(home, file) : nameFrom(namingFolder, file);
+            const WString place = FindPictureFile(*texture);
+            if (place.empty() || !material->GetMissingTexture(slot).empty()) continue;
+            const Json& written = Member(Member(file, "material"), "texture" + std::to_string(slot));
+            const WString name = written.is_string() ? JsonToWString(written) : StripDir(place);
+            const bool isBeside = modelInstance || AbsolutePath(JoinPath(home, name)).StartsWith(place);
+            pictureNames[texture] = isBeside ? Core::NameBeside(document.path, place) : place;
         }
     }
     for (const auto& copied : copiedPictures) pictureNames.erase(copied);
@@ -175,8 +179,7 @@ void ModelEditor::NotePictures() {
 std::vector<WString> ModelEditor::ListFormerPlaces() const {
     std::vector<WString> places;
     for (const auto& [picture, name] : pictureNames) {
-        const WString folder = name.StartsWith("./") ? ExtractDir(document.path) : namingFolder;
-        const WString place = AbsolutePath(JoinPath(folder, name));
+        const WString place = IsAbsolutePath(name) ? name : AbsolutePath(JoinPath(ExtractDir(document.path), name));
         if (place != FindPictureFile(*picture)) places.push_back(place);
     }
     return places;
@@ -246,7 +249,6 @@ void ModelEditor::FollowMove(const WString& from, const WString& to) {
             path = BrelkEngine::FollowMove(document.path, ExtractDir(*earlier), ExtractDir(package->GetPath()));
     }
     if (path) document.path = *path;
-    for (const WString& place : ListFormerPlaces()) usedFiles.Note(place, 0); // what is there now is another picture
     UpdateTitle();
     if (path) UpdateFileInformation();
 }

@@ -757,11 +757,14 @@ TEST_F(ModelEditorTest, ADocumentHasChangesWhileItsFileNamesARenamedPicture) {
     folder.Write("Walls/wall.json", R"({"material": {"texture0": "./wall.png"}})");
     ASSERT_TRUE(CopyFile(FOREIGN_BOX, folder / "Walls/box.glb"));
     folder.Write("Walls/box.json", R"({"material": {"texture0": "./box.glb#0"}})");
+    folder.Write("Walls/brick.json", R"({"material": {"texture0": "Bricks/brick.png"}})");
+    folder.Write("Walls/Bricks/notes.txt", "");
     program->OpenFolder(folder.Path());
     const std::array<const char*, 3> cases[] = {
         {"Walls/wall.json", "Walls/wall.json", "Walls/wall.png"},
         {"Walls/part.obj", "Walls/part.mtl", "Walls/wall.png"},
         {"Walls/box.json", "Walls/box.json", "Walls/box.glb"},
+        {"Walls/brick.json", "Walls/brick.json", "Walls/Bricks/brick.png"},
     };
     for (const auto& [document, naming, picture] : cases) {
         SCOPED_TRACE(document);
@@ -775,12 +778,16 @@ TEST_F(ModelEditorTest, ADocumentHasChangesWhileItsFileNamesARenamedPicture) {
         rename("Walls/other.png", "Walls/another.png");
         rename("Walls/another.png", "Walls/other.png");
         rename("Walls", "Moved");
+        expectChanges(false);
         rename("Moved", "Walls");
         expectChanges(false);
+        const auto shown = editor->asset;
         rename(picture, "Walls/new");
         expectChanges(true);
         rename("Walls/new", picture);
+        TellOfChange(picture);
         expectChanges(false);
+        EXPECT_EQ(editor->asset, shown) << "which has nothing new to show";
 
         const String renamed = "renamed." + String(ExtractExt(picture));
         rename(picture, ("Walls/" + renamed).c_str());

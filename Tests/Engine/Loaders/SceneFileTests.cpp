@@ -398,6 +398,11 @@ TEST_F(SceneFile, APaintedPictureComesBackAsItsFileHasIt) {
         {"a part", false, [&](Texture& picture) { picture.SetSubPixels(dot, 0, 0, 1, 1, 2, 1); }},
         {"all of it", true, [&](Texture& picture) { picture.SetSubPixels(paint, 0, 0, 4, 2, 0, 0); }},
         {"bytes", false, [&](Texture& picture) { picture.SetPixels(paint->pixels); }},
+        {"its own image", true,
+         [&](Texture& picture) {
+             picture.SetPixels(CreatePixmap(4, 2));
+             picture.SetPixels(picture.GetPixmaps().at(0));
+         }},
     };
     const WString file = folder.Write("signs.glb", MakeSigns({4}).ToGLB());
     for (const auto& [painted, isInModels, draw] : cases) {
