@@ -54,6 +54,7 @@ protected:
         {"rotation": [0, 30.5, 0], "position": [1, 2.25, 3], "name": "Crate", "scripts": ["Crate.lua"]},
         {"name": "Sail", "model": {"path": "sail.obj"}}, {"name": "Lamp", "pointLight": {"range": [0.1, 8]}}]},
         "notes": 1e2})");
+    const String ruin = folder.Write("ruin.json", R"({"scene": {"entities": [{"model": {"path": "gone.obj"}}]}})");
     const String sail = folder.Write("sail.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
     const String copy = folder / "copy.json";
 };
@@ -77,13 +78,14 @@ TEST_F(SceneCommands, OnlyAnUnsavedSceneIsAskedAboutBeforeItIsDropped) {
          },
          true},
         {"two levels in one", [&] { Run("Open", yard), Run("Open File", yard); }, true},
+        {"a level of missing models and another one", [&] { Run("Open", ruin), Run("Open", yard); }, true},
         {"a model to look at", [&] { Run("Open File", sail); }, false},
         {"a model for a new level", [&] { Run("Import", sail); }, true},
         {"made by a script", [] { EXPECT_TRUE(RunLua("crate = CreateBox(program.world)")); }, true},
         {"opened beside what start-up scripts made",
          [&] {
              EXPECT_TRUE(RunLua("crate = CreateBox(program.world)"));
-             program->savedScene = program->HashScene();
+             program->ClearScene();
              Run("Open", yard);
          },
          false},
