@@ -211,8 +211,8 @@ public:
     std::shared_ptr<Scene> scene;
     std::vector<std::shared_ptr<SceneObject>> sceneObjects;
 
-    /// What stands in the world beside the scene: the editor's own lights and cameras, and what scripts keep of earlier
-    /// scenes.
+    /// What stands in the world beside the scene: the editor's own lights and cameras, and what scripts made as the
+    /// editor started or keep of earlier scenes.
     std::vector<std::weak_ptr<Entity>> outsiders;
 
     /// The HashScene() of what was opened or saved last.

@@ -50,7 +50,7 @@ void AddFileToScene(Program& editor, const WString& path) {
 
 /// What is opened is a change only where it joins something else.
 void OpenFile(Program& editor, const WString& path) {
-    const bool isFirst = editor.scene->entities.empty() && !editor.IsSceneModified();
+    const bool isFirst = editor.HashScene() == 0;
     AddFileToScene(editor, path);
     if (isFirst) editor.savedScene = editor.HashScene();
 }

@@ -97,8 +97,8 @@ bool Entity::Save(Json& record, const std::shared_ptr<Stream>& side, Scene& scen
     for (const WString& path : scripts.paths) record["scripts"].push_back(Core::ScenePathToJson(path));
     Json fields = Json::object(), types = Json::object();
     LuaFieldsToJson(
-        fields, scene.GetFieldsToSave(Self<Entity>()), [&](const auto& entity) { return scene.uuids.Identify(entity); },
-        &types);
+        fields, Lua::GetFieldsToSave(*this), [&](const auto& entity) { return scene.uuids.Identify(entity); }, &types);
+    LeaveOutDefaults(*this, fields, types);
     scene.WriteMissingReferences(Self<Entity>(), fields, types);
     if (!fields.empty() || !scripts.paths.empty()) record["luaState"] = std::move(fields);
     if (!types.empty()) record["luaTypes"] = std::move(types);

@@ -346,8 +346,8 @@ bool Scene::Load(const std::shared_ptr<World>& world, const Json& source, const 
             entity->CallScriptMethod("Start");
             if (const auto actor = entity->GetActor()) actor->Start();
         });
+    if (flags & LOAD_TO_EDIT) VisitTrees(entities, [](const auto& entity) { NoteDefaults(*entity); });
     RestoreScripts(flags);
-    if (flags & LOAD_TO_EDIT) VisitTrees(entities, [this](const auto& entity) { NoteDefaults(entity); });
     return true;
 }
 
@@ -365,25 +365,6 @@ void Scene::WriteMissingReferences(const std::shared_ptr<Entity>& entity, Json& 
     if (missingReferences.empty()) return;
     if (const auto found = missingReferences.find(entity); found != missingReferences.end())
         AddMissingReferences(fields, types, *found->second);
-}
-
-void Scene::NoteDefaults(const std::shared_ptr<Entity>& entity) {
-    Json fields = Json::object();
-    LuaFieldsToJson(fields, Lua::GetFields(*entity));
-    if (const auto record = luaStates.find(entity); record != luaStates.end())
-        for (const auto& [name, value] : Member(*record->second, "luaState").items()) fields.erase(name);
-    if (!fields.empty()) defaults.emplace(entity, std::make_shared<Json>(std::move(fields)));
-}
-
-Lua::Fields Scene::GetFieldsToSave(const std::shared_ptr<Entity>& entity) const {
-    Lua::Fields fields = Lua::GetFieldsToSave(*entity);
-    const auto known = defaults.find(entity);
-    if (known == defaults.end()) return fields;
-    Json now = Json::object();
-    LuaFieldsToJson(now, fields);
-    for (const auto& [name, value] : known->second->items())
-        if (now.contains(name) && now[name] == value) fields.erase(name);
-    return fields;
 }
 
 void Scene::CallLoad(const std::shared_ptr<Entity>& entity) {
@@ -510,7 +491,6 @@ void Scene::Absorb(Scene& other) {
     std::ranges::move(std::exchange(other.entities, {}), std::back_inserter(entities));
     std::ranges::move(std::exchange(other.actors, {}), std::back_inserter(actors));
     missingReferences.merge(other.missingReferences);
-    defaults.merge(other.defaults);
     TakeMembers(*document, *other.document, {"scene"});
     TakeMembers((*document)["scene"], Member(*other.document, "scene"),
                 {"base", "entities", "colliders", "materials", "meshes", "textures"});

@@ -6,7 +6,6 @@
 #include "Classes/Files/Flags.h"
 #include "Classes/Models/ModelParts.h"
 #include "Classes/Scene/EntityIndex.h"
-#include "Classes/Scripting/ScriptFields.h"
 
 #include <map>
 #include <memory>
@@ -136,10 +135,6 @@ public:
     /// Has the entity's script fields set from its record once the load has made every entity.
     void DeferLuaState(const std::shared_ptr<Entity>& entity, const Json& record);
 
-    /// The entity's script fields. With LOAD_TO_EDIT, those that it has only from its scripts' files are left out until
-    /// they change: the game runs the files again, and then `Start`, whose values must stand.
-    Lua::Fields GetFieldsToSave(const std::shared_ptr<Entity>& entity) const;
-
     /// Adds what the entity's saved fields referred to and the load did not find, as when its model file is away.
     void WriteMissingReferences(const std::shared_ptr<Entity>& entity, Json& fields, Json& types) const;
 
@@ -156,7 +151,6 @@ private:
     void LoadColliders(const Json& records, const std::shared_ptr<Stream>& side, int flags);
     void FinishReading();
     void RestoreLuaState(const std::shared_ptr<Entity>& entity, const CommonTables& common);
-    void NoteDefaults(const std::shared_ptr<Entity>& entity);
     void CallLoad(const std::shared_ptr<Entity>& entity);
     void RestoreScripts(int flags);
 
@@ -180,7 +174,7 @@ private:
     std::vector<std::shared_ptr<ActorBase>> actors;
     std::unordered_map<const Entity*, std::weak_ptr<ActorBase>> knownActors;
     std::map<std::shared_ptr<Entity>, const Json*> luaStates; // records of the document being loaded
-    std::map<std::weak_ptr<Entity>, std::shared_ptr<const Json>, std::owner_less<>> missingReferences, defaults;
+    std::map<std::weak_ptr<Entity>, std::shared_ptr<const Json>, std::owner_less<>> missingReferences;
     SceneTable<Collider> colliders;
     SceneTable<Material> materials;
     SceneTable<Mesh> meshes;

@@ -186,6 +186,7 @@ bool PushOwnField(lua_State* L, const Instance& instance) {
 
 void NoteChange(lua_State* L, FieldTable& fields) {
     const bool isRemoved = lua_isnil(L, VALUE);
+    if (fields.defaults) fields.defaults->values.erase(std::string(ReadText(L, KEY)));
     if (!isRemoved && !ComponentStart::IsUnderWay()) return;
     auto& [names, latest] = Core::GetVirtualMachine().initialFields;
     const std::string name(ReadText(L, KEY));

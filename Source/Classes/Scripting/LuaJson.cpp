@@ -762,4 +762,33 @@ bool LuaFieldsToJson(Json& out, const Lua::Fields& fields, const EntityNamer& na
     return true;
 }
 
+void NoteDefaults(const Entity& entity) {
+    FieldTable* table = GetFieldTable(entity);
+    if (!table) return;
+    table->defaults = std::make_shared<DefaultFields>();
+    LuaFieldsToJson(table->defaults->values, Lua::GetFields(entity), {}, &table->defaults->types);
+}
+
+void LeaveOutDefaults(const Entity& entity, Json& fields, Json& types) {
+    const FieldTable* table = GetFieldTable(entity);
+    if (!table || !table->defaults) return;
+    const auto& [defaults, defaultTypes] = *table->defaults;
+    const auto sharesTables = [](const Json& itsTypes) { return std::ranges::any_of(itsTypes, IsTableType); };
+    std::map<std::string, Json> unchanged; // with the types in them
+    bool keepsShared = false;
+    for (const auto& [name, value] : fields.items()) {
+        const std::string place = (JsonPlace() / name).to_string();
+        const Json itsTypes = TypesWithin(types, place), earlierTypes = TypesWithin(defaultTypes, place);
+        if (defaults.contains(name) && defaults[name] == value && itsTypes == earlierTypes)
+            unchanged.emplace(name, itsTypes);
+        else if (value.is_structured())
+            keepsShared = keepsShared || sharesTables(itsTypes) || sharesTables(earlierTypes);
+    }
+    for (const auto& [name, itsTypes] : unchanged) {
+        if (keepsShared && sharesTables(itsTypes)) continue; // a load would fill their tables with the others'
+        fields.erase(name);
+        for (const auto& [inner, type] : itsTypes.items()) types.erase((JsonPlace() / name).to_string() + inner);
+    }
+}
+
 } // namespace BrelkEngine

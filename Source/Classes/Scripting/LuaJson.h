@@ -68,4 +68,12 @@ bool LuaTableToJson(Json& out, const Lua::Reference& table, int depth);
 /// tell them from lists of numbers, and which places share a table.
 bool LuaFieldsToJson(Json& out, const Lua::Fields& fields, const EntityNamer& nameEntity = {}, Json* types = nullptr);
 
+/// For an entity that is loaded to be edited, before its saved fields are restored: those that it has now come from its
+/// components' files, which a game runs again before `Start`.
+void NoteDefaults(const Entity& entity);
+
+/// Takes the fields that nobody has set or changed since NoteDefaults() out of what LuaFieldsToJson() has written, so
+/// that the values of `Start` stand.
+void LeaveOutDefaults(const Entity& entity, Json& fields, Json& types);
+
 } // namespace BrelkEngine

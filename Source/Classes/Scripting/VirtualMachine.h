@@ -6,6 +6,7 @@
 #include "Classes/Scripting/Binding.h"
 
 #include <lua.hpp>
+#include <nlohmann/json.hpp>
 
 #include <array>
 #include <atomic>
@@ -76,6 +77,11 @@ struct ObjectOwner {
     bool isCounted; ///< In FieldTable::owners.
 };
 
+/// What components have given an entity that was loaded to be edited, as LuaFieldsToJson() writes it.
+struct DefaultFields {
+    Json values = Json::object(), types = Json::object();
+};
+
 /// What Object::scriptFields points to. The table is also the environment of the object's userdata.
 struct FieldTable {
     FieldTable() { ++count; }
@@ -87,6 +93,9 @@ struct FieldTable {
 
     /// What scripts have set to nil of the InitialFields. Some may have a value again.
     std::set<std::string> removed;
+
+    /// For LeaveOutDefaults(), without the fields that somebody has set since.
+    std::shared_ptr<DefaultFields> defaults;
 
     /// While garbage is collected, the table is only one value in the environment. See GarbageCollection.cpp.
     bool isHanging = false;

@@ -54,6 +54,7 @@ protected:
         {"rotation": [0, 30.5, 0], "position": [1, 2.25, 3], "name": "Crate", "scripts": ["Crate.lua"]},
         {"name": "Sail", "model": {"path": "sail.obj"}}, {"name": "Lamp", "pointLight": {"range": [0.1, 8]}}]},
         "notes": 1e2})");
+    const String ruin = folder.Write("ruin.json", R"({"scene": {"entities": [{"model": {"path": "gone.obj"}}]}})");
     const String sail = folder.Write("sail.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
     const String copy = folder / "copy.json";
 };
@@ -77,13 +78,14 @@ TEST_F(SceneCommands, OnlyAnUnsavedSceneIsAskedAboutBeforeItIsDropped) {
          },
          true},
         {"two levels in one", [&] { Run("Open", yard), Run("Open File", yard); }, true},
+        {"a level of missing models and another one", [&] { Run("Open", ruin), Run("Open", yard); }, true},
         {"a model to look at", [&] { Run("Open File", sail); }, false},
         {"a model for a new level", [&] { Run("Import", sail); }, true},
         {"made by a script", [] { EXPECT_TRUE(RunLua("crate = CreateBox(program.world)")); }, true},
         {"opened beside what start-up scripts made",
          [&] {
              EXPECT_TRUE(RunLua("crate = CreateBox(program.world)"));
-             program->savedScene = program->HashScene();
+             program->ClearScene();
              Run("Open", yard);
          },
          false},
@@ -148,6 +150,39 @@ TEST_F(SceneCommands, EditingALevelLeavesItsScriptsToTheGame) {
     Lua::PushObject(crate);
     Lua::SetGlobal("crate");
     EXPECT_TRUE(RunLua(R"(assert(STARTS == 1 and crate.bulbs == 1 and crate.target == "player"))"));
+}
+
+TEST_F(SceneCommands, ASaveHasTheFieldsThatSomebodyHasSet) {
+    folder.Write("Hero.lua", R"(
+        entity.armed, entity.home, entity.bag = false, {place = {0, 0, 0}}, {{name = "sword"}, {name = "bow"}}
+        entity.weapon, entity.hand = entity.bag[1], entity.bag[1]
+        function entity:Start() self.armed, self.bag[3] = true, {name = "map"} end)");
+    const struct {
+        const char *edit, *inTheGame;
+    } cases[] = {
+        {"", "hero.armed and #hero.bag == 3 and hero.weapon == hero.bag[1]"},
+        {"hero.goal = Vec3(1, 2, 3)", "hero.goal.z == 3 and #hero.bag == 3 and hero.weapon == hero.bag[1]"},
+        {"hero.armed = false", "hero.armed == false and #hero.bag == 3"},
+        {"hero.armed = nil", "hero.armed == nil"},
+        {"hero.home.place = Vec3(0, 0, 0)", "hero.home.place.x == 0"},
+        {"hero.weapon = hero.bag[2]", "hero.bag[1].name == 'sword' and hero.weapon == hero.bag[2]"},
+        {"hero.weapon = {name = 'axe'}",
+         "hero.weapon.name == 'axe' and hero.bag[1].name == 'sword' and hero.hand == hero.bag[1]"},
+        {"hero.weapon.name = 'axe'", "hero.bag[1].name == 'axe' and hero.weapon == hero.bag[1]"},
+    };
+    const auto run = [](const std::shared_ptr<Entity>& hero, const std::string& code) {
+        Lua::PushObject(hero);
+        Lua::SetGlobal("hero");
+        return RunLua((code + " hero = nil").c_str());
+    };
+    for (const auto& [edit, inTheGame] : cases) {
+        Run("Open", folder.Write("level.json", R"({"scene": {"entities": [{"scripts": ["Hero.lua"]}]}})"));
+        EXPECT_TRUE(run(program->scene->entities.at(0), edit));
+        Run("Save", copy);
+        program->ProcessMenuCommand("Scene");
+        const auto game = BrelkEngine::LoadScene(CreateWorld(), copy);
+        EXPECT_TRUE(run(game->entities.at(0), std::string("assert(") + inTheGame + ")")) << edit;
+    }
 }
 
 TEST_F(SceneCommands, ASaveTakesAlongWhatScriptsMadeButNothingOfTheEditor) {
