@@ -91,9 +91,8 @@ int EditorMain(int argc, const char* const* argv) {
     const auto sun = CreateDirectionalLight(program->world);
     sun->SetColor(4, 4, 4, 1);
     sun->SetRotation(45, 35, 0);
-    program->outsiders.push_back(sun);
     EmitEvent(EVENT_PROGRAMSTART, nullptr, int(Millisecs() - startTime));
-    program->savedScene = program->HashScene(); // with what start-up scripts put there each time
+    program->ClearScene(); // so that levels are saved without the sun and what start-up scripts make each time
 
     // A command that fails must not take the user's unsaved work with it.
     for (bool running = true; running;) Core::ReportExceptions([&] { running = ProcessNextEvent(); });

@@ -83,7 +83,7 @@ TEST_F(SceneCommands, OnlyAnUnsavedSceneIsAskedAboutBeforeItIsDropped) {
         {"opened beside what start-up scripts made",
          [&] {
              EXPECT_TRUE(RunLua("crate = CreateBox(program.world)"));
-             program->savedScene = program->HashScene();
+             program->ClearScene();
              Run("Open", yard);
          },
          false},
