@@ -4,6 +4,7 @@
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/World.h"
+#include "Classes/Scripting/GarbageCollection.h"
 #include "Classes/Scripting/Lua.h"
 #include "Editor/Panels/EditMode.h"
 #include "Editor/Panels/ObjectTemplate.h"
@@ -16,9 +17,11 @@
 namespace BrelkEngine::Editor {
 namespace {
 
-void ReleaseSceneObjects(const std::shared_ptr<Entity>& entity) {
-    for (const auto& kid : entity->GetKids()) ReleaseSceneObjects(kid);
-    if (const auto object = Cast<SceneObject>(entity->editorData)) object->Release();
+/// Whether only its scene object still keeps an entity, as when a script has taken it off its parent to remove it.
+bool IsDropped(const std::shared_ptr<Entity>& entity) {
+    constexpr int OWNERS = 2; // that object, and the list of entities that the caller walks
+    if (!Cast<SceneObject>(entity->editorData)) return false;
+    return entity.use_count() == OWNERS || Lua::IsDropped(*entity, OWNERS);
 }
 
 /// While one lives, the scene also lists what else stands at the top level of the world.
@@ -28,7 +31,8 @@ public:
         std::unordered_set<std::shared_ptr<Entity>> others(own.begin(), own.end());
         for (const auto& outsider : editor.outsiders) others.insert(outsider.lock());
         for (const auto& entity : editor.world->GetEntities())
-            if (!entity->GetParent() && !others.contains(entity)) scene->entities.push_back(entity);
+            if (!entity->GetParent() && !others.contains(entity) && !IsDropped(entity))
+                scene->entities.push_back(entity);
     }
     WholeScene(const WholeScene&) = delete;
     ~WholeScene() { scene->entities = std::move(own); }
@@ -57,11 +61,7 @@ bool Program::SaveScene(const WString& path) {
 }
 
 void Program::ClearScene() {
-    {
-        const WholeScene whole(*this);
-        for (const auto& entity : scene->entities) ReleaseSceneObjects(entity);
-    }
-    std::erase_if(sceneObjects, [](const auto& object) { return !object->entity; });
+    for (const auto& object : std::exchange(sceneObjects, {})) object->Release();
     scene = std::make_shared<Scene>();
     Lua::CollectGarbage();
     const auto left = world->GetEntities();

@@ -206,6 +206,22 @@ TEST_F(SceneCommands, ASaveTakesAlongWhatScriptsMadeButNothingOfTheEditor) {
     EXPECT_THAT(SavedNames(copy), ElementsAre("Lid"));
 }
 
+TEST_F(SceneCommands, WhatScriptsTakeOffAnEntityIsOnlySavedIfTheyKeepIt) {
+    folder.Write("Bulb.lua", "entity.watts = 60");
+    Run("Open", folder.Write("lamp.json", R"({"scene": {"entities": [{"name": "Lamp", "kids": [
+        {"name": "Shade", "kids": [{"name": "Rim"}]}, {"name": "Bulb", "scripts": ["Bulb.lua"]}, {"name": "Key"}]}]}})"));
+    EXPECT_TRUE(RunLua(R"(
+        for _, part in ipairs(program.world:GetEntitiesInArea(Aabb(Vec3(-9), Vec3(9)))[1].kids) do
+            part:SetParent(nil)
+            if part.name == "Key" then key = part end
+        end
+        collectgarbage())"));
+    Run("Save", copy);
+    EXPECT_THAT(SavedNames(copy), ElementsAre("Lamp", "Key"));
+    program->ProcessMenuCommand("Scene");
+    EXPECT_EQ(program->world->GetEntities().size(), 1u);
+}
+
 TEST_F(SceneCommands, WhatIsNoSceneIsRefused) {
     for (const char* contents : {R"({"material": {"color": [1, 0, 0, 1]}})", R"({"currentPath": "", "converters": []})",
                                  R"({"scene": 0, "scenes": [{}]})", "[]"}) {
