@@ -95,8 +95,8 @@ void Program::WatchDocuments() {
 }
 
 void Program::FollowMove(const WString& from, const WString& to) {
-    // The browser tells of its moves at once, and the watcher of all a little later.
-    if (FileType(from, false) != FILE_NONE || FileType(to, false) == FILE_NONE) return;
+    // The browser tells of its moves at once, and the watcher of all a little later. By then it may have moved on.
+    if (FileType(from, false) != FILE_NONE) return;
     MoveCachedAssets(from, to);
     for (const auto& asset : GetCachedAssets()) asset->FollowMove(from, to);
     for (const auto& entity : world->GetEntities()) entity->FollowMove(from, to);

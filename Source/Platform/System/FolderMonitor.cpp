@@ -156,10 +156,18 @@ void FolderMonitor::Move(const std::string& from, const std::string& to, bool is
     entries[to] = isFolder;
     Report({FolderChange::Renamed, to, from});
     if (!isFolder) return;
-    for (const auto& [path, kind] : ExtractBelow(entries, from)) entries[to + path.substr(from.size())] = kind;
+    auto moved = ExtractBelow(entries, from);
+    moved[from] = true;
     for (auto& [watch, folder] : folders)
         if (IsAtOrBelow(folder, from)) folder = to + folder.substr(from.size());
-    if (subfolders) Watch(to); // a folder renamed right after its creation has no watch yet
+
+    // What was renamed right after its creation has no watch yet. Listing the others would take what was renamed in
+    // them meanwhile for new files.
+    for (const auto& [path, kind] : moved) {
+        const std::string place = to + path.substr(from.size());
+        entries[place] = kind;
+        if (kind && subfolders && !IsWatched(place)) Watch(place);
+    }
 }
 
 // The kernel dropped notices, so the disk is compared with what is known.
@@ -172,8 +180,11 @@ void FolderMonitor::Rescan() {
 
 // No notice tells of the deletion of a folder that is still in use, such as a program's current one.
 bool FolderMonitor::IsRootWatched() const {
-    return GetNumber(root) == rootNumber &&
-           std::ranges::any_of(folders, [&](const auto& f) { return f.second == root; });
+    return GetNumber(root) == rootNumber && IsWatched(root);
+}
+
+bool FolderMonitor::IsWatched(const std::string& folder) const {
+    return std::ranges::any_of(folders, [&](const auto& watch) { return watch.second == folder; });
 }
 
 void FolderMonitor::DropRoot() {

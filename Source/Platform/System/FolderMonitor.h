@@ -48,6 +48,7 @@ private:
     void Move(const std::string& from, const std::string& to, bool isFolder);
     void Rescan();
     bool IsRootWatched() const;
+    bool IsWatched(const std::string& folder) const;
     void DropRoot();
     void Report(FolderChange change);
 

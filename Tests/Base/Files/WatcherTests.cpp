@@ -50,10 +50,14 @@ TEST_F(Watcher, FollowsNewAndRenamedSubfolders) {
     DeleteFile("other/deep/ü");
     EXPECT_THAT(Changes(), ElementsAre("renamed other from new", "changed other/deep/ü", "deleted other/deep/ü"));
 
+    RenameFile("other", "third");
+    RenameFile("third/deep", "third/low");
+    EXPECT_THAT(Changes(), ElementsAre("renamed third from other", "renamed third/low from third/deep"));
+
     const TempFolder outside;
-    RenameFile("other", outside / "away");
+    RenameFile("third", outside / "away");
     outside.Write("away/deep/file", "3");
-    EXPECT_THAT(Changes(), ElementsAre("deleted other"));
+    EXPECT_THAT(Changes(), ElementsAre("deleted third"));
 }
 
 TEST_F(Watcher, FollowsAFolderThatIsMadeAgain) {

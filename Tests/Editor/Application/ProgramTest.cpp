@@ -230,7 +230,8 @@ TEST_F(EditorProgram, AnOpenLevelFollowsItsFiles) {
 
         for (const char* name : {"Models", "Scripts"}) {
             ASSERT_TRUE(RenameFile(folder / name, folder / "New" + name));
-            program->FollowMove(project + "/" + name, project + "/New" + name);
+            program->FollowMove(project + "/" + name, project + "/Old" + name); // where it was for a moment
+            program->FollowMove(project + "/Old" + name, project + "/New" + name);
         }
         run("Save", project + "/saved.json");
         for (const char* name : {"Models", "Scripts"}) RenameFile(folder / "New" + name, folder / name);
