@@ -467,7 +467,7 @@ std::optional<Touch> CastRayAtHull(const FlatSides& hull, const Vec3& start, con
     }
     if (!entered || entry.fraction > leave) return std::nullopt;
     entry.point = Mix(start, end, entry.fraction);
-    const bool isFlat = hull.faces.size() == 2; // so that no other face ends them
+    const bool isFlat = hull.faces.size() == 2; // the front and the back, which no other face ends
     const auto isBeside = [point = ToBullet(entry.point)](const Side& end) {
         return end.normal.dot(point) > end.height + TOUCH_DISTANCE;
     };
