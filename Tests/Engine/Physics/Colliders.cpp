@@ -77,6 +77,8 @@ TEST(Collider, FindsContactsWhereThePlacementsPutIt) {
     ASSERT_EQ(box->CollideContinuous(box, At(0), At(10), {3, 0, 0}, {-1, 0, 0}, {}, {}, 3, contacts), 1);
     EXPECT_NEAR(contacts[0].time, 2, 1e-3f);
     EXPECT_EQ(box->CollideContinuous(box, At(0), At(10), {3, 0, 0}, {}, {}, {}, 2, contacts), 0);
+    EXPECT_EQ(box->CollideContinuous(box, At(0), At(2.00005f), {}, {}, {}, {}, 2, contacts), 1);
+    EXPECT_EQ(box->CollideContinuous(box, At(0), At(2.0003f), {}, {}, {}, {}, 2, contacts), 0);
     ASSERT_EQ(far->CollideContinuous(box, At(0), At(0, 50), {}, {}, {0, 0, 1}, {}, 2, contacts), 1);
     EXPECT_NEAR(contacts[0].time, std::acos(2 / 50.0f), 1e-3f);
 
@@ -109,6 +111,15 @@ TEST(Collider, IsHitOnItsSurfaceByEveryRayThroughItsMiddle) {
     PickInfo pick;
     EXPECT_TRUE(carpet->Pick({19, 1, 0}, {19, -1, 0}, 0, pick));
     EXPECT_FALSE(carpet->Pick({21, 1, 0}, {21, -1, 0}, 0, pick));
+
+    // With many flat edges, near which a ray meets two faces at once.
+    std::vector<Vec3> corners;
+    for (int i = 0; i < 100; ++i) corners.push_back(Quat(Vec3(i * 37, i * 101, 0)) * Vec3(0, 0, 1) * Vec3(1, 0.01f, 1));
+    const auto pebble = CreateConvexHullCollider(corners);
+    for (int i = 0; i < 1000; ++i) {
+        const Vec3 inside = (corners[i % 100] + corners[i * 7 % 97]) * 0.48f;
+        ASSERT_TRUE(pebble->Pick(inside + Vec3(0, 2, 0), inside - Vec3(0, 2, 0), 0, pick)) << inside;
+    }
 }
 
 TEST(Collider, FindsTheDepthOfBoxesThatLineUp) {

@@ -353,15 +353,17 @@ FaceImpact FindFaceImpact(const PlacedShape& a, const Piece& first, const Placed
     const Visitor visitor(first, a.pose * first.placement, placeB);
     const btVector3 way = ToBullet(a.travel - b.travel) * placeB.getBasis();
 
-    // A core may sink that far, or thin things would stumble where the pieces of a floor meet.
-    const float give = first.innerRadius > 0 ? TOUCH_DISTANCE : 0;
+    const bool isCore = first.innerRadius > 0;
 
     Side last{{0, 0, 0}, 0}; // to keep them apart
     float delay = 0, distance = -DEPTH_TOLERANCE;
     const bool isMiss = AnySide(second, visitor.center, [&](const Side& side) {
         const float gap = visitor.GetGap(side, -DEPTH_TOLERANCE), closing = -side.normal.dot(way);
         const bool isFree = gap > TOUCH_DISTANCE;
-        if ((isFree || gap > -give) && closing * limit < gap + give) return true;
+        if (isFree && closing * limit < gap) return true;
+
+        // A core may sink that far, or thin things would stumble where the pieces of a floor meet.
+        if (isCore && gap > -TOUCH_DISTANCE && closing * limit < gap + TOUCH_DISTANCE) return true;
         if (side.isRim && !last.isRim && !last.normal.isZero()) return false; // it comes to the face of the triangle
         const float own = isFree ? gap / closing : 0;
         if (own > delay || (delay == 0 && gap > distance)) {
@@ -465,10 +467,11 @@ std::optional<Touch> CastRayAtHull(const FlatSides& hull, const Vec3& start, con
     }
     if (!entered || entry.fraction > leave) return std::nullopt;
     entry.point = Mix(start, end, entry.fraction);
+    const bool isFlat = hull.faces.size() == 2; // the front and the back, which no other face ends
     const auto isBeside = [point = ToBullet(entry.point)](const Side& end) {
         return end.normal.dot(point) > end.height + TOUCH_DISTANCE;
     };
-    return AnyEnd(hull, *entered, isBeside) ? std::nullopt : std::optional(entry);
+    return isFlat && AnyEnd(hull, *entered, isBeside) ? std::nullopt : std::optional(entry);
 }
 
 /// Exact at boxes and hulls, so that nothing slips through where two of them meet.
