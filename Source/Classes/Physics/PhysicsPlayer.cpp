@@ -36,7 +36,7 @@ constexpr float MAX_PUSH_OUT = 0.05f; ///< For one contact.
 /// Scenery that rises farther in one update has been put elsewhere, and leaves the player behind.
 constexpr float MAX_RIDE = 1;
 
-/// How far ahead the player first looks over a steep face, and how much farther than that reaches it looks next.
+/// How far ahead the player first looks over a steep face, and how far it looks on from a place that it has found.
 constexpr float MIN_LOOK = 0.1f, LOOK_STEP = 0.01f;
 
 /// The vertical part of the normal, at least, where the flat foot rests on an edge.
@@ -540,7 +540,8 @@ std::optional<PhysicsPlayer::Ground> PhysicsPlayer::PickGround(float fromY, floa
         return isInside && touch.facing != Vec3() && SlopeOf(touch.facing) > MAX_SLOPE ? touch.facing : touch.normal;
     };
     const auto goesOnAbove = [&](const PhysicsNode& node, const Touch& edge) {
-        const Vec3 above(position.x, edge.point.y + CLEARANCE, position.z);
+        const Vec3 ahead = Level(edge.point - position).Normalize();
+        const Vec3 above = Vec3(position.x, edge.point.y, position.z) + (ahead + Vec3(0, 1, 0)) * LOOK_STEP;
         return DropFoot(above, above.y, [&](const PhysicsNode& other, const Touch&) { return &other == &node; });
     };
     auto ground = DropFoot({position.x, fromY, position.z}, toY, [&](const PhysicsNode& node, const Touch& touch) {

@@ -134,7 +134,7 @@ TEST(Player, ClimbsNoSteepHillByItsLedges) {
 
 TEST(Player, ClimbsNoSteepBlockAtItsCorners) {
     for (const float slope : {60.0f, 75.0f, 85.0f}) {
-        for (const int rows : {1, 40}) {
+        for (const int rows : {1, 20, 40}) {
             std::vector<float> floats;
             for (int i = 0; i < 4 * rows; ++i) {
                 for (const auto& [side, row] : {std::pair(0, 0), {0, 1}, {1, 1}, {1, 1}, {1, 0}, {0, 0}}) {
@@ -144,11 +144,16 @@ TEST(Player, ClimbsNoSteepBlockAtItsCorners) {
                 }
             }
             const auto block = MakeCollider(ShapeKind::Mesh, floats);
-            for (const float angle : {20.0f, 35.0f, 45.0f, 60.0f}) {
+            for (const float angle : {20.0f, 25.0f, 35.0f, 45.0f, 60.0f}) {
                 Walker walker;
                 walker.Add(block, 0, Vec3(2, 0, 2) + Quat(Vec3(0, angle, 0)) * Vec3(0, 0, 2));
-                walker.Walk(angle, 5, 1.5f);
-                EXPECT_NEAR(walker.Position().y, 0, 0.1f) << slope << " degrees, " << rows << " rows, from " << angle;
+                walker.Walk(angle, 5, 0);
+                float top = 0;
+                for (int step = 0; step < 90; ++step) {
+                    walker.Step();
+                    top = Max(top, walker.Position().y);
+                }
+                EXPECT_NEAR(top, 0, 0.1f) << slope << " degrees, " << rows << " rows, from " << angle;
             }
         }
     }
