@@ -236,26 +236,29 @@ TEST(Surfaces, KeepThinThingsInARoom) {
 }
 
 TEST(Surfaces, KeepWhatIsPressedDeepIntoThem) {
-    constexpr float THICKNESS = 0.3f, SPEED = 1;
+    constexpr float THICKNESS = 0.3f, SPEED = 3;
     const Vec3 corner(10, THICKNESS / 2, 10);
     for (const auto& floor : {CreateBoxCollider(corner * 2), MakeHull({-corner, corner}), MakeMeshFloor(10)}) {
         for (const int frequency : {30, 60, 144}) {
-            Laboratory lab;
-            lab.Add(floor, 0, {0, floor->GetKind() == ShapeKind::Mesh ? 0 : -THICKNESS / 2, 0});
-            const auto crate = lab.AddCube(25, {0.2f, 0.5f, 0.2f}),
-                       gate = lab.Add(CreateBoxCollider(4, 3, 0.4f), 0, {});
-            const auto moveGate = [&](float from, float to) {
-                const int steps = Round(Abs(to - from) / SPEED * frequency);
-                for (int i = 0; i <= steps; ++i) {
-                    gate->SetMatrix(Mat4({0, 1.5f + Mix(from, to, float(i) / steps), 0}, Quat()));
-                    lab.world->Step({.frequency = frequency});
-                }
-            };
-            moveGate(1.5f, 0.1f);
-            for (int step = 0; step < frequency; ++step) lab.world->Step({.frequency = frequency});
-            moveGate(0.1f, 3);
-            for (int step = 0; step < 3 * frequency; ++step) lab.world->Step({.frequency = frequency});
-            EXPECT_NEAR(PositionOf(crate).y, 0.5f, 0.01f) << int(floor->GetKind()) << " at " << frequency << " Hz";
+            for (int place = 0; place < 14; ++place) {
+                Laboratory lab;
+                lab.Add(floor, 0, {0, floor->GetKind() == ShapeKind::Mesh ? 0 : -THICKNESS / 2, 0});
+                const auto crate = lab.AddCube(25, {0.2f, 0.5f, place * 0.05f}),
+                           gate = lab.Add(CreateBoxCollider(4, 3, 0.4f), 0, {});
+                const auto moveGate = [&](float from, float to) {
+                    const int steps = Round(Abs(to - from) / SPEED * frequency);
+                    for (int i = 0; i <= steps; ++i) {
+                        gate->SetMatrix(Mat4({0, 1.5f + Mix(from, to, float(i) / steps), 0}, Quat()));
+                        lab.world->Step({.frequency = frequency});
+                        EXPECT_LT(crate->GetVelocity().Length(), 2 * SPEED) << place;
+                    }
+                };
+                moveGate(1.5f, 0.1f);
+                for (int step = 0; step < frequency; ++step) lab.world->Step({.frequency = frequency});
+                moveGate(0.1f, 3);
+                for (int step = 0; step < 3 * frequency; ++step) lab.world->Step({.frequency = frequency});
+                EXPECT_NEAR(PositionOf(crate).y, 0.5f, 0.01f) << int(floor->GetKind()) << " at " << frequency << " Hz";
+            }
         }
     }
 }

@@ -27,16 +27,6 @@ bool IsEdge(const btCollisionObjectWrapper& body, const btVector3& push) {
     return std::abs(push.dot(body.getWorldTransform().getBasis() * normal)) < SAME_DIRECTION;
 }
 
-int CompareWithFormer(const btPersistentManifold& manifold, const btVector3& push) {
-    int flags = 0;
-    for (int i = 0; i < manifold.getNumContacts(); ++i) {
-        const float likeness = manifold.getContactPoint(i).m_normalWorldOnB.dot(push);
-        if (likeness > SAME_SIDE) return ContactSet::STEADY;
-        if (likeness < -SAME_SIDE) flags = ContactSet::REVERSED;
-    }
-    return flags;
-}
-
 /// Points that lie closer count as one. Bullet would take the corners of thin things for one as well.
 float FindLeastDistance(const btPersistentManifold& manifold) {
     float distance = manifold.getContactBreakingThreshold();
@@ -49,11 +39,21 @@ float FindLeastDistance(const btPersistentManifold& manifold) {
 
 } // namespace
 
+int ContactSet::Compare(const btPersistentManifold& manifold, const btVector3& push) {
+    int flags = 0;
+    for (int i = 0; i < manifold.getNumContacts(); ++i) {
+        const float likeness = manifold.getContactPoint(i).m_normalWorldOnB.dot(push);
+        if (likeness > SAME_SIDE) return STEADY;
+        if (likeness < -SAME_SIDE) flags = REVERSED;
+    }
+    return flags;
+}
+
 void ContactSet::addContactPoint(const btVector3& normal, const btVector3& place, btScalar gap) {
     if (gap > m_manifoldPtr->getContactBreakingThreshold()) return;
     if (points.empty()) points.reserve(2 * MANIFOLD_CACHE_SIZE);
     const int edge = IsEdge(*m_body0Wrap, normal) || IsEdge(*m_body1Wrap, normal) ? EDGE : 0,
-              flags = edge | CompareWithFormer(*m_manifoldPtr, normal);
+              flags = edge | Compare(*m_manifoldPtr, normal);
     points.push_back({m_manifoldPtr, normal, place, gap, {m_partId0, m_partId1}, {m_index0, m_index1}, flags});
 }
 

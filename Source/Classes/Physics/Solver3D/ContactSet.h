@@ -18,6 +18,9 @@ public:
 
     using btManifoldResult::btManifoldResult;
 
+    /// STEADY, REVERSED or 0, for a push that may follow those of the last substep.
+    static int Compare(const btPersistentManifold& former, const btVector3& push);
+
     void addContactPoint(const btVector3& normal, const btVector3& place, btScalar gap) override;
 
     /// Has each manifold hold the four of its points that matter most.

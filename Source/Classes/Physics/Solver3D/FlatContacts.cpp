@@ -1,6 +1,7 @@
 #include "Classes/Physics/Solver3D/FlatContacts.h"
 
 #include "Classes/Physics/Solver3D/Body3D.h"
+#include "Classes/Physics/Solver3D/ContactSet.h"
 #include "Classes/Physics/Solver3D/FlatSides.h"
 #include "Classes/Physics/Solver3D/Lanes.h"
 
@@ -28,9 +29,6 @@ constexpr float SAME_FACE = 0.999f;
 
 /// The faces of a shape with more are not tried one by one.
 constexpr size_t MAX_FACES = 64;
-
-/// The cosine between two pushes of which one undoes the other.
-constexpr float OPPOSITE = -0.5f;
 
 /// Of the distance between two shapes, in metres.
 constexpr float MAX_ERROR = 2e-4f;
@@ -190,10 +188,8 @@ private:
             normal.dot(b.pose.Turn(b.sides.faces.front().normal)) >= 0)
             return false;
         const btPersistentManifold& touch = *result.getPersistentManifold();
-        for (int i = 0; i < touch.getNumContacts(); ++i)
-            if (normal.dot(touch.getContactPoint(i).m_normalWorldOnB) >= OPPOSITE) return false;
-        return touch.getNumContacts() > 0 && !Body3D::Of(*touch.getBody0()).WasPlaced() &&
-               !Body3D::Of(*touch.getBody1()).WasPlaced();
+        return ContactSet::Compare(touch, normal) == ContactSet::REVERSED &&
+               !Body3D::Of(*touch.getBody0()).WasPlaced() && !Body3D::Of(*touch.getBody1()).WasPlaced();
     }
 
     /// The corners of what lies on a face. False if nothing does, or with `isDeepest` if it is not what lies lowest.

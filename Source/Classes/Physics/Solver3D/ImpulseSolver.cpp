@@ -27,6 +27,9 @@ constexpr int SETTLING_ROUNDS = 50;
 /// The most that the inner radius of something slim has of half its diagonal. A cube has 0.35.
 constexpr float SLIM = 0.3f;
 
+/// What lies deeper than this in scenery, in metres, is pressed into it.
+constexpr float PRESSED_DEPTH = 0.005f;
+
 /// The share of an impulse by which it may still change when all is solved.
 constexpr float ROUNDING = 1e-5f;
 
@@ -42,6 +45,12 @@ const Body3D* FindLoad(const btPersistentManifold& manifold) {
 
 bool IsSlim(const CollisionShape& shape) {
     return shape.GetInnerRadius() < SLIM * shape.GetBounds().size.Length() / 2;
+}
+
+bool IsPressed(const btPersistentManifold& manifold) {
+    for (int i = 0; i < manifold.getNumContacts(); ++i)
+        if (manifold.getContactPoint(i).getDistance() < -PRESSED_DEPTH) return true;
+    return false;
 }
 
 /// The directions that Bullet gives to each new point, which depend on nothing but its normal. Friction is remembered
@@ -99,7 +108,7 @@ private:
 
 void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count, const btContactSolverInfo& info) {
     int firstRow = 0;
-    bool stands = false;
+    bool stands = false, isPressed = false;
     for (int i = 0; i < count; ++i) {
         const int row = m_tmpSolverContactConstraintPool.size();
         convertContact(manifolds[i], info);
@@ -108,17 +117,19 @@ void ImpulseSolver::convertContacts(btPersistentManifold** manifolds, int count,
 
         // What lies across a seam has one manifold after the other with the pieces.
         stands |= manifolds[i]->getNumContacts() >= MIN_FEET;
+        isPressed |= IsPressed(*manifolds[i]);
         const Body3D* const load = FindLoad(*manifolds[i]);
         if (load && i + 1 < count && FindLoad(*manifolds[i + 1]) == load) continue;
         Balance(firstRow);
-        if (load && !load->IsCrowded() && stands && IsSlim(load->GetCollision())) Settle(firstRow);
-        stands = false;
+        if (load && !load->IsCrowded() && stands && (isPressed || IsSlim(load->GetCollision()))) Settle(firstRow);
+        stands = isPressed = false;
         firstRow = m_tmpSolverContactConstraintPool.size();
     }
     ShuffleContacts();
 }
 
-/// For slim things that stand by themselves on scenery: the few rounds for all would let them tip.
+/// For what stands by itself on scenery and is slim or pressed: the few rounds for all would let the one tip, and fling
+/// the other away once it slips out.
 void ImpulseSolver::Settle(int firstRow) {
     order.resize(m_tmpSolverContactConstraintPool.size() - firstRow);
     std::iota(order.begin(), order.end(), firstRow);
