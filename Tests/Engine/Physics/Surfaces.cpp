@@ -282,6 +282,33 @@ TEST(Surfaces, LetDoorsAndBoardsFallFlatOnTriangles) {
     }
 }
 
+TEST(Surfaces, LetALadderFallAndLieStillAtEveryRate) {
+    std::vector<std::shared_ptr<Collider>> bars{CreateBoxCollider(3, 0.06f, 0.03f, 0, 0, -0.2f),
+                                                CreateBoxCollider(3, 0.06f, 0.03f, 0, 0, 0.2f)};
+    for (int rung = -4; rung <= 4; ++rung) bars.push_back(CreateBoxCollider(0.03f, 0.03f, 0.37f, rung * 0.33f));
+    const auto ladder = CreateCompoundCollider(bars);
+    for (const auto& ground : {CreateBoxCollider(40, 1, 40, 0, -0.5f), MakeMeshFloor(20, 66),
+                               CreateHeightfieldCollider(nullptr, {40, 1, 40})}) {
+        for (const int frequency : {20, 30, 60}) {
+            float highest = 0;
+            int awake = 0;
+            for (int run = 0; run < 20; ++run) {
+                Laboratory lab;
+                lab.Add(ground, 0, {});
+                const auto body = lab.Add(ladder, 10, {run * 0.13f, 1.6f, run * 0.07f},
+                                          {run * 7.0f - 70, run * 29.0f, 30 - run * 3.0f});
+                for (int step = 0; step < 10 * frequency; ++step) {
+                    lab.world->Step({.frequency = frequency});
+                    highest = Max(highest, PositionOf(body).y);
+                }
+                awake += !lab.world->Step({.frequency = frequency})->bodies.empty();
+            }
+            EXPECT_LT(highest, 1.8f) << frequency << " Hz on " << int(ground->GetKind());
+            EXPECT_EQ(awake, 0) << frequency << " Hz on " << int(ground->GetKind());
+        }
+    }
+}
+
 TEST(Surfaces, HoldABoardThatIsPushedAgainstTheirEdgeFromBelow) {
     const Vec3 edge(2, 0, 0);
     for (const float angle : {20.0f, 45.0f, 70.0f}) {

@@ -43,7 +43,8 @@ using Outline = std::vector<btVector3>;
 /// One of the two shapes that may touch.
 struct Party {
     Party(const btCollisionObjectWrapper& wrapper, const btCollisionObjectWrapper& other, int slot)
-        : shape(static_cast<const btConvexShape&>(*wrapper.getCollisionShape())),
+        : body(Body3D::Of(*wrapper.getCollisionObject())),
+          shape(static_cast<const btConvexShape&>(*wrapper.getCollisionShape())),
           transform(wrapper.getWorldTransform()), pose(transform),
           sides(GetFlatSides(shape, transform.invXform(other.getCollisionObject()->getWorldTransform().getOrigin()),
                              slot)) {}
@@ -69,6 +70,10 @@ struct Party {
         return found;
     }
 
+    /// Of the part's middle.
+    btVector3 GetVelocity() const { return ToBullet(body.GetPointVelocity(FromBullet(transform.getOrigin()))); }
+
+    const Body3D& body;
     const btConvexShape& shape;
     const btTransform& transform;
     const LanePose pose;
@@ -184,12 +189,15 @@ private:
     /// thin, but the points at which the two already touch tell where it has come from.
     bool LeadsThrough(const btVector3& normal) const {
         // The face of a triangle is on the side where the other body's middle is.
-        if (b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE &&
-            normal.dot(b.pose.Turn(b.sides.faces.front().normal)) >= 0)
-            return false;
+        const bool isTriangle = b.shape.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE;
+        if (isTriangle && normal.dot(b.pose.Turn(b.sides.faces.front().normal)) >= 0) return false;
+
+        // A bar that has shot into a triangle within one substep still moves away from where it has come from.
         const btPersistentManifold& touch = *result.getPersistentManifold();
-        return ContactSet::Compare(touch, normal) == ContactSet::REVERSED &&
-               !Body3D::Of(*touch.getBody0()).WasPlaced() && !Body3D::Of(*touch.getBody1()).WasPlaced();
+        const bool leadsThrough = isTriangle && touch.getNumContacts() == 0
+                                      ? normal.dot(a.GetVelocity() - b.GetVelocity()) > 0
+                                      : ContactSet::Compare(touch, normal) == ContactSet::REVERSED;
+        return leadsThrough && !a.body.WasPlaced() && !b.body.WasPlaced();
     }
 
     /// The corners of what lies on a face. False if nothing does, or with `isDeepest` if it is not what lies lowest.

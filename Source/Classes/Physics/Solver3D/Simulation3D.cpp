@@ -28,6 +28,10 @@ constexpr float MIN_BOUNCE_SPEED = 0.2f;
 constexpr float MIN_PARTING_SPEED = 0.1f;
 constexpr float MIN_WAKING_SPEED = 0.002f;
 
+/// What has fallen onto scenery for no more than a substep does not bounce, or it would do so for ever where substeps
+/// are long. This leaves room for rounding.
+constexpr float LONGER_FALL = 1.01f;
+
 /// Friction or elasticity between two surfaces that are both infinite, which the solver can't take.
 constexpr float MAX_RESPONSE = 1e6f;
 
@@ -528,10 +532,12 @@ void Simulation3D::PrepareContacts(btPersistentManifold& manifold) {
 
         // Bullet adds what mends an overlap to the speed of a bounce, and takes off what closes a gap.
         if (speed < MIN_BOUNCE_SPEED || contact.m_combinedRestitution <= 0) continue;
-        if (contact.getDistance() <= speed * substep)
+        const bool isLoose = a.IsDynamic() && b.IsDynamic();
+        const float fall = Abs(GetGravity().Dot(normal)) * substep;
+        if ((isLoose || speed > fall * LONGER_FALL) && contact.getDistance() <= speed * substep)
             contact.setDistance(-RESTING_DEPTH);
         else
-            contact.m_combinedRestitution = 0; // not yet
+            contact.m_combinedRestitution = 0; // not yet, or no more
     }
 }
 
