@@ -290,6 +290,10 @@ private:
     /// Shows the open project's folder in the status bar.
     void UpdateStatus();
 
+    /// Where files and folders came from that had already left their new place when the program heard of the move. What
+    /// was deleted there goes on being named as before, since it may be made anew.
+    std::map<WString, WString> passingMoves;
+
     /// Changed files that FollowChanges() has yet to deal with, and the edited assets that were read from such.
     bool hasChangedFiles = false;
     std::vector<std::shared_ptr<Asset>> contestedAssets;
