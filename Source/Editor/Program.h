@@ -162,10 +162,10 @@ public:
     void ClearScene();
 
     /// Tells what SaveScene() would write now from what it would have written at another time. 0 when it is nothing.
-    size_t HashScene() const;
+    size_t HashScene();
 
     /// Whether SaveScene() would write something else than what was opened or saved last.
-    bool IsSceneModified() const { return HashScene() != savedScene; }
+    bool IsSceneModified() { return HashScene() != savedScene; }
 
     /// Has the view panel, if there is one, draw its views again.
     void InvalidateViews();
