@@ -135,7 +135,9 @@ bool FolderMonitor::Watch(const std::string& folder) {
 void FolderMonitor::Add(const std::string& path, bool isFolder) {
     if (!entries.contains(path)) {
         const uint64_t number = GetNumber(path);
-        if (const auto left = departed.find(number); left != departed.end() && entries.contains(left->second))
+        const auto left = departed.find(number);
+        const auto entry = left == departed.end() ? entries.end() : entries.find(left->second);
+        if (number != 0 && entry != entries.end() && entry->second.number == number) // or else a new file has got it
             return Move(left->second, path, isFolder);
         entries[path] = {isFolder, number};
         Report({FolderChange::Created, path, {}});
@@ -172,19 +174,18 @@ void FolderMonitor::Move(const std::string& from, const std::string& to, bool is
     if (!isFolder) return;
     auto moved = ExtractBelow(entries, from);
     moved[from] = entry.mapped();
-    std::set<std::string> watched;
     for (auto& [watch, folder] : folders)
-        if (IsAtOrBelow(folder, from)) {
-            folder = to + folder.substr(from.size());
-            watched.insert(folder);
-        }
+        if (IsAtOrBelow(folder, from)) folder = to + folder.substr(from.size());
 
     // What was renamed right after its creation has no watch yet. Listing the others would take what was renamed in
     // them meanwhile for new files.
     for (const auto& [path, known] : moved) {
         const std::string place = to + path.substr(from.size());
         entries[place] = known;
-        if (known.isFolder && subfolders && !watched.contains(place)) Watch(place);
+        const uint64_t number = known.isFolder && subfolders ? GetNumber(place) : 0;
+        if (number == 0 || number == known.number) continue;
+        entries[place].number = number;
+        Watch(place);
     }
 }
 
