@@ -162,10 +162,10 @@ public:
     void ClearScene();
 
     /// Tells what SaveScene() would write now from what it would have written at another time. 0 when it is nothing.
-    size_t HashScene() const;
+    size_t HashScene();
 
     /// Whether SaveScene() would write something else than what was opened or saved last.
-    bool IsSceneModified() const { return HashScene() != savedScene; }
+    bool IsSceneModified() { return HashScene() != savedScene; }
 
     /// Has the view panel, if there is one, draw its views again.
     void InvalidateViews();
@@ -289,6 +289,10 @@ private:
 
     /// Shows the open project's folder in the status bar.
     void UpdateStatus();
+
+    /// Where files and folders came from that had already left their new place when the program heard of the move. What
+    /// was deleted there goes on being named as before, since it may be made anew.
+    std::map<WString, WString> passingMoves;
 
     /// Changed files that FollowChanges() has yet to deal with, and the edited assets that were read from such.
     bool hasChangedFiles = false;

@@ -83,12 +83,19 @@ bool Program::ProcessEvent(const Event& event) {
         ConvertChangedFile(event.text);
         ReloadChangedAssets(event.text);
         break;
-    case EVENT_FILEDELETE: ClearFileIndex(); break;
-    case EVENT_FILERENAME:
+    case EVENT_FILEDELETE:
         ClearFileIndex();
-        FollowMove(event.text.Mid(event.data), event.text.Left(event.data));
-        ReloadChangedAssets(event.text.Left(event.data)); // a save may end by renaming a temporary file
+        if (const auto step = passingMoves.extract(event.text)) FollowMove(event.text, step.mapped());
         break;
+    case EVENT_FILERENAME: {
+        ClearFileIndex();
+        const WString from = event.text.Mid(event.data), to = event.text.Left(event.data);
+        const auto step = passingMoves.extract(from);
+        if (FileType(to, false) == FILE_NONE) passingMoves[to] = step ? step.mapped() : from;
+        FollowMove(from, to);
+        ReloadChangedAssets(to); // a save may end by renaming a temporary file
+        break;
+    }
     }
     return true;
 }

@@ -4,7 +4,6 @@
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/World.h"
-#include "Classes/Scripting/GarbageCollection.h"
 #include "Classes/Scripting/Lua.h"
 #include "Editor/Panels/EditMode.h"
 #include "Editor/Panels/ObjectTemplate.h"
@@ -17,22 +16,26 @@
 namespace BrelkEngine::Editor {
 namespace {
 
-/// Whether only its scene object still keeps an entity, as when a script has taken it off its parent to remove it.
-bool IsDropped(const std::shared_ptr<Entity>& entity) {
-    constexpr int OWNERS = 2; // that object, and the list of entities that the caller walks
-    if (!Cast<SceneObject>(entity->editorData)) return false;
-    return entity.use_count() == OWNERS || Lua::IsDropped(*entity, OWNERS);
+/// Ends what scripts have dropped, as a game would. That includes parts which only their scene objects still keep, such
+/// as one that was taken off its parent to remove it.
+void EndDropped(Program& editor) {
+    std::vector<std::pair<std::shared_ptr<SceneObject>, std::weak_ptr<Entity>>> parts;
+    for (const auto& object : editor.sceneObjects)
+        if (object->isPart) parts.emplace_back(object, std::exchange(object->entity, nullptr));
+    Lua::CollectGarbage();
+    for (const auto& [object, entity] : parts) object->entity = entity.lock();
+    std::erase_if(editor.sceneObjects, [](const auto& object) { return !object->entity; });
 }
 
 /// While one lives, the scene also lists what else stands at the top level of the world.
 class WholeScene {
 public:
-    explicit WholeScene(const Program& editor) : scene(editor.scene), own(scene->entities) {
+    explicit WholeScene(Program& editor) : scene(editor.scene), own(scene->entities) {
+        EndDropped(editor);
         std::unordered_set<std::shared_ptr<Entity>> others(own.begin(), own.end());
         for (const auto& outsider : editor.outsiders) others.insert(outsider.lock());
         for (const auto& entity : editor.world->GetEntities())
-            if (!entity->GetParent() && !others.contains(entity) && !IsDropped(entity))
-                scene->entities.push_back(entity);
+            if (!entity->GetParent() && !others.contains(entity)) scene->entities.push_back(entity);
     }
     WholeScene(const WholeScene&) = delete;
     ~WholeScene() { scene->entities = std::move(own); }
@@ -70,7 +73,7 @@ void Program::ClearScene() {
     InvalidateViews();
 }
 
-size_t Program::HashScene() const {
+size_t Program::HashScene() {
     const WholeScene whole(*this);
     const auto text = CreateBufferStream(), side = CreateBufferStream();
     scene->Save(text, side); // the document also has what keeps it from being saved

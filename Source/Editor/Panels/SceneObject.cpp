@@ -40,6 +40,7 @@ std::shared_ptr<SceneObject> CreateSceneObject(const std::shared_ptr<Entity>& en
 
     const auto object = std::make_shared<SceneObject>();
     object->entity = entity;
+    object->isPart = entity->GetParent() != nullptr;
     if (const auto& browser = program->scenebrowser) {
         const auto parent = object->GetParent();
         object->node = (parent && parent->node ? parent->node : browser->layerNode)->AddNode(entity->name);

@@ -29,6 +29,9 @@ public:
 
     std::shared_ptr<Entity> entity;
 
+    /// Whether the entity had a parent, which then owned it.
+    bool isPart = false;
+
     /// Null when there was no scene browser.
     std::shared_ptr<TreeViewNode> node;
 };

@@ -22,16 +22,17 @@ bool IsAtOrBelow(const std::string& path, const std::string& folder) {
     return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
 }
 
-/// What tells a folder from another at the same path; 0 when there is none.
-ino_t GetNumber(const std::string& folder) {
+/// What tells a file or folder from another at the same path; 0 when there is none.
+ino_t GetNumber(const std::string& path) {
     struct stat status;
-    return stat(folder.c_str(), &status) == 0 ? status.st_ino : 0;
+    return stat(path.c_str(), &status) == 0 ? status.st_ino : 0;
 }
 
 /// Removes and returns the entries below a folder. They sort between "folder/" and "folder0".
-std::map<std::string, bool> ExtractBelow(std::map<std::string, bool>& entries, const std::string& folder) {
+template <class Entries>
+Entries ExtractBelow(Entries& entries, const std::string& folder) {
     const auto first = entries.lower_bound(folder + '/'), last = entries.lower_bound(folder + '0');
-    std::map<std::string, bool> below(first, last);
+    Entries below(first, last);
     entries.erase(first, last);
     return below;
 }
@@ -86,6 +87,11 @@ std::vector<FolderChange> FolderMonitor::TakeChanges() {
     std::set<uint32_t> arrivals;
     for (const Notice& notice : notices)
         if (notice.mask & IN_MOVED_TO) arrivals.insert(notice.cookie);
+    departed.clear();
+    for (const Notice& notice : notices)
+        if ((notice.mask & IN_MOVED_FROM) && !arrivals.contains(notice.cookie) && folders.contains(notice.watch))
+            if (const auto entry = entries.find(folders[notice.watch] + '/' + notice.name); entry != entries.end())
+                departed[entry->second.number] = entry->first;
 
     std::map<uint32_t, std::string> departures;
     for (const Notice& notice : notices) {
@@ -127,7 +133,15 @@ bool FolderMonitor::Watch(const std::string& folder) {
 }
 
 void FolderMonitor::Add(const std::string& path, bool isFolder) {
-    if (entries.emplace(path, isFolder).second) Report({FolderChange::Created, path, {}});
+    if (!entries.contains(path)) {
+        const uint64_t number = GetNumber(path);
+        const auto left = departed.find(number);
+        const auto entry = left == departed.end() ? entries.end() : entries.find(left->second);
+        if (number != 0 && entry != entries.end() && entry->second.number == number) // or else a new file has got it
+            return Move(left->second, path, isFolder);
+        entries[path] = {isFolder, number};
+        Report({FolderChange::Created, path, {}});
+    }
     if (isFolder && subfolders) Watch(path);
 }
 
@@ -135,7 +149,7 @@ void FolderMonitor::Remove(const std::string& path) {
     const auto entry = entries.extract(path);
     if (!entry) return;
     Report({FolderChange::Deleted, path, {}});
-    if (!entry.mapped()) return;
+    if (!entry.mapped().isFolder) return;
 
     ExtractBelow(entries, path);
     std::erase_if(folders, [&](const auto& watch) {
@@ -148,47 +162,49 @@ void FolderMonitor::Remove(const std::string& path) {
 void FolderMonitor::Move(const std::string& from, const std::string& to, bool isFolder) {
     if (!isFolder && entries.contains(to)) {
         Remove(from);
+        entries[to].number = GetNumber(to);
         Report({FolderChange::Modified, to, {}});
         return;
     }
-    if (!entries.erase(from)) return Add(to, isFolder);
+    const auto entry = entries.extract(from);
+    if (!entry) return Add(to, isFolder);
 
-    entries[to] = isFolder;
+    entries[to] = entry.mapped();
     Report({FolderChange::Renamed, to, from});
     if (!isFolder) return;
     auto moved = ExtractBelow(entries, from);
-    moved[from] = true;
+    moved[from] = entry.mapped();
     for (auto& [watch, folder] : folders)
         if (IsAtOrBelow(folder, from)) folder = to + folder.substr(from.size());
 
     // What was renamed right after its creation has no watch yet. Listing the others would take what was renamed in
     // them meanwhile for new files.
-    for (const auto& [path, kind] : moved) {
+    for (const auto& [path, known] : moved) {
         const std::string place = to + path.substr(from.size());
-        entries[place] = kind;
-        if (kind && subfolders && !IsWatched(place)) Watch(place);
+        entries[place] = known;
+        const uint64_t number = known.isFolder && subfolders ? GetNumber(place) : 0;
+        if (number == 0 || number == known.number) continue;
+        entries[place].number = number;
+        Watch(place);
     }
 }
 
 // The kernel dropped notices, so the disk is compared with what is known.
 void FolderMonitor::Rescan() {
     std::error_code ignored;
-    for (const auto& [path, isFolder] : std::map(entries))
+    for (const auto& [path, known] : std::map(entries))
         if (!std::filesystem::exists(std::filesystem::symlink_status(path, ignored))) Remove(path);
     Watch(root);
 }
 
 // No notice tells of the deletion of a folder that is still in use, such as a program's current one.
 bool FolderMonitor::IsRootWatched() const {
-    return GetNumber(root) == rootNumber && IsWatched(root);
-}
-
-bool FolderMonitor::IsWatched(const std::string& folder) const {
-    return std::ranges::any_of(folders, [&](const auto& watch) { return watch.second == folder; });
+    return GetNumber(root) == rootNumber &&
+           std::ranges::any_of(folders, [&](const auto& f) { return f.second == root; });
 }
 
 void FolderMonitor::DropRoot() {
-    for (const auto& [path, isFolder] : std::map(entries)) Remove(path);
+    for (const auto& [path, known] : std::map(entries)) Remove(path);
     for (const auto& [watch, folder] : folders) inotify_rm_watch(notifications.Get(), watch);
     folders.clear();
     isRootThere = false;

@@ -38,6 +38,10 @@ public:
 
 private:
     struct Notice;
+    struct Entry {
+        bool isFolder;
+        uint64_t number; // stays when it is renamed
+    };
 
     FolderMonitor() = default;
 
@@ -48,7 +52,6 @@ private:
     void Move(const std::string& from, const std::string& to, bool isFolder);
     void Rescan();
     bool IsRootWatched() const;
-    bool IsWatched(const std::string& folder) const;
     void DropRoot();
     void Report(FolderChange change);
 
@@ -58,8 +61,9 @@ private:
     uint64_t rootNumber = 0;
     bool subfolders = false, isRootThere = false;
     Filter ignore = nullptr;
-    std::map<int, std::string> folders;  // by watch number
-    std::map<std::string, bool> entries; // every known path, and whether it is a folder
+    std::map<int, std::string> folders;       // by watch number
+    std::map<std::string, Entry> entries;     // every known path
+    std::map<uint64_t, std::string> departed; // what was moved to where no watch was, such as a new folder
     std::vector<FolderChange> changes;
 };
 

@@ -54,6 +54,13 @@ TEST_F(Watcher, FollowsNewAndRenamedSubfolders) {
     RenameFile("third/deep", "third/low");
     EXPECT_THAT(Changes(), ElementsAre("renamed third from other", "renamed third/low from third/deep"));
 
+    folder.Write("third/file", "3");
+    Changes();
+    ASSERT_TRUE(Shell("mkdir -p new/deep && mv third/file third/low new/deep"));
+    EXPECT_THAT(Changes(),
+                UnorderedElementsAre("created new", "created new/deep", "renamed new/deep/file from third/file",
+                                     "renamed new/deep/low from third/low"));
+
     const TempFolder outside;
     RenameFile("third", outside / "away");
     outside.Write("away/deep/file", "3");

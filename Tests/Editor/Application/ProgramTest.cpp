@@ -230,6 +230,10 @@ TEST_F(EditorProgram, AnOpenLevelFollowsItsFiles) {
 
         for (const char* name : {"Models", "Scripts"}) {
             ASSERT_TRUE(RenameFile(folder / name, folder / "New" + name));
+            const WString from = project + "/" + name, gone = project + "/Gone" + name; // renamed, and then deleted
+            EmitEvent(EVENT_FILERENAME, nullptr, gone.GetSize(), 0, 0, 0, 0, nullptr, gone + from);
+            EmitEvent(EVENT_FILEDELETE, nullptr, 0, 0, 0, 0, 0, nullptr, gone);
+            Settle();
             program->FollowMove(project + "/" + name, project + "/Old" + name); // where it was for a moment
             program->FollowMove(project + "/Old" + name, project + "/New" + name);
         }

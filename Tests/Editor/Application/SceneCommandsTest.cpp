@@ -14,6 +14,7 @@ namespace {
 
 using namespace Editor;
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 /// Works on the scene as a level designer does: by menu commands, and by scripts.
 class SceneCommands : public EditorTest {
@@ -209,17 +210,21 @@ TEST_F(SceneCommands, ASaveTakesAlongWhatScriptsMadeButNothingOfTheEditor) {
 TEST_F(SceneCommands, WhatScriptsTakeOffAnEntityIsOnlySavedIfTheyKeepIt) {
     folder.Write("Bulb.lua", "entity.watts = 60");
     Run("Open", folder.Write("lamp.json", R"({"scene": {"entities": [{"name": "Lamp", "kids": [
-        {"name": "Shade", "kids": [{"name": "Rim"}]}, {"name": "Bulb", "scripts": ["Bulb.lua"]}, {"name": "Key"}]}]}})"));
+        {"name": "Shade", "kids": [{"name": "Rim"}]}, {"name": "Bulb", "scripts": ["Bulb.lua"]}, {"name": "Key"},
+        {"name": "Cord", "kids": [{"name": "Plug"}]}]}]}})"));
     EXPECT_TRUE(RunLua(R"(
+        local parts = {}
         for _, part in ipairs(program.world:GetEntitiesInArea(Aabb(Vec3(-9), Vec3(9)))[1].kids) do
             part:SetParent(nil)
-            if part.name == "Key" then key = part end
+            parts[part.name] = part
         end
-        collectgarbage())"));
+        parts.Bulb.shade, parts.Shade.bulb = parts.Shade, parts.Bulb
+        key, plug = parts.Key, parts.Cord.kids[1]
+        CreateSceneObject(CreatePivot(program.world)):SetName("Stand"))"));
     Run("Save", copy);
-    EXPECT_THAT(SavedNames(copy), ElementsAre("Lamp", "Key"));
+    EXPECT_THAT(SavedNames(copy), UnorderedElementsAre("Lamp", "Key", "Plug", "Stand"));
     program->ProcessMenuCommand("Scene");
-    EXPECT_EQ(program->world->GetEntities().size(), 1u);
+    EXPECT_EQ(program->world->GetEntities().size(), 2u);
 }
 
 TEST_F(SceneCommands, WhatIsNoSceneIsRefused) {
