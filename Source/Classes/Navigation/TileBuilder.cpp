@@ -195,7 +195,22 @@ private:
     bool FindRegions() {
         return rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb, *solid, *open) &&
                rcErodeWalkableArea(&context, config.walkableRadius, *open) && rcBuildDistanceField(&context, *open) &&
-               rcBuildRegions(&context, *open, config.borderSize, config.minRegionArea, config.mergeRegionArea);
+               rcBuildRegions(&context, *open, config.borderSize, config.minRegionArea, config.mergeRegionArea) &&
+               (!IsAnyRegionAboveItself() ||
+                rcBuildLayerRegions(&context, *open, config.borderSize, config.minRegionArea));
+    }
+
+    /// As where the ground leads up a ramp and on below it. The outline of such a region crosses itself.
+    bool IsAnyRegionAboveItself() const {
+        for (const rcCompactCell& cell : std::span(open->cells, size_t(open->width) * open->height)) {
+            const std::span spans(open->spans + cell.index, cell.count);
+            for (auto span = spans.begin(); span != spans.end(); ++span)
+                if (span->reg && !(span->reg & RC_BORDER_REG) &&
+                    std::any_of(spans.begin(), span,
+                                [&](const rcCompactSpan& below) { return below.reg == span->reg; }))
+                    return true;
+        }
+        return false;
     }
 
     bool MakePolygons() {
