@@ -303,7 +303,7 @@ TEST_F(Climbing, AgentsStandOnEveryStepOfFlightsAboveEachOther) {
 TEST_F(Climbing, AgentsStandOnRampsWhereverTilesMeet) {
     constexpr float RUN = 7;
     const auto agent = CreateNavAgent(mesh);
-    for (const Vec3& top : {Vec3(0.25f, 3, 4), Vec3(0.25f, 5, 2)}) {
+    for (const Vec3& top : {Vec3(0, 5, 4), Vec3(0.25f, 3, 4), Vec3(0.25f, 5, 2)}) {
         parts.clear();
         Add({3, 0.2f, 8}, top - Vec3(0, 0, 4));
         Add({3, 0.2f, std::hypot(top.y, RUN)}, {});
