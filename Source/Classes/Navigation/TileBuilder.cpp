@@ -47,7 +47,6 @@ rcConfig MakeConfig(const TileInput& input) {
     config.maxVertsPerPoly = 6;
     config.borderSize = settings.GetBorderCells();
     config.width = config.height = config.tileSize + 2 * config.borderSize;
-    config.detailSampleMaxError = config.ch;
 
     const Vec3 border = Vec3(1, 0, 1) * (config.borderSize * config.cs);
     const Vec3 low = input.bounds.min - border, high = input.bounds.max + border;
@@ -56,7 +55,7 @@ rcConfig MakeConfig(const TileInput& input) {
     return config;
 }
 
-/// One polygon of a mesh, whose arrays it shares.
+/// One polygon of a mesh, whose arrays it shares. Its unit is a cell, and its origin the mesh's.
 struct PolygonView : rcPolyMesh {
     PolygonView(const rcPolyMesh& mesh, int index) : rcPolyMesh(mesh) {
         polys += index * 2 * nvp;
@@ -64,6 +63,8 @@ struct PolygonView : rcPolyMesh {
         flags += index;
         areas += index;
         npolys = 1;
+        ch /= std::exchange(cs, 1.0f);
+        std::ranges::fill(bmin, 0.0f);
     }
     ~PolygonView() { // leaves nothing for the base to free
         verts = polys = regs = flags = nullptr;
@@ -195,7 +196,22 @@ private:
     bool FindRegions() {
         return rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb, *solid, *open) &&
                rcErodeWalkableArea(&context, config.walkableRadius, *open) && rcBuildDistanceField(&context, *open) &&
-               rcBuildRegions(&context, *open, config.borderSize, config.minRegionArea, config.mergeRegionArea);
+               rcBuildRegions(&context, *open, config.borderSize, config.minRegionArea, config.mergeRegionArea) &&
+               (!IsAnyRegionAboveItself() ||
+                rcBuildLayerRegions(&context, *open, config.borderSize, config.minRegionArea));
+    }
+
+    /// As where the ground leads up a ramp and on below it. The outline of such a region crosses itself.
+    bool IsAnyRegionAboveItself() const {
+        for (const rcCompactCell& cell : std::span(open->cells, size_t(open->width) * open->height)) {
+            const std::span spans(open->spans + cell.index, cell.count);
+            for (auto span = spans.begin(); span != spans.end(); ++span)
+                if (span->reg && !(span->reg & RC_BORDER_REG) &&
+                    std::any_of(spans.begin(), span,
+                                [&](const rcCompactSpan& below) { return below.reg == span->reg; }))
+                    return true;
+        }
+        return false;
     }
 
     bool MakePolygons() {
@@ -211,12 +227,16 @@ private:
     /// Recast takes no heights within a polygon that is narrower than two sample distances, and its time for a wide one
     /// grows with the square of the samples. So each polygon has a distance that suits its width.
     bool SampleHeights() {
-        constexpr float SAMPLES_ACROSS = 4, SHORTEST = 2, LONGEST = 6; // in cells
+        constexpr float SAMPLES_ACROSS = 4, SHORTEST = 0.25f, LONGEST = 6; // in cells
 
         // From the rim of a polygon's region, Recast can get to the floor above, as on stairs. Without a region it
         // follows the floor from the polygon's middle, and takes the nearest height where that ends.
         std::fill_n(polygons->regs, polygons->npolys, RC_MULTIPLE_REGS);
         polygons->maxEdgeError = config.width;
+
+        // It leaves out samples near the edges, but takes the square of their distance for the distance. With metres
+        // for the unit, none would be left on a narrow ramp.
+        open->ch /= std::exchange(open->cs, 1.0f);
 
         std::vector<Owned<rcPolyMeshDetail>> parts;
         std::vector<rcPolyMeshDetail*> list;
@@ -224,12 +244,14 @@ private:
             const PolygonView polygon(*polygons, i);
             const float width = polygon.GetWidth();
             const float distance =
-                width > 0 ? Clamp(width / SAMPLES_ACROSS, SHORTEST, LONGEST) * config.cs : INFINITY; // only its corners
+                width > 0 ? Clamp(width / SAMPLES_ACROSS, SHORTEST, LONGEST) : INFINITY; // only its corners
             list.push_back(parts.emplace_back(rcAllocPolyMeshDetail(), rcFreePolyMeshDetail).get());
-            if (!rcBuildPolyMeshDetail(&context, polygon, *open, distance, config.detailSampleMaxError, *list.back()))
-                return false;
+            if (!rcBuildPolyMeshDetail(&context, polygon, *open, distance, open->ch, *list.back())) return false;
         }
-        return rcMergePolyMeshDetails(&context, list.data(), std::ssize(list), *detail);
+        if (!rcMergePolyMeshDetails(&context, list.data(), std::ssize(list), *detail)) return false;
+        for (int i = 0; i < 3 * detail->nverts; ++i)
+            detail->verts[i] = detail->verts[i] * config.cs + polygons->bmin[i % 3];
+        return true;
     }
 
     /// Recast gives heights in whole cells, rounded up. This puts points onto the surface itself, so that agents walk

@@ -300,6 +300,30 @@ TEST_F(Climbing, AgentsStandOnEveryStepOfFlightsAboveEachOther) {
     }
 }
 
+TEST_F(Climbing, AgentsStandOnRampsWhereverTilesMeet) {
+    constexpr float RUN = 7;
+    const auto agent = CreateNavAgent(mesh);
+    for (const Vec3& top : {Vec3(0, 5, 4), Vec3(0.25f, 3, 4), Vec3(0.25f, 5, 2)}) {
+        parts.clear();
+        Add({3, 0.2f, 8}, top - Vec3(0, 0, 4));
+        Add({3, 0.2f, std::hypot(top.y, RUN)}, {});
+        const float slope = ATan(top.y, RUN);
+        parts.back()->SetRotation(slope, 0, 0);
+        parts.back()->SetPosition(top + Vec3(0, -top.y / 2 - 0.1f / Cos(slope), RUN / 2));
+        mesh->Build();
+        float farthest = 0;
+        for (float way = 0; way < RUN - 0.5f; way += 0.25f) {
+            for (const float x : {-0.75f, -0.5f, -0.25f, 0.0f, 0.25f, 0.5f, 0.75f}) {
+                const Vec3 place = top + Vec3(x, -top.y * way / RUN, way);
+                agent->SetPosition(place);
+                ASSERT_TRUE(agent->Navigate(place));
+                farthest = Max(farthest, agent->GetPosition().DistanceToPoint(place));
+            }
+        }
+        EXPECT_LT(farthest, 0.3f) << top.ToString();
+    }
+}
+
 TEST_F(Climbing, TwoFlightsOfStairsMayMeetWhereTilesDo) {
     for (int i = 1; i <= 8; ++i) {
         Add({2, 0.2f, 0.4f}, {-2, i * 0.2f, i * 0.4f});
