@@ -156,7 +156,8 @@ void Speaker::Play() {
 }
 
 void Speaker::Pause() {
-    if (state == SPEAKER_PLAYING && !IsSounding()) return;
+    const bool hasPlayed = state == SPEAKER_PLAYING || !emitter.expired(); // entities emit what plays at once
+    if (hasPlayed && !IsSounding()) return;
     const float reached = state == SPEAKER_STOPPED ? 0 : GetTime();
     Stop();
     state = SPEAKER_PAUSED;

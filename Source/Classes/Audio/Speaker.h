@@ -29,6 +29,7 @@ public:
     void Play();
 
     /// Stops playback and keeps the position for Resume(). What has ended, or was too far away to start, stays silent.
+    /// So does what the game has stopped, if an entity emitted it.
     void Pause();
     void Resume();
     void Stop();

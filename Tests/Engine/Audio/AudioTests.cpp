@@ -356,7 +356,9 @@ TEST_F(Sounds, PausedOnesThatOnlyTheirEntityHoldsGoOnAfterItHasMoved) {
     const auto tone = Tone("5");
     car->EmitSound(tone);
     car->EmitSound(tone, 50, 1, 1, true);
+    const auto radio = car->EmitSound(tone, 50, 1, 1, true);
     PlayOut(*car->EmitSound(Tone("0.01")));
+    radio->Stop();
     for (const auto& speaker : car->GetSpeakers()) speaker->Pause();
     car->Move(1, 0, 0);
     ASSERT_EQ(car->GetSpeakers().size(), 2);
