@@ -123,7 +123,7 @@ private:
     void AddInterface(const std::shared_ptr<Window>& window) {
         constexpr int INTERFACE_MASK = 2, ROW_HEIGHT = 26;
         const iVec2 size = window->ClientSize();
-        const auto camera = Add(CreateCamera(world, PROJECTION_ORTHOGRAPHIC), Vec3(size.x / 2, size.y / 2, 0));
+        const auto camera = Add(CreateCamera(world, PROJECTION_ORTHOGRAPHIC), Vec3(size.x / 2.0f, size.y / 2.0f, 0));
         camera->SetClearMode(CLEAR_DEPTH);
         camera->SetRenderMask(INTERFACE_MASK);
 
