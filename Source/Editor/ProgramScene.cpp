@@ -97,6 +97,7 @@ void Program::ClearScene() {
     outsiders.assign(left.begin(), left.end());
     savedScene = 0;
     InvalidateViews();
+    world->Render(nullptr); // nobody else may draw it, and its commands would pile up
 }
 
 size_t Program::HashScene() {
