@@ -1,6 +1,8 @@
 #include "Editor/Program.h"
 
 #include "Classes/Files/BufferStream.h"
+#include "Classes/Scene/Actors/ActorBase.h"
+#include "Classes/Scene/Actors/ActorFactory.h"
 #include "Classes/Scene/Entity.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/World.h"
@@ -45,9 +47,33 @@ private:
     std::vector<std::shared_ptr<Entity>> own;
 };
 
+/// Keeps the record of an actor whose class only the game knows, and runs nothing.
+class RecordedActor : public ActorBase {
+public:
+    bool Update() override { return false; }
+    bool Load(const Json& json) override { return record = json, true; }
+    bool Save(Json& json) override { return json = record, true; }
+    void Collide(std::shared_ptr<Entity>, const Vec3&, const Vec3&, float, std::shared_ptr<Object>) override {}
+
+private:
+    Json record;
+};
+
+/// While one lives, loaded entities get a RecordedActor.
+class RecordedActors : public Core::ActorFactory {
+public:
+    RecordedActors() { Core::SetActorFactory(this); }
+    ~RecordedActors() override { Core::SetActorFactory(outer); }
+    std::shared_ptr<ActorBase> Create() override { return std::make_shared<RecordedActor>(); }
+
+private:
+    ActorFactory* const outer = Core::GetActorFactory();
+};
+
 } // namespace
 
 std::shared_ptr<Scene> Program::LoadScene(const WString& path) {
+    const RecordedActors actors;
     const auto loaded = BrelkEngine::LoadScene(world, path, LOAD_SKIP_START_CALL | LOAD_TO_EDIT);
     if (loaded)
         for (const auto& entity : loaded->entities) CreateSceneObject(entity);
@@ -71,6 +97,7 @@ void Program::ClearScene() {
     outsiders.assign(left.begin(), left.end());
     savedScene = 0;
     InvalidateViews();
+    world->Render(nullptr); // nobody else may draw it, and its commands would pile up
 }
 
 size_t Program::HashScene() {

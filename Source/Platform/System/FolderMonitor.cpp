@@ -1,6 +1,7 @@
 #include "Platform/System/FolderMonitor.h"
 
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <poll.h>
 #include <set>
@@ -22,10 +23,13 @@ bool IsAtOrBelow(const std::string& path, const std::string& folder) {
     return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
 }
 
-/// What tells a file or folder from another at the same path; 0 when there is none.
-ino_t GetNumber(const std::string& path) {
-    struct stat status;
-    return stat(path.c_str(), &status) == 0 ? status.st_ino : 0;
+/// What tells a file or folder from every other; 0 when there is none. The file system gives the inode of one that was
+/// replaced to the next new one, so the time of birth counts too.
+uint64_t GetNumber(const std::string& path) {
+    struct statx status;
+    if (statx(AT_FDCWD, path.c_str(), 0, STATX_INO | STATX_BTIME, &status) != 0) return 0;
+    const uint64_t facts[] = {status.stx_ino, uint64_t(status.stx_btime.tv_sec), status.stx_btime.tv_nsec};
+    return std::hash<std::string_view>()({reinterpret_cast<const char*>(facts), sizeof facts});
 }
 
 /// Removes and returns the entries below a folder. They sort between "folder/" and "folder0".
@@ -122,7 +126,6 @@ bool FolderMonitor::Watch(const std::string& folder) {
     const int watch = inotify_add_watch(notifications.Get(), folder.c_str(), WATCHED);
     if (watch < 0) return false;
     folders[watch] = folder;
-    if (folder == root) rootNumber = GetNumber(root);
     if (folder == root && !std::exchange(isRootThere, true)) Report({FolderChange::Created, root, {}});
 
     std::error_code error, ignored;
@@ -171,7 +174,6 @@ void FolderMonitor::Move(const std::string& from, const std::string& to, bool is
 
     entries[to] = entry.mapped();
     Report({FolderChange::Renamed, to, from});
-    if (!isFolder) return;
     auto moved = ExtractBelow(entries, from);
     moved[from] = entry.mapped();
     for (auto& [watch, folder] : folders)
@@ -182,10 +184,11 @@ void FolderMonitor::Move(const std::string& from, const std::string& to, bool is
     for (const auto& [path, known] : moved) {
         const std::string place = to + path.substr(from.size());
         entries[place] = known;
-        const uint64_t number = known.isFolder && subfolders ? GetNumber(place) : 0;
+        const bool isWatched = known.isFolder && subfolders;
+        const uint64_t number = isWatched || known.number == 0 ? GetNumber(place) : 0;
         if (number == 0 || number == known.number) continue;
         entries[place].number = number;
-        Watch(place);
+        if (isWatched) Watch(place);
     }
 }
 
@@ -197,10 +200,11 @@ void FolderMonitor::Rescan() {
     Watch(root);
 }
 
-// No notice tells of the deletion of a folder that is still in use, such as a program's current one.
+// No notice tells of the deletion of a folder that is still in use, such as a program's current one. Adding a watch
+// again gives the same number while the path leads to the same folder.
 bool FolderMonitor::IsRootWatched() const {
-    return GetNumber(root) == rootNumber &&
-           std::ranges::any_of(folders, [&](const auto& f) { return f.second == root; });
+    const auto watched = folders.find(inotify_add_watch(notifications.Get(), root.c_str(), WATCHED));
+    return watched != folders.end() && watched->second == root;
 }
 
 void FolderMonitor::DropRoot() {

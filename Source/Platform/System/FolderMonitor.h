@@ -58,7 +58,6 @@ private:
     Descriptor notifications;
     Descriptor interruption;
     std::string root;
-    uint64_t rootNumber = 0;
     bool subfolders = false, isRootThere = false;
     Filter ignore = nullptr;
     std::map<int, std::string> folders;       // by watch number

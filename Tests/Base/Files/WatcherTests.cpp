@@ -67,6 +67,20 @@ TEST_F(Watcher, FollowsNewAndRenamedSubfolders) {
     EXPECT_THAT(Changes(), ElementsAre("deleted third"));
 }
 
+TEST_F(Watcher, KnowsFilesThatMoveIntoANewFolderUnlessTheyWereReplaced) {
+    folder.Write("alpha", "x");
+    folder.Write("bravo", "x");
+    Start(true);
+    ASSERT_TRUE(Shell("mkdir new && sed -i s/x/y/ alpha bravo && mv alpha bravo new"));
+    EXPECT_THAT(Changes(), IsSupersetOf({"created new/alpha", "created new/bravo", "deleted alpha", "deleted bravo"}));
+
+    ASSERT_TRUE(Shell("echo > draft && mv draft file && echo > new/draft && mv new old"));
+    Changes();
+    ASSERT_TRUE(Shell("mkdir new && mv file old/draft new"));
+    EXPECT_THAT(Changes(),
+                UnorderedElementsAre("created new", "renamed new/file from file", "renamed new/draft from old/draft"));
+}
+
 TEST_F(Watcher, FollowsAFolderThatIsMadeAgain) {
     const TempFolder outside;
     const std::pair<const char*, std::function<bool()>> cases[] = {

@@ -1,5 +1,6 @@
 #include "Classes/Files/FileSystem.h"
 #include "Classes/GUI/Window.h"
+#include "Classes/Scene/Actors/Actor.h"
 #include "Classes/Scene/Pivot.h"
 #include "Classes/Scene/Scene.h"
 #include "Classes/Scene/World.h"
@@ -151,6 +152,21 @@ TEST_F(SceneCommands, EditingALevelLeavesItsScriptsToTheGame) {
     Lua::PushObject(crate);
     Lua::SetGlobal("crate");
     EXPECT_TRUE(RunLua(R"(assert(STARTS == 1 and crate.bulbs == 1 and crate.target == "player"))"));
+}
+
+TEST_F(SceneCommands, ASaveKeepsTheActorsOfTheGame) {
+    const Json actors = R"([{"steps": 7}, {"components": [{"class": "Door", "open": true}, {"class": "Mover"}]}])"_json;
+    Json level;
+    for (const Json& actor : actors)
+        level["scene"]["entities"].push_back({{"actor", actor}, {"kids", {{{"actor", actor}}}}});
+    Run("Open", folder.Write("level.json", level.dump()));
+    Run("Save", copy);
+    const Json saved = Json::parse(ReadBytes(copy))["scene"]["entities"];
+    for (size_t i = 0; i < actors.size(); ++i) {
+        EXPECT_EQ(saved.at(i)["actor"], actors[i]);
+        EXPECT_EQ(saved.at(i)["kids"][0]["actor"], actors[i]);
+    }
+    EXPECT_TRUE(GetActor(BrelkEngine::LoadScene(CreateWorld(), copy)->entities.at(1))) << "in a game";
 }
 
 TEST_F(SceneCommands, ASaveHasTheFieldsThatSomebodyHasSet) {
