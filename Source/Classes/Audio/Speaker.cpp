@@ -156,7 +156,7 @@ void Speaker::Play() {
 }
 
 void Speaker::Pause() {
-    const bool hasPlayed = state == SPEAKER_PLAYING || !emitter.expired(); // entities emit what plays at once
+    const bool hasPlayed = state == SPEAKER_PLAYING || wasEmitted; // entities emit what plays at once
     if (hasPlayed && !IsSounding()) return;
     const float reached = state == SPEAKER_STOPPED ? 0 : GetTime();
     Stop();

@@ -114,6 +114,7 @@ private:
     Vec3 direction;
     Vec2 coneAngles = Vec2(360);
     std::weak_ptr<Entity> emitter; ///< Carries the speaker while it plays.
+    bool wasEmitted = false;       ///< By an entity, which may be gone.
     std::shared_ptr<Sound> sound;
     std::shared_ptr<Audio::Handle> buffer;
     std::vector<std::shared_ptr<AudioFilter>> filters;

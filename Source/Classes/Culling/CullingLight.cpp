@@ -86,11 +86,11 @@ void CullingLight::CullShadows(const CullingWorld& culledWorld, const CullingPas
 
 void CullingLight::CullShadowMap(const CullingWorld& culledWorld, const CullingPass& pass, float newTessellation,
                                  const Vec3& newEye, const CullingLight* nearer) {
-    if (!castShadows || culledSerial == pass.list.serial) return;
+    // Cameras share the map, and the first one of the pass decides.
+    if (!castShadows || std::exchange(culledSerial, pass.list.serial) == pass.list.serial) return;
     if (std::exchange(tessellation, newTessellation) != newTessellation) InvalidateShadows();
     const bool seesOtherLevels = isCascade && std::exchange(eye, newEye) != newEye;
     if (!seesOtherLevels && !shadows.NeedsLook()) return;
-    culledSerial = pass.list.serial;
 
     CullingView::Settings settings{.matrix = GetSpace(),
                                    .volume = GetShadowVolume(),

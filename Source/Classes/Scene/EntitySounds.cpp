@@ -17,6 +17,7 @@ std::shared_ptr<Speaker> Entity::EmitSound(const std::shared_ptr<Sound>& sound, 
     auto speaker = CreateSpeaker(sound);
     if (!speaker) return nullptr;
     speaker->emitter = Self<Entity>();
+    speaker->wasEmitted = true;
     speaker->SetVolume(volume);
     speaker->SetPitch(pitch);
     speaker->SetLooping(loop);

@@ -177,7 +177,12 @@ TEST_F(Sounds, ResumeStartsNothingThatHadEnded) {
     wasFar->SetPosition({50, 0, 0});
     wasFar->Play();
     wasFar->SetPosition({});
-    for (const auto& speaker : {ended, wasFar, unused}) {
+    const auto world = CreateWorld();
+    auto car = CreatePivot(world);
+    const auto engine = car->EmitSound(tone, 0, 1, 1, true);
+    car->Remove();
+    car.reset();
+    for (const auto& speaker : {ended, wasFar, engine, unused}) {
         speaker->Pause();
         speaker->Resume();
         EXPECT_EQ(speaker->IsSounding(), speaker == unused);

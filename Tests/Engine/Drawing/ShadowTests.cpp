@@ -62,6 +62,9 @@ struct EachLight : testing::TestWithParam<LightKind>, ShadowScene {
 INSTANTIATE_TEST_SUITE_P(Kinds, EachLight, testing::Values(LIGHT_POINT, LIGHT_SPOT, LIGHT_BOX, LIGHT_DIRECTIONAL));
 
 TEST_P(EachLight, ShadowFollowsItsCasterAndIsRedrawnOnlyThen) {
+    const auto map = CreateCamera(world);
+    map->SetRenderTarget(CreateTextureBuffer(16, 16));
+    map->SetTessellation(8);
     EXPECT_TRUE(ShowsShadowAt(Draw(), 0));
     EXPECT_EQ(world->renderstats.shadows, 0);
 

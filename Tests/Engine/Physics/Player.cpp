@@ -485,16 +485,20 @@ TEST(Player, KnocksOverASignWhoseFootItStepsOn) {
 }
 
 TEST(Player, WeighsOnWhatItStandsOn) {
-    for (const float mass : {50.0f, 90.0f}) { // of a crate at the other end of a see-saw
-        Walker walker;
-        const auto board = walker.Add(CreateBoxCollider(6, 0.1f, 1), 40, {0, 1, 0});
-        const auto hinge = walker.Join(JointKind::Hinge, {0, 1, 0}, {0, 0, 1}, board);
-        walker.Add(CreateBoxCollider(0.5f, 0.5f, 0.5f), mass, {-2, 1.3f, 0});
-        walker.player->SetMatrix(Mat4({2, 1.06f, 0}, Quat()));
-        walker.Walk(0, 0, 3);
-        const float height = (board->GetMatrix() * Vec3(2, 0, 0)).y;
-        EXPECT_EQ(height < 0.7f, mass < 70) << height;
-        EXPECT_EQ(height > 1.3f, mass > 70) << height;
+    for (const float place : {2.0f, 2.8f}) { // on the raised side of a see-saw, and at its end
+        for (const float mass : {50.0f, 110.0f}) {
+            Walker walker;
+            const auto board = walker.Add(CreateBoxCollider(6, 0.1f, 1), 40, {0, 1, 0});
+            const auto hinge = walker.Join(JointKind::Hinge, {0, 1, 0}, {0, 0, 1}, board);
+            walker.Add(CreateBoxCollider(0.5f, 0.5f, 0.5f), mass, {-2, 1.3f, 0});
+            walker.player->SetMatrix(Mat4({0, 0, 9}, Quat()));
+            walker.Run(1);
+            walker.player->SetMatrix(Mat4(board->GetMatrix() * Vec3(place, 0.3f, 0), Quat()));
+            walker.Walk(0, 0, 3);
+            const float height = (board->GetMatrix() * Vec3(2, 0, 0)).y;
+            EXPECT_EQ(height < 0.7f, mass < 70) << height << " at " << place;
+            EXPECT_EQ(height > 1.3f, mass > 70) << height << " at " << place;
+        }
     }
 }
 
