@@ -335,6 +335,19 @@ TEST_F(Climbing, TwoFlightsOfStairsMayMeetWhereTilesDo) {
     EXPECT_FALSE(mesh->PlotPath({-2, 0, -8}, {-2, 0.8f, 1.6f}).empty());
 }
 
+TEST_F(Climbing, AStairwellOfFourFlightsLeadsToItsTop) {
+    for (int flight = 0; flight < 4; ++flight) {
+        const float side = flight % 2 ? 1 : -1, foot = 2 * flight;
+        for (int i = 1; i <= 10; ++i) Add({2, 0.2f, 0.35f}, {side * 1.1f, foot + i * 0.2f, side * (5.5f - i) * 0.35f});
+        Add({4.2f, 0.2f, 2}, {0, foot + 2, side * -2.75f});
+    }
+    mesh = CreateNavMesh(world, 32, 32, 32, 3, 3, 0.3f);
+    mesh->Build();
+    const auto path = mesh->PlotPath({-10, 0, -10}, {0, 8, -2.75f});
+    ASSERT_FALSE(path.empty());
+    EXPECT_THAT(path.back(), IsNear(Vec3(0, 8, -2.75f), 0.1));
+}
+
 /// A bare floor of 60 by 60 and walkers who go to and fro on it.
 struct Patrolling : Navigating {
     struct Guard {
