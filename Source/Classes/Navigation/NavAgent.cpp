@@ -25,8 +25,9 @@ constexpr float CROWDED_DISTANCE = 3;  ///< In radii.
 constexpr float ARRIVAL_DISTANCE = 10; ///< In radii. Nobody forces a way to a place that others have taken.
 
 // Agents with one destination gather around it, instead of pushing each other off it for ever.
-constexpr float WAITING_PATIENCE = 1;                                ///< Seconds without coming nearer.
-constexpr float TOUCHING_DISTANCE = 1.25f, LEAVING_DISTANCE = 1.75f; ///< In the sum of two radii.
+constexpr float WAITING_PATIENCE = 1;                               ///< Seconds without coming nearer.
+constexpr float MIN_APPROACH = 0.05f;                               ///< In radii. Less is trembling.
+constexpr float TOUCHING_DISTANCE = 1.4f, LEAVING_DISTANCE = 1.75f; ///< In the sum of two radii.
 
 float GetLevelDistance(const Vec3& a, const Vec3& b) {
     return (a.xz() - b.xz()).Length();
@@ -97,16 +98,18 @@ void NavAgent::SetAcceleration(float value) {
 
 bool NavAgent::Navigate(const Vec3& point) {
     const Vec3 target = mesh->matrix.Inverse() * point;
+    const Vec3 formerGoal = goal;
     if (!AddToCrowd() || !HeadFor(target)) return false;
-    nearest = destination ? nearest + GetLevelDistance(*destination, target) : INFINITY;
+    const float change = destination ? formerGoal.DistanceToPoint(goal) : INFINITY;
+    nearest = change > radius ? INFINITY : nearest + change;
+    if (change > radius && std::exchange(waits, false)) SendCrowdParameters();
     destination = target;
     return true;
 }
 
 bool NavAgent::HeadFor(const Vec3& target) {
-    Vec3 nearest;
-    const dtPolyRef polygon = mesh->detour->FindPolygon(target, GetReach(), &nearest);
-    return polygon && mesh->detour->crowd.requestMoveTarget(crowdIndex, polygon, &nearest.x);
+    const dtPolyRef polygon = mesh->detour->FindPolygon(target, GetReach(), &goal);
+    return polygon && mesh->detour->crowd.requestMoveTarget(crowdIndex, polygon, &goal.x);
 }
 
 /// The crowd gives up an agent, or its goal, when it finds no floor there while tiles are rebuilt.
@@ -143,7 +146,7 @@ void NavAgent::SetRotation(float degrees) {
 /// As the crow flies, to its destination or, where the way is barred, as far as it can go.
 float NavAgent::GetWayLeft() const {
     const float* end = mesh->detour->crowd.getAgent(crowdIndex)->corridor.getTarget();
-    return GetLevelDistance(position, {end[0], end[1], end[2]});
+    return position.DistanceToPoint({end[0], end[1], end[2]});
 }
 
 /// `step` is the way that the agent has made in that time.
@@ -166,16 +169,16 @@ void NavAgent::UpdateWidth(const Vec3& step, float seconds) {
 }
 
 void NavAgent::UpdateWaiting(float seconds) {
-    const float distance = destination ? GetLevelDistance(position, *destination) : INFINITY;
-    const bool isNearer = distance < nearest;
+    const float distance = destination ? position.DistanceToPoint(goal) : INFINITY;
+    const bool isNearer = distance < nearest - MIN_APPROACH * radius;
     nearestFor = isNearer ? 0 : nearestFor + seconds;
     if (isNearer) nearest = distance;
     const bool isStuck = waits || nearestFor >= WAITING_PATIENCE;
     if (std::exchange(waits, destination && isStuck && IsGoalTaken(distance)) != waits) SendCrowdParameters();
 }
 
-/// Whether the agent touches another with the same destination that is before it in the crowd around that, or shares
-/// the place itself with one that waits.
+/// Whether the agent touches another that is before it in the crowd around its goal, or shares the place itself with
+/// one that stands. Who has no destination belongs to the crowd where he stands.
 bool NavAgent::IsGoalTaken(float distance) const {
     dtCrowd& crowd = mesh->detour->crowd;
     const dtCrowdAgent& walker = *crowd.getAgent(crowdIndex);
@@ -184,10 +187,10 @@ bool NavAgent::IsGoalTaken(float distance) const {
         if (!agent.active) return false;
         const auto& other = *static_cast<const NavAgent*>(agent.params.userData);
         const float reach = radius + other.radius;
-        if (!other.destination || GetLevelDistance(*destination, *other.destination) > reach) return false;
-        const float otherDistance = GetLevelDistance(other.position, *destination);
-        const bool isBehind = otherDistance < distance && (other.waits || other.GetWayLeft() < reach);
-        return (isBehind || (other.waits && GetWayLeft() < reach)) &&
+        if (goal.DistanceToPoint(other.destination ? other.goal : other.position) > reach) return false;
+        const bool stands = !other.destination || other.waits;
+        const bool isBehind = other.position.DistanceToPoint(goal) < distance && (stands || other.GetWayLeft() < reach);
+        return (isBehind || (stands && GetWayLeft() < reach)) &&
                GetLevelDistance(position, other.position) < reach * (waits ? LEAVING_DISTANCE : TOUCHING_DISTANCE);
     });
 }

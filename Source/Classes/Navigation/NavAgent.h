@@ -82,6 +82,7 @@ private:
     int crowdIndex = -1;
     Vec3 position;
     std::optional<Vec3> destination; ///< In the mesh's space.
+    Vec3 goal;                       ///< The place on the floor that it heads for.
     Vec3 velocity;
     Vec3 progress; ///< The mean velocity over the last second.
     float blockedFor = 0;

@@ -197,8 +197,14 @@ private:
         return rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb, *solid, *open) &&
                rcErodeWalkableArea(&context, config.walkableRadius, *open) && rcBuildDistanceField(&context, *open) &&
                rcBuildRegions(&context, *open, config.borderSize, config.minRegionArea, config.mergeRegionArea) &&
-               (!IsAnyRegionAboveItself() ||
-                rcBuildLayerRegions(&context, *open, config.borderSize, config.minRegionArea));
+               (!IsAnyRegionAboveItself() || DivideIntoLayers());
+    }
+
+    /// What was too small for a region stays out. A layer may be as small, and still lead on.
+    bool DivideIntoLayers() {
+        for (int i = 0; i < open->spanCount; ++i)
+            if (!open->spans[i].reg) open->areas[i] = RC_NULL_AREA;
+        return rcBuildLayerRegions(&context, *open, config.borderSize, 0);
     }
 
     /// As where the ground leads up a ramp and on below it. The outline of such a region crosses itself.

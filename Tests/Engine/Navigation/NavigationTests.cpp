@@ -335,6 +335,19 @@ TEST_F(Climbing, TwoFlightsOfStairsMayMeetWhereTilesDo) {
     EXPECT_FALSE(mesh->PlotPath({-2, 0, -8}, {-2, 0.8f, 1.6f}).empty());
 }
 
+TEST_F(Climbing, AStairwellOfFourFlightsLeadsToItsTop) {
+    for (int flight = 0; flight < 4; ++flight) {
+        const float side = flight % 2 ? 1 : -1, foot = 2 * flight;
+        for (int i = 1; i <= 10; ++i) Add({2, 0.2f, 0.35f}, {side * 1.1f, foot + i * 0.2f, side * (5.5f - i) * 0.35f});
+        Add({4.2f, 0.2f, 2}, {0, foot + 2, side * -2.75f});
+    }
+    mesh = CreateNavMesh(world, 32, 32, 32, 3, 3, 0.3f);
+    mesh->Build();
+    const auto path = mesh->PlotPath({-10, 0, -10}, {0, 8, -2.75f});
+    ASSERT_FALSE(path.empty());
+    EXPECT_THAT(path.back(), IsNear(Vec3(0, 8, -2.75f), 0.1));
+}
+
 /// A bare floor of 60 by 60 and walkers who go to and fro on it.
 struct Patrolling : Navigating {
     struct Guard {
@@ -464,6 +477,55 @@ TEST_F(Patrolling, ThoseWithOneGoalGatherAroundItAndStand) {
             EXPECT_LT(agents[i]->GetVelocity().Length(), 0.1f) << count;
         }
     }
+}
+
+TEST_F(Patrolling, ThreeFromAllSidesStandAroundTheirGoal) {
+    std::vector<std::shared_ptr<NavAgent>> agents;
+    for (const float angle : {0.0f, 100.0f, 200.0f}) {
+        const auto& agent = agents.emplace_back(CreateNavAgent(mesh));
+        agent->SetPosition(15 * Cos(angle), 0, 15 * Sin(angle));
+        agent->Navigate(0, 0, 0);
+    }
+    Walk(20);
+    for (const auto& agent : agents) {
+        EXPECT_LT(agent->GetPosition().Length(), 1);
+        EXPECT_LT(agent->GetVelocity().Length(), 0.1f);
+    }
+}
+
+TEST_F(Patrolling, AGuestStandsBesideAGuardAndStillPassesHim) {
+    const auto guard = CreateNavAgent(mesh), guest = CreateNavAgent(mesh);
+    guard->SetPosition(0, 0, 0);
+    guest->SetPosition(4, 0, 0);
+    guest->Navigate(0, 0, 0);
+    Walk(10);
+    EXPECT_LT(guest->GetPosition().Length(), 1.3f);
+    EXPECT_LT(guest->GetVelocity().Length(), 0.1f);
+    for (const float x : {-0.75f, 0.75f}) {
+        guest->Navigate(x, 0, 0);
+        Walk(8);
+        EXPECT_LT(guest->GetPosition().DistanceToPoint({x, 0, 0}), 0.6f) << x;
+    }
+}
+
+TEST_F(Patrolling, ThoseSentBelowTheRoofOnWhichTheyStandComeDown) {
+    const auto ramp = CreateBox(world, 2.4f, 0.3f, 6), roof = CreateBox(world, 10, 0.3f, 8);
+    ramp->SetRotation(-30, 0, 0);
+    ramp->SetPosition(0, 1.5f - 0.15f / Cos(30.0f), 0);
+    roof->SetPosition(0, 2.85f, 3 * Cos(30.0f) + 4);
+    ramp->SetHidden(true);
+    mesh->Build();
+    std::vector<std::shared_ptr<NavAgent>> agents;
+    for (int i = 0; i < 8; ++i) {
+        const auto& agent = agents.emplace_back(CreateNavAgent(mesh));
+        agent->SetPosition(i % 4 - 1.5f, 3, 7 + i / 4);
+        agent->Navigate(0, 0, 7.5f);
+    }
+    Walk(10);
+    ramp->SetHidden(false);
+    mesh->Build();
+    Walk(30);
+    for (const auto& agent : agents) EXPECT_LT(agent->GetPosition().y, 0.1f);
 }
 
 TEST_F(Patrolling, ThoseBeforeAClosedGateStandBesideEachOther) {
