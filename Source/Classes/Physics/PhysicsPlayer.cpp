@@ -636,7 +636,8 @@ void PhysicsPlayer::ShareMomentum(const PhysicsNode& ground) {
 
 /// Presses below the middle of the feet. If that were where the player still is, its weight would drive a swing. What
 /// is round is pressed in its middle, so that it does not roll. A see-saw also leans away below the feet at its raised
-/// end, but towards its middle.
+/// end, but towards its middle. It is pressed on the line from there to what the feet touch, which is the top of a
+/// barrel that lies on a slope.
 void PhysicsPlayer::PressOn(const Ground& ground, float weight) const {
     const auto& [below, touch, height] = ground;
     Vec3 middle = position + platformVelocity * (RIDE_DELAY * duration);
@@ -644,10 +645,13 @@ void PhysicsPlayer::PressOn(const Ground& ground, float weight) const {
     const auto nearest = FindNearest(below->shape.shape, below->shape.pose.Inverse() * middle);
     const Vec3 point = nearest ? below->shape.pose * nearest->point : middle, force(0, -weight, 0);
     const Vec3 way = touch.point - point, side = (middle - point).Normalize();
-    const bool isOnRaisedEnd = touch.normal.y >= UPRIGHT && Abs(side.Dot(way)) < FOOT_GIVE &&
-                               side.Dot(Level(below->bounds.center - point)) > 0;
-    if (isOnRaisedEnd || touch.normal.Dot(way) < FOOT_GIVE)
+    const Vec3 inner = below->bounds.center, line = Level(touch.point - inner).Normalize();
+    const bool isOnRaisedEnd =
+        touch.normal.y >= UPRIGHT && Abs(side.Dot(way)) < FOOT_GIVE && side.Dot(Level(inner - point)) > 0;
+    if (touch.normal.Dot(way) < FOOT_GIVE)
         below->node.AddPointForce(force, center + point, true);
+    else if (isOnRaisedEnd)
+        below->node.AddPointForce(force, center + inner + line * line.Dot(point - inner), true);
     else
         below->node.AddForce(force);
 }

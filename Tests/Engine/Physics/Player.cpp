@@ -484,6 +484,17 @@ TEST(Player, KnocksOverASignWhoseFootItStepsOn) {
     EXPECT_GT(walker.Position().z, 3);
 }
 
+TEST(Player, RollsNoBarrelAwayThatLiesAlongASlope) {
+    for (const float aside : {0.01f, 0.03f}) {
+        Walker walker;
+        walker.Add(CreateBoxCollider(9, 1, 9), 0, {0, 0.5f, 0}, {0, 0, 4});
+        const auto barrel = walker.Add(CreateCylinderCollider(0.3f, 1, {}, {0, 0, 90}), 60, {0, 1.32f, 0}, {0, 0, 4});
+        walker.player->SetMatrix(Mat4({0.35f, 1.75f, aside}, Quat()));
+        walker.Walk(0, 0, 5);
+        EXPECT_NEAR(PositionOf(barrel).z, 0, 0.15f) << aside;
+    }
+}
+
 TEST(Player, WeighsOnWhatItStandsOn) {
     for (const float place : {2.0f, 2.8f}) { // on the raised side of a see-saw, and at its end
         for (const float mass : {50.0f, 110.0f}) {
