@@ -14,7 +14,9 @@ namespace BrelkEngine::Platform {
 
 namespace {
 
-constexpr uint32_t WATCHED = IN_CREATE | IN_DELETE | IN_MOVE | IN_MOVE_SELF | IN_CLOSE_WRITE | IN_ATTRIB | IN_ONLYDIR;
+/// IN_MASK_ADD, since changes could be missed in the moment in which the kernel replaces the mask of a known watch.
+constexpr uint32_t WATCHED =
+    IN_CREATE | IN_DELETE | IN_MOVE | IN_MOVE_SELF | IN_CLOSE_WRITE | IN_ATTRIB | IN_ONLYDIR | IN_MASK_ADD;
 
 /// How often to look for a folder that is gone, since the one that held it may be gone too.
 constexpr int ROOT_SEARCH_MILLISECONDS = 500;
@@ -184,11 +186,10 @@ void FolderMonitor::Move(const std::string& from, const std::string& to, bool is
     for (const auto& [path, known] : moved) {
         const std::string place = to + path.substr(from.size());
         entries[place] = known;
-        const bool isWatched = known.isFolder && subfolders;
-        const uint64_t number = isWatched || known.number == 0 ? GetNumber(place) : 0;
+        const uint64_t number = GetNumber(place);
         if (number == 0 || number == known.number) continue;
         entries[place].number = number;
-        if (isWatched) Watch(place);
+        if (known.isFolder && subfolders) Watch(place);
     }
 }
 

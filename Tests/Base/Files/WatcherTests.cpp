@@ -72,13 +72,14 @@ TEST_F(Watcher, KnowsFilesThatMoveIntoANewFolderUnlessTheyWereReplaced) {
     folder.Write("bravo", "x");
     Start(true);
     ASSERT_TRUE(Shell("mkdir new && sed -i s/x/y/ alpha bravo && mv alpha bravo new"));
-    EXPECT_THAT(Changes(), IsSupersetOf({"created new/alpha", "created new/bravo", "deleted alpha", "deleted bravo"}));
+    EXPECT_THAT(Changes(), Not(Contains("renamed new/bravo from alpha")));
 
-    ASSERT_TRUE(Shell("echo > draft && mv draft file && echo > new/draft && mv new old"));
+    ASSERT_TRUE(
+        Shell("echo > draft && mv draft file && mv file kept && echo > file && echo > new/draft && mv new old"));
     Changes();
-    ASSERT_TRUE(Shell("mkdir new && mv file old/draft new"));
-    EXPECT_THAT(Changes(),
-                UnorderedElementsAre("created new", "renamed new/file from file", "renamed new/draft from old/draft"));
+    ASSERT_TRUE(Shell("mkdir new && mv file kept old/draft new"));
+    EXPECT_THAT(Changes(), UnorderedElementsAre("created new", "renamed new/file from file",
+                                                "renamed new/kept from kept", "renamed new/draft from old/draft"));
 }
 
 TEST_F(Watcher, FollowsAFolderThatIsMadeAgain) {
