@@ -186,6 +186,7 @@ bool NavAgent::IsGoalTaken(float distance) const {
         const dtCrowdAgent& agent = *crowd.getAgent(neighbour.idx);
         if (!agent.active) return false;
         const auto& other = *static_cast<const NavAgent*>(agent.params.userData);
+        if (!other.destination && walker.ncorners > 1) return false; // the way to him leads round a corner
         const float reach = radius + other.radius;
         if (goal.DistanceToPoint(other.destination ? other.goal : other.position) > reach) return false;
         const bool stands = !other.destination || other.waits;
@@ -224,9 +225,9 @@ void NavAgent::ReturnWith(const Entity& entity) {
     const Mat4 offset = std::ranges::find_if(riders, isEntity)->offset;
     const Quat heading = offset.GetQuaternion().Inverse() * entity.GetQuaternion(true);
     rotation = (heading * mesh->matrix.GetQuaternion().Inverse()).ToEuler().y;
-    const auto goal = destination;
+    const auto wanted = destination;
     SetPosition(entity.GetPosition(true) - offset.GetPosition());
-    destination = goal;
+    destination = wanted;
     nearest = INFINITY;
 }
 

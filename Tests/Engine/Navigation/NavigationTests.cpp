@@ -480,16 +480,18 @@ TEST_F(Patrolling, ThoseWithOneGoalGatherAroundItAndStand) {
 }
 
 TEST_F(Patrolling, ThreeFromAllSidesStandAroundTheirGoal) {
-    std::vector<std::shared_ptr<NavAgent>> agents;
-    for (const float angle : {0.0f, 100.0f, 200.0f}) {
-        const auto& agent = agents.emplace_back(CreateNavAgent(mesh));
-        agent->SetPosition(15 * Cos(angle), 0, 15 * Sin(angle));
-        agent->Navigate(0, 0, 0);
-    }
-    Walk(20);
-    for (const auto& agent : agents) {
-        EXPECT_LT(agent->GetPosition().Length(), 1);
-        EXPECT_LT(agent->GetVelocity().Length(), 0.1f);
+    for (const auto& angles : {Vec3(0, 100, 200), Vec3(0, 90, 310)}) {
+        std::vector<std::shared_ptr<NavAgent>> agents;
+        for (const float angle : {angles.x, angles.y, angles.z}) {
+            const auto& agent = agents.emplace_back(CreateNavAgent(mesh));
+            agent->SetPosition(15 * Cos(angle), 0, 15 * Sin(angle));
+            agent->Navigate(0, 0, 0);
+        }
+        Walk(20);
+        for (const auto& agent : agents) {
+            EXPECT_LT(agent->GetPosition().Length(), 1) << angles;
+            EXPECT_LT(agent->GetVelocity().Length(), 0.1f) << angles;
+        }
     }
 }
 
@@ -506,6 +508,18 @@ TEST_F(Patrolling, AGuestStandsBesideAGuardAndStillPassesHim) {
         Walk(8);
         EXPECT_LT(guest->GetPosition().DistanceToPoint({x, 0, 0}), 0.6f) << x;
     }
+}
+
+TEST_F(Patrolling, AGuestGoesRoundTheWallBehindWhichAGuardStands) {
+    const auto partition = CreateBox(world, 6, 3, 0.1f);
+    mesh->Build();
+    const auto guard = CreateNavAgent(mesh, 1), guest = CreateNavAgent(mesh, 1);
+    guard->SetPosition(0, 0, 1.1f);
+    guest->SetPosition(0, 0, -1.1f);
+    guest->SetMaxSpeed(1);
+    guest->Navigate(0, 0, 1.1f);
+    Walk(20);
+    EXPECT_GT(guest->GetPosition().z, 0);
 }
 
 TEST_F(Patrolling, ThoseSentBelowTheRoofOnWhichTheyStandComeDown) {
