@@ -27,7 +27,6 @@ constexpr float ARRIVAL_DISTANCE = 10; ///< In radii. Nobody forces a way to a p
 // Agents with one destination gather around it, instead of pushing each other off it for ever.
 constexpr float WAITING_PATIENCE = 1;                               ///< Seconds without coming nearer.
 constexpr float MIN_APPROACH = 0.05f;                               ///< In radii. Less is trembling.
-constexpr float MAX_DETOUR = 0.25f;                                 ///< In radii. More leads round a wall.
 constexpr float TOUCHING_DISTANCE = 1.4f, LEAVING_DISTANCE = 1.75f; ///< In the sum of two radii.
 
 float GetLevelDistance(const Vec3& a, const Vec3& b) {
@@ -183,13 +182,11 @@ void NavAgent::UpdateWaiting(float seconds) {
 bool NavAgent::IsGoalTaken(float distance) const {
     dtCrowd& crowd = mesh->detour->crowd;
     const dtCrowdAgent& walker = *crowd.getAgent(crowdIndex);
-    const Vec3 corner(walker.cornerVerts[0], walker.cornerVerts[1], walker.cornerVerts[2]);
-    const float detour = position.DistanceToPoint(corner) + corner.DistanceToPoint(goal) - distance;
-    if (walker.ncorners > 1 && detour > MAX_DETOUR * radius) return false;
     return std::any_of(walker.neis, walker.neis + walker.nneis, [&](const dtCrowdNeighbour& neighbour) {
         const dtCrowdAgent& agent = *crowd.getAgent(neighbour.idx);
         if (!agent.active) return false;
         const auto& other = *static_cast<const NavAgent*>(agent.params.userData);
+        if (!other.destination && walker.ncorners > 1) return false; // the way to him leads round a corner
         const float reach = radius + other.radius;
         if (goal.DistanceToPoint(other.destination ? other.goal : other.position) > reach) return false;
         const bool stands = !other.destination || other.waits;
