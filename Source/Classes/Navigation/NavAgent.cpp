@@ -186,7 +186,7 @@ bool NavAgent::IsGoalTaken(float distance) const {
         const dtCrowdAgent& agent = *crowd.getAgent(neighbour.idx);
         if (!agent.active) return false;
         const auto& other = *static_cast<const NavAgent*>(agent.params.userData);
-        if (!other.destination && walker.ncorners > 1) return false; // the way to him leads round a corner
+        if (!other.destination && walker.ncorners > 1) return false; // the way there leads round a corner
         const float reach = radius + other.radius;
         if (goal.DistanceToPoint(other.destination ? other.goal : other.position) > reach) return false;
         const bool stands = !other.destination || other.waits;
