@@ -9,6 +9,7 @@
 #include "Classes/Scene/World.h"
 
 #include <cstdio>
+#include <list>
 
 namespace BrelkEngine {
 
@@ -138,6 +139,10 @@ bool SetHRTF(bool on) {
     if (on && available == 0) {
         Print("Error: No HRTFs found");
         return false;
+    }
+    // OpenAL Soft 1.19 crashes on a reset with a gap between the effect slots, which each released filter leaves.
+    std::list<Audio::Handle> gaps;
+    while (gaps.emplace_back(Audio::Handle::Kind::EffectSlot).Get()) {
     }
     const ALCint attributes[] = {ALC_HRTF_SOFT, on, ALC_HRTF_ID_SOFT, 0, 0};
     if (!alcResetDeviceSOFT(device, attributes)) {

@@ -203,6 +203,14 @@ TEST_F(Sounds, ReverbLeavesATail) {
     EXPECT_NE(CreateReverbEffect({}), 0u);
 }
 
+TEST_F(Sounds, HeadphonesMayBeSwitchedAfterALevelWithReverb) {
+    const String hall = Folder().Write("hall.json", R"({"audioFilter": {"type": 32768}})");
+    for (const bool on : {true, false}) {
+        EXPECT_TRUE(LoadAudioFilter(hall)); // and is let go
+        EXPECT_TRUE(SetHRTF(on));
+    }
+}
+
 TEST_F(Sounds, FilteredSoundsFadeWithDistanceToo) {
     const auto filter = LoadAudioFilter(Folder().Write("echo.json", R"({"audioFilter": {"type": 4}})"));
     const auto speaker = CreateSpeaker(Tone("0.3"));
