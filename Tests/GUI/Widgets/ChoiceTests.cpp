@@ -243,6 +243,17 @@ TEST_F(Choices, PopupsNeitherPileUpNorStayOpenThroughChanges) {
     EXPECT_EQ(window->GetKids().size(), 2u);
 }
 
+TEST_F(Choices, AMenuMayBeClearedAndFilledAgain) {
+    const auto load = CreateMenu("Load", CreateMenu("", root));
+    for (const char* game : {"First", "Second"}) {
+        for (int i = 0; i < 3; ++i) CreateMenu(game, load);
+        Click(10, 10);
+        EXPECT_EQ(ShownPopups().at(0)->GetSize().y, 8 + 3 * 24);
+        while (!load->GetKids().empty()) load->GetKids().back()->SetParent(nullptr);
+        EXPECT_THAT(ShownPopups(), IsEmpty());
+    }
+}
+
 TEST_F(Choices, AContextMenuClosesWhenTheUserTurnsElsewhere) {
     const auto panel = CreatePanel(100, 100, 100, 100, root);
     const auto bar = CreateMenu("", panel), menu = CreateMenu("", bar);

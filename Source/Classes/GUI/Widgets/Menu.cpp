@@ -91,6 +91,7 @@ void Menu::CloseIfShown() {
 }
 
 void Menu::SetParent(std::shared_ptr<Widget> newParent) {
+    const auto self = Self();
     CloseIfShown();
     CloseMenu();
     if (const auto owner = Cast<Menu>(GetParent())) owner->CloseIfShown();
