@@ -120,10 +120,13 @@ int LocateError(lua_State* L) {
     return 1;
 }
 
-/// How Lua's messages name a chunk.
+/// How Lua's messages name a chunk. Empty when there is no memory left to find out.
 String AbbreviatedName(lua_State* L, const String& chunkName) {
     lua_Debug function;
-    luaL_loadbuffer(L, "", 0, chunkName.c_str());
+    if (luaL_loadbuffer(L, "", 0, chunkName.c_str()) != 0) {
+        lua_pop(L, 1);
+        return {};
+    }
     lua_getinfo(L, ">S", &function);
     return function.short_src;
 }
