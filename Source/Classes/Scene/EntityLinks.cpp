@@ -9,12 +9,13 @@
 namespace BrelkEngine {
 
 void Entity::Connect(const std::string& output, const std::string& input, std::shared_ptr<Entity> target) {
-    Connection& connection = scripts.connections.emplace_back();
+    Connection connection;
     connection.targetsSource = target.get() == this;
     if (!connection.targetsSource) connection.target = std::move(target);
     connection.source = Self<Entity>();
     connection.output = output;
     connection.input = input;
+    scripts.connections.push_back(std::move(connection)); // last, as the texts may be another connection's
 }
 
 void Entity::FireOutputs(const std::string& output) {

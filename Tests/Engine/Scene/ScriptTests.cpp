@@ -388,6 +388,14 @@ TEST_F(SceneScripts, AnEntityConnectedToItselfIsStillReleased) {
     EXPECT_TRUE(released.expired());
 }
 
+TEST_F(SceneScripts, AConnectionMayTakeItsTextFromAnother) {
+    const auto door = At({});
+    door->Connect("Use", "self.name = 'opened'", door);
+    door->Connect("Push", door->GetConnections()[0].input, door);
+    door->FireOutputs("Push");
+    EXPECT_EQ(door->name, "opened");
+}
+
 TEST_F(SceneScripts, ConnectionsFireInOrder) {
     EXPECT_TRUE(RunLua(R"lua(
         log = ""
