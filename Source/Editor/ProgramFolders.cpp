@@ -97,6 +97,9 @@ void Program::WatchDocuments() {
 void Program::FollowMove(const WString& from, const WString& to) {
     // The browser tells of its moves at once, and the watcher of all a little later. By then it may have moved on.
     if (FileType(from, false) != FILE_NONE) return;
+
+    // A slow export sets the old file aside, and writes the new one later.
+    if (to.StartsWith(from) && FileType(to, false) == FILE_FILE) return;
     MoveCachedAssets(from, to);
     for (const auto& asset : GetCachedAssets()) asset->FollowMove(from, to);
     for (const auto& entity : world->GetEntities()) entity->FollowMove(from, to);

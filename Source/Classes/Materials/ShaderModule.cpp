@@ -45,7 +45,9 @@ std::shared_ptr<Asset> ShaderModule::Copy() {
 }
 
 uint64_t ShaderModule::GetHandle() const {
-    return renderModule->GetVulkanHandle();
+    const uint64_t handle = renderModule->GetVulkanHandle();
+    if (handle == 0) GetRenderingThreadManager()->Post(&RenderShaderModule::GetHandle, renderModule);
+    return handle;
 }
 
 std::shared_ptr<ShaderModule> LoadShaderModule(const WString& path, int flags) {

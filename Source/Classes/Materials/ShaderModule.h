@@ -21,7 +21,7 @@ public:
     /// Raises an error.
     std::shared_ptr<Asset> Copy() override;
 
-    /// The VkShaderModule as a number; 0 until the rendering thread has made it.
+    /// The VkShaderModule as a number; 0 until the rendering thread has made it, which this asks for.
     uint64_t GetHandle() const;
 
     /// Only for handing to commands: the mirror belongs to the rendering thread.

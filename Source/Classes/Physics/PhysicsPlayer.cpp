@@ -646,8 +646,7 @@ void PhysicsPlayer::PressOn(const Ground& ground, float weight) const {
     const Vec3 point = nearest ? below->shape.pose * nearest->point : middle, force(0, -weight, 0);
     const Vec3 way = touch.point - point, side = (middle - point).Normalize();
     const Vec3 inner = below->bounds.center, line = Level(touch.point - inner).Normalize();
-    const bool isOnRaisedEnd =
-        touch.normal.y >= UPRIGHT && Abs(side.Dot(way)) < FOOT_GIVE && side.Dot(Level(inner - point)) > 0;
+    const bool isOnRaisedEnd = Abs(side.Dot(way)) < FOOT_GIVE && side.Dot(Level(inner - point)) > 0;
     if (touch.normal.Dot(way) < FOOT_GIVE)
         below->node.AddPointForce(force, center + point, true);
     else if (isOnRaisedEnd)

@@ -138,7 +138,7 @@ void ModelEditor::ProcessMenuCommand(const WString& command) {
     if (command == "Close Window") return EmitEvent(EVENT_WINDOWCLOSE, window);
     if (command == "Save") return void(Save());
     if (command == "Save As") return void(SaveAs());
-    if (command == "Wireframe") return SetWireframe(!camera->GetWireframe());
+    if (command == "Wireframe") return SetWireframe(!modelInstance || !camera->GetWireframe());
     if (command == "Solid") return SetWireframe(false);
     if (command == "Reset View") return ResetView();
     if (command == "Build Mipmaps") return EditImages(&TextureInfo::BuildMipmaps);

@@ -177,8 +177,7 @@ void Console::AddLine(const WString& line) {
         ColorPageButton(*warningsButton, WARNING_COLOR);
         unseenWarnings = true;
     }
-    log->AddText(logStarted ? "\n" + line : line);
-    logStarted = logStarted || !line.empty();
+    log->AddText(log->text.empty() ? line : "\n" + line);
     historyCursor = -1;
 }
 

@@ -35,7 +35,7 @@ private:
     void BrowseHistory(int key);
 
     std::shared_ptr<Widget> logButton, warningsButton, errorsButton;
-    bool logStarted = false, unseenWarnings = false;
+    bool unseenWarnings = false;
 
     /// Oldest first. The cursor is -1 unless the user is browsing.
     std::vector<WString> history;

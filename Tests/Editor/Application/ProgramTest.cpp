@@ -228,14 +228,19 @@ TEST_F(EditorProgram, AnOpenLevelFollowsItsFiles) {
         ASSERT_EQ(entities.size(), 2u);
         for (const int i : {0, 1}) EXPECT_EQ(entities[i]->GetBounds(BOUNDS_GLOBAL).size.x, i + 1);
 
+        const String box = project + "/Models/box.glb", backup = box + ".bak"; // as a slow export makes one
+        ASSERT_TRUE(RenameFile(box, backup));
+        program->FollowMove(box, backup);
+        writeBox(3);
+
         for (const char* name : {"Models", "Scripts"}) {
             ASSERT_TRUE(RenameFile(folder / name, folder / "New" + name));
             const WString from = project + "/" + name, gone = project + "/Gone" + name; // renamed, and then deleted
             EmitEvent(EVENT_FILERENAME, nullptr, gone.GetSize(), 0, 0, 0, 0, nullptr, gone + from);
             EmitEvent(EVENT_FILEDELETE, nullptr, 0, 0, 0, 0, 0, nullptr, gone);
             Settle();
-            program->FollowMove(project + "/" + name, project + "/Old" + name); // where it was for a moment
-            program->FollowMove(project + "/Old" + name, project + "/New" + name);
+            program->FollowMove(project + "/" + name, project + "/" + name + "Old"); // where it was for a moment
+            program->FollowMove(project + "/" + name + "Old", project + "/New" + name);
         }
         run("Save", project + "/saved.json");
         for (const char* name : {"Models", "Scripts"}) RenameFile(folder / "New" + name, folder / name);

@@ -47,6 +47,8 @@ TEST_F(EditorScripting, ThePromptRunsCommandsAndShowsValues) {
         EXPECT_THAT(Log(), EndsWith(logEnd));
         EXPECT_EQ(program->console->inputfield->GetText(), "");
     }
+    Enter("program.console.log.text = '' Print('anew')");
+    EXPECT_EQ(Log(), "anew");
     EXPECT_TRUE(boxes.empty());
 }
 

@@ -135,6 +135,18 @@ TEST_F(ModelEditorTest, OneWindowServesEachKindAndRefusesWhatItCannotRead) {
     EXPECT_EQ(program->assetEditors.size(), 1u);
 }
 
+TEST_F(ModelEditorTest, WireframeIsASwitchForModelsAndAChoiceForMaterials) {
+    folder.Write("wall.json", PLAIN_MATERIAL);
+    ASSERT_TRUE(CopyFile(FOREIGN_BOX, folder / "box.glb"));
+    for (const auto& [name, stays] : {std::pair("box.glb", false), {"wall.json", true}}) {
+        ASSERT_TRUE(Open(name));
+        for (const bool on : {true, stays}) {
+            Command("Wireframe");
+            EXPECT_EQ(editor->materialMenu->FindChild("Wireframe")->GetState() == STATE_ON, on) << name;
+        }
+    }
+}
+
 TEST_F(ModelEditorTest, EachAnswerToTheClosingQuestionDoesWhatItSays) {
     folder.Write("wall.json", PLAIN_MATERIAL);
     for (const auto& [given, metalness] : {std::pair(MessageAnswer::No, 0.25), {MessageAnswer::Yes, 0.75}}) {

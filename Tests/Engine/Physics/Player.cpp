@@ -496,19 +496,20 @@ TEST(Player, RollsNoBarrelAwayThatLiesAlongASlope) {
 }
 
 TEST(Player, WeighsOnWhatItStandsOn) {
-    for (const float place : {2.0f, 2.8f}) { // on the raised side of a see-saw, and at its end
+    // On the raised side of a see-saw, and at its end, also where that leans sideways.
+    for (const auto& [place, slope] : {std::pair(2.0f, 0.0f), {2.8f, 0.0f}, {2.8f, 5.0f}}) {
         for (const float mass : {50.0f, 110.0f}) {
             Walker walker;
-            const auto board = walker.Add(CreateBoxCollider(6, 0.1f, 1), 40, {0, 1, 0});
-            const auto hinge = walker.Join(JointKind::Hinge, {0, 1, 0}, {0, 0, 1}, board);
-            walker.Add(CreateBoxCollider(0.5f, 0.5f, 0.5f), mass, {-2, 1.3f, 0});
+            const auto board = walker.Add(CreateBoxCollider(6, 0.1f, 1), 40, {0, 1, 0}, {slope, 0, 0});
+            const auto hinge = walker.Join(JointKind::Hinge, {0, 1, 0}, Quat(Vec3(slope, 0, 0)) * Vec3(0, 0, 1), board);
+            walker.Add(CreateBoxCollider(0.5f, 0.5f, 0.5f), mass, {-2, 1.3f, 0}, {slope, 0, 0});
             walker.player->SetMatrix(Mat4({0, 0, 9}, Quat()));
             walker.Run(1);
             walker.player->SetMatrix(Mat4(board->GetMatrix() * Vec3(place, 0.3f, 0), Quat()));
             walker.Walk(0, 0, 3);
             const float height = (board->GetMatrix() * Vec3(2, 0, 0)).y;
-            EXPECT_EQ(height < 0.7f, mass < 70) << height << " at " << place;
-            EXPECT_EQ(height > 1.3f, mass > 70) << height << " at " << place;
+            EXPECT_EQ(height < 0.7f, mass < 70) << height << " at " << place << ", " << slope << " degrees";
+            EXPECT_EQ(height > 1.3f, mass > 70) << height << " at " << place << ", " << slope << " degrees";
         }
     }
 }

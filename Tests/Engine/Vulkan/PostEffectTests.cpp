@@ -2,6 +2,7 @@
 #include "Classes/Core/ThreadManager.h"
 #include "Classes/Files/FileSystem.h"
 #include "Classes/Materials/PostEffect.h"
+#include "Classes/Materials/ShaderModule.h"
 #include "Classes/Materials/TextureBuffer.h"
 #include "Classes/Rendering/RenderCamera.h"
 #include "Classes/Rendering/RenderPostEffect.h"
@@ -311,6 +312,13 @@ TEST_F(PostEffects, MultisamplingSmoothsEdgesInWindowsAndTextures) {
     material->SetTexture(buffer->GetColorAttachment());
     screen->SetMaterial(material);
     EXPECT_THAT(Draw().At(112, 96), IsColor(0x800000));
+}
+
+TEST_F(PostEffects, AShaderThatNobodyDrawsWithHasAHandleAfterAFrame) {
+    const auto module = LoadShaderModule(BuildFolder() + "/TestShaders/Invert.frag.spv", LOAD_UNMANAGED);
+    EXPECT_EQ(module->GetHandle(), 0u);
+    Draw();
+    EXPECT_NE(module->GetHandle(), 0u);
 }
 
 TEST_F(PostEffects, ADamagedShaderIsReportedAndLeftOut) {
