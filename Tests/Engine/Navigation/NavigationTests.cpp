@@ -555,6 +555,19 @@ TEST_F(Patrolling, ThoseBeforeAClosedGateStandBesideEachOther) {
     for (const auto& guard : guards) EXPECT_GT(guard.agent->GetPosition().x, 4);
 }
 
+TEST_F(Patrolling, AWayMayCrossHundredsOfTiles) {
+    floor = CreateBox(world, 300, 1, 4);
+    floor->SetPosition(0, -0.5f, 0);
+    mesh = CreateNavMesh(world, 290, 20, 1, 290, 1, 0.1f);
+    mesh->Build();
+    const auto courier = CreateNavAgent(mesh);
+    courier->SetPosition(-144, 0, 0);
+    courier->SetMaxSpeed(20);
+    courier->Navigate(144, 0, 0);
+    Walk(20);
+    EXPECT_THAT(courier->GetPosition(), IsNear(Vec3(144, 0, 0), 0.1));
+}
+
 TEST_F(Patrolling, WalksOnWhenItsTilesAreBuiltAgain) {
     floor = nullptr;
     const auto terrain = CreateTerrain(world, 64, 64);
