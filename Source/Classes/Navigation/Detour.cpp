@@ -12,6 +12,7 @@ namespace {
 
 constexpr int MAX_SEARCH_NODES = 2048;
 constexpr int MAX_AGENTS = 1000;
+constexpr int MAX_WAY_POLYGONS = 256; ///< That the crowd finds.
 
 /// From coarse to fine.
 constexpr struct {
@@ -82,6 +83,13 @@ Detour::Detour(const BuildSettings& settings, const Vec3& origin, int tileCount)
     }
     if (dtStatusFailed(query.init(&mesh, MAX_SEARCH_NODES))) RuntimeError("Could not init Detour navmesh query");
     if (!crowd.init(MAX_AGENTS, settings.agentRadius, &mesh)) RuntimeError("Could not allocate navmesh.");
+
+    // The crowd finds ways that fill a corridor, which must keep one place free.
+    for (int i = 0; i < MAX_AGENTS; ++i) {
+        dtPathCorridor* const corridor = &crowd.getEditableAgent(i)->corridor;
+        std::destroy_at(corridor);
+        std::construct_at(corridor)->init(MAX_WAY_POLYGONS + 1);
+    }
 
     dtObstacleAvoidanceParams avoidance = *crowd.getObstacleAvoidanceParams(0);
     avoidance.velBias = 0.5f;

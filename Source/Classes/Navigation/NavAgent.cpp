@@ -20,17 +20,41 @@ constexpr float TURN_INERTIA = 0.05f;
 constexpr float PATIENCE = 2;          ///< Seconds.
 constexpr float SLOW_PROGRESS = 0.25f; ///< The share of its speed.
 constexpr float WIDTH_CHANGE = 0.5f;   ///< Per second.
-constexpr float MIN_WIDTH = 0.1f;      ///< The share of its radius.
+constexpr float MIN_WIDTH = 0.01f;     ///< The share of its radius.
 constexpr float CROWDED_DISTANCE = 3;  ///< In radii.
 constexpr float ARRIVAL_DISTANCE = 10; ///< In radii. Nobody forces a way to a place that others have taken.
+
+// Where a way is barred, or its goal moves on, the crowd looks for another.
+constexpr float SECONDS_BETWEEN_ATTEMPTS = 1;
 
 // Agents with one destination gather around it, instead of pushing each other off it for ever.
 constexpr float WAITING_PATIENCE = 1;                               ///< Seconds without coming nearer.
 constexpr float MIN_APPROACH = 0.05f;                               ///< In radii. Less is trembling.
 constexpr float TOUCHING_DISTANCE = 1.4f, LEAVING_DISTANCE = 1.75f; ///< In the sum of two radii.
+constexpr float CONTACT_DISTANCE = 1.1f; ///< Likewise. Who gets so near to one on the goal itself stops at once.
 
 float GetLevelDistance(const Vec3& a, const Vec3& b) {
     return (a.xz() - b.xz()).Length();
+}
+
+Vec3 ToVec3(const float* point) {
+    return {point[0], point[1], point[2]};
+}
+
+/// Whether the way that the crowd has found, or looks for, will do for a goal close to its own. Each new request drops
+/// it, and who is sent on every update would never get past a few walls.
+bool KeepWay(Detour& detour, dtCrowdAgent& walker, dtPolyRef polygon, const Vec3& goal) {
+    if (walker.targetState != DT_CROWDAGENT_TARGET_VALID)
+        return walker.targetState == DT_CROWDAGENT_TARGET_WAITING_FOR_PATH;
+
+    const bool isFresh = walker.targetReplanTime < SECONDS_BETWEEN_ATTEMPTS;
+    if (walker.corridor.getLastPoly() != walker.targetRef) return isFresh;
+    if (!isFresh && goal != ToVec3(walker.targetPos)) return false; // or else it would follow the goal's trail
+    if (!walker.corridor.moveTargetPosition(&goal.x, &detour.query, &detour.filter)) return false;
+    if (walker.corridor.getLastPoly() != polygon) return false;
+    walker.targetRef = polygon;
+    std::copy_n(&goal.x, 3, walker.targetPos);
+    return true;
 }
 
 } // namespace
@@ -59,7 +83,7 @@ dtCrowdAgentParams NavAgent::GetCrowdParameters() const {
     parameters.pathOptimizationRange = radius * 30;
     parameters.separationWeight = radius * radius;
     parameters.updateFlags = DT_CROWD_ANTICIPATE_TURNS | DT_CROWD_OPTIMIZE_VIS | DT_CROWD_OPTIMIZE_TOPO;
-    if (width == 1) parameters.updateFlags |= DT_CROWD_OBSTACLE_AVOIDANCE; // or else it would not dare
+    if (width == 1 && !settles) parameters.updateFlags |= DT_CROWD_OBSTACLE_AVOIDANCE; // or else it would not dare
     return parameters;
 }
 
@@ -108,8 +132,14 @@ bool NavAgent::Navigate(const Vec3& point) {
 }
 
 bool NavAgent::HeadFor(const Vec3& target) {
-    const dtPolyRef polygon = mesh->detour->FindPolygon(target, GetReach(), &goal);
-    return polygon && mesh->detour->crowd.requestMoveTarget(crowdIndex, polygon, &goal.x);
+    constexpr Vec3 OFF_BORDER(0.0001f, 0, 0.0001f); // of two tiles, along which a way zigzags
+    Detour& detour = *mesh->detour;
+    const dtPolyRef polygon = detour.FindPolygon(target + OFF_BORDER, GetReach(), &goal);
+    if (!polygon) return false;
+    dtCrowdAgent& walker = *detour.crowd.getEditableAgent(crowdIndex);
+    const bool isClose = goal.DistanceToPoint(ToVec3(walker.targetPos)) < ARRIVAL_DISTANCE * radius;
+    return (isClose && KeepWay(detour, walker, polygon, goal)) ||
+           detour.crowd.requestMoveTarget(crowdIndex, polygon, &goal.x);
 }
 
 /// The crowd gives up an agent, or its goal, when it finds no floor there while tiles are rebuilt.
@@ -120,10 +150,10 @@ void NavAgent::Recover() {
         walker.targetState == DT_CROWDAGENT_TARGET_NONE || walker.targetState == DT_CROWDAGENT_TARGET_FAILED;
 
     // Where the way was barred it has gone as far as it could. The crowd only sometimes looks whether it is free again.
-    constexpr float SECONDS_BETWEEN_ATTEMPTS = 1;
     const bool isBarred = walker.partial && (waits || walker.ncorners == 0);
     const bool triesAgain = isBarred && walker.targetReplanTime > SECONDS_BETWEEN_ATTEMPTS;
-    if (destination && (hasNoGoal || triesAgain)) HeadFor(*destination);
+    const bool isElsewhere = walker.targetState == DT_CROWDAGENT_TARGET_VALID && ToVec3(walker.targetPos) != goal;
+    if (destination && (hasNoGoal || triesAgain || isElsewhere)) HeadFor(*destination);
 }
 
 void NavAgent::Stop() {
@@ -145,8 +175,7 @@ void NavAgent::SetRotation(float degrees) {
 
 /// As the crow flies, to its destination or, where the way is barred, as far as it can go.
 float NavAgent::GetWayLeft() const {
-    const float* end = mesh->detour->crowd.getAgent(crowdIndex)->corridor.getTarget();
-    return position.DistanceToPoint({end[0], end[1], end[2]});
+    return position.DistanceToPoint(ToVec3(mesh->detour->crowd.getAgent(crowdIndex)->corridor.getTarget()));
 }
 
 /// `step` is the way that the agent has made in that time.
@@ -168,13 +197,25 @@ void NavAgent::UpdateWidth(const Vec3& step, float seconds) {
     if (width != former) SendCrowdParameters();
 }
 
+/// Who shies away from those that stand beyond its place runs to and fro before it for ever.
+void NavAgent::UpdateSettling() {
+    const dtCrowdAgent& walker = *mesh->detour->crowd.getAgent(crowdIndex);
+    const float crowdedDistance = CROWDED_DISTANCE * radius;
+    const bool isAtEnd = destination && GetWayLeft() < crowdedDistance && progress.Length() < SLOW_PROGRESS * maxSpeed;
+    const auto isPassing = [&](const dtCrowdNeighbour& neighbour) {
+        const bool isClose = neighbour.dist < crowdedDistance * crowdedDistance;
+        return isClose && ToVec3(mesh->detour->crowd.getAgent(neighbour.idx)->dvel) != Vec3();
+    };
+    const bool isInTheWay = nearest < radius / 4 && std::any_of(walker.neis, walker.neis + walker.nneis, isPassing);
+    if (std::exchange(settles, isAtEnd && !isInTheWay) != settles) SendCrowdParameters();
+}
+
 void NavAgent::UpdateWaiting(float seconds) {
     const float distance = destination ? position.DistanceToPoint(goal) : INFINITY;
     const bool isNearer = distance < nearest - MIN_APPROACH * radius;
     nearestFor = isNearer ? 0 : nearestFor + seconds;
     if (isNearer) nearest = distance;
-    const bool isStuck = waits || nearestFor >= WAITING_PATIENCE;
-    if (std::exchange(waits, destination && isStuck && IsGoalTaken(distance)) != waits) SendCrowdParameters();
+    if (std::exchange(waits, destination && IsGoalTaken(distance)) != waits) SendCrowdParameters();
 }
 
 /// Whether the agent touches another that is before it in the crowd around its goal, or shares the place itself with
@@ -182,17 +223,20 @@ void NavAgent::UpdateWaiting(float seconds) {
 bool NavAgent::IsGoalTaken(float distance) const {
     dtCrowd& crowd = mesh->detour->crowd;
     const dtCrowdAgent& walker = *crowd.getAgent(crowdIndex);
+    const bool isStuck = waits || nearestFor >= WAITING_PATIENCE;
     return std::any_of(walker.neis, walker.neis + walker.nneis, [&](const dtCrowdNeighbour& neighbour) {
         const dtCrowdAgent& agent = *crowd.getAgent(neighbour.idx);
         if (!agent.active) return false;
         const auto& other = *static_cast<const NavAgent*>(agent.params.userData);
         if (!other.destination && walker.ncorners > 1) return false; // the way there leads round a corner
-        const float reach = radius + other.radius;
+        const float reach = radius + other.radius, gap = GetLevelDistance(position, other.position);
+        const bool isOnGoal = other.position.DistanceToPoint(goal) < reach / 2;
+        if (!isStuck && !(isOnGoal && gap < reach * CONTACT_DISTANCE)) return false;
         if (goal.DistanceToPoint(other.destination ? other.goal : other.position) > reach) return false;
         const bool stands = !other.destination || other.waits;
         const bool isBehind = other.position.DistanceToPoint(goal) < distance && (stands || other.GetWayLeft() < reach);
         return (isBehind || (stands && GetWayLeft() < reach)) &&
-               GetLevelDistance(position, other.position) < reach * (waits ? LEAVING_DISTANCE : TOUCHING_DISTANCE);
+               gap < reach * (waits ? LEAVING_DISTANCE : TOUCHING_DISTANCE);
     });
 }
 
@@ -203,6 +247,7 @@ void NavAgent::Update(float seconds) {
     velocity = step * VELOCITY_SCALE;
     position = {x, y, z};
     UpdateWidth(step, seconds);
+    UpdateSettling();
     UpdateWaiting(seconds);
     if (Vec2(velocity.x, velocity.z).Length() > MIN_TURNING_SPEED)
         rotation = MixAngle(ATan(velocity.x, velocity.z), rotation, TURN_INERTIA);

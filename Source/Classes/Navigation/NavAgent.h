@@ -65,6 +65,7 @@ private:
     void Recover();
     void LeaveCrowd();
     void UpdateWidth(const Vec3& step, float seconds);
+    void UpdateSettling();
     void UpdateWaiting(float seconds);
     bool IsGoalTaken(float distance) const;
     void Update(float seconds);
@@ -89,6 +90,7 @@ private:
     float width = 1;          ///< The share of its radius that the agent takes up.
     float nearest = INFINITY; ///< That it has come to its destination, in metres.
     float nearestFor = 0;     ///< How long that is ago.
+    bool settles = false;     ///< At the end of its way.
     bool waits = false;       ///< Beside its destination, which others have taken.
     float rotation = 0;
     std::vector<Rider> riders;

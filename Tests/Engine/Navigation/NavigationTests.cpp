@@ -555,6 +555,92 @@ TEST_F(Patrolling, ThoseBeforeAClosedGateStandBesideEachOther) {
     for (const auto& guard : guards) EXPECT_GT(guard.agent->GetPosition().x, 4);
 }
 
+TEST_F(Patrolling, WhoIsSentOnEveryUpdateStillFindsTheWayPastManyWalls) {
+    std::vector<std::shared_ptr<Model>> walls;
+    for (int i = 0; i < 6; ++i) {
+        walls.push_back(CreateBox(world, 56, 3, 0.4f));
+        walls.back()->SetPosition(i % 2 ? 4 : -4, 1.5f, 4 * i - 10);
+    }
+    mesh->Build();
+    for (const float pace : {0.0f, 1.0f}) {
+        const auto zombie = CreateNavAgent(mesh);
+        zombie->SetMaxSpeed(10);
+        zombie->SetPosition(0, 0, -14);
+        const auto getPlayer = [&](int step) { return Vec3(2 * Sin(step * pace), 0, 14); };
+        Walk(60, [&](int step) { zombie->Navigate(getPlayer(step)); });
+        EXPECT_LT(zombie->GetPosition().DistanceToPoint(getPlayer(3600)), 1.5f) << pace;
+    }
+}
+
+TEST_F(Patrolling, SquadsComeToRestInRanks) {
+    for (const float x : {-4.0f, -1.0f, 2.0f}) {
+        std::vector<std::shared_ptr<NavAgent>> squad;
+        for (int i = 0; i < 9; ++i) {
+            const Vec3 rank(i % 3 * 1.2f, 0, i / 3 * 1.2f);
+            const auto& soldier = squad.emplace_back(CreateNavAgent(mesh));
+            soldier->SetPosition(rank + Vec3(0, 0, -6));
+            soldier->Navigate(rank + Vec3(x, 0, 6));
+        }
+        Walk(20);
+        for (const auto& soldier : squad) EXPECT_LT(soldier->GetVelocity().Length(), 0.1f) << x;
+    }
+}
+
+TEST_F(Patrolling, TwoWhoMeetAtTheCornerOfAHousePass) {
+    const auto house = CreateBox(world, 8, 3, 8);
+    house->SetPosition(-4, 1.5f, -4);
+    mesh->Build();
+    const std::pair<Vec3, Vec3> cases[] = {
+        {{1.8f, 0, -8.4f}, {-7.15f, 0, 0.8f}},
+        {{2, 0, -7.2f}, {-8.05f, 0, 1.1f}},
+        {{1.2f, 0, -7.2f}, {-8.2f, 0, 1.4f}},
+    };
+    for (const auto& [start, end] : cases) {
+        const auto one = CreateNavAgent(mesh), other = CreateNavAgent(mesh);
+        for (const auto& [agent, from, to] : {std::tuple(one, start, end), {other, end, start}}) {
+            agent->SetMaxSpeed(1);
+            agent->SetPosition(from);
+            agent->Navigate(to);
+        }
+        Walk(40);
+        EXPECT_THAT(one->GetPosition(), IsNear(end, 0.5));
+        EXPECT_THAT(other->GetPosition(), IsNear(start, 0.5));
+    }
+}
+
+TEST_F(Patrolling, FollowersDoNotPushOneWhoStands) {
+    const auto leader = CreateNavAgent(mesh);
+    leader->SetPosition(0, 0, 0);
+    std::vector<std::shared_ptr<NavAgent>> followers;
+    for (int i = 0; i < 8; ++i) followers.emplace_back(CreateNavAgent(mesh))->SetPosition(-8 - i, 0, i % 3);
+    Walk(30, [&](int step) {
+        if (step % 12 == 0)
+            for (const auto& follower : followers) follower->Navigate(leader->GetPosition());
+    });
+    EXPECT_LT(leader->GetPosition().Length(), 0.5f);
+}
+
+TEST_F(Patrolling, WhoSetsOutAlongTheBorderOfTwoTilesLooksAhead) {
+    const auto guard = CreateNavAgent(mesh);
+    guard->SetPosition(-15, 0, -15);
+    guard->SetRotation(90);
+    guard->Navigate(0, 0, -15);
+    Walk(1, [&](int) { EXPECT_NEAR(guard->GetRotation(), 90, 10); });
+}
+
+TEST_F(Patrolling, AWayMayCrossHundredsOfTiles) {
+    floor = CreateBox(world, 300, 1, 4);
+    floor->SetPosition(0, -0.5f, 0);
+    mesh = CreateNavMesh(world, 290, 20, 1, 290, 1, 0.1f);
+    mesh->Build();
+    const auto courier = CreateNavAgent(mesh);
+    courier->SetPosition(-144, 0, 0);
+    courier->SetMaxSpeed(20);
+    courier->Navigate(144, 0, 0);
+    Walk(20);
+    EXPECT_THAT(courier->GetPosition(), IsNear(Vec3(144, 0, 0), 0.1));
+}
+
 TEST_F(Patrolling, WalksOnWhenItsTilesAreBuiltAgain) {
     floor = nullptr;
     const auto terrain = CreateTerrain(world, 64, 64);
