@@ -91,7 +91,7 @@ void Menu::CloseIfShown() {
 }
 
 void Menu::SetParent(std::shared_ptr<Widget> newParent) {
-    const auto self = Self();
+    const auto self = weak_from_this().lock(); // null while it is destroyed
     CloseIfShown();
     CloseMenu();
     if (const auto owner = Cast<Menu>(GetParent())) owner->CloseIfShown();
