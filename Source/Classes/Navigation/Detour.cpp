@@ -106,6 +106,7 @@ void Detour::UpdateCrowd(float seconds) {
     std::vector<Vec3> starts;
     for (int i = 0; i < crowd.getAgentCount(); ++i) starts.push_back(GetPlace(*crowd.getAgent(i)));
     crowd.update(seconds, nullptr);
+    unchangedFor += seconds;
 
     std::vector<Walker> walkers;
     float widest = 0;

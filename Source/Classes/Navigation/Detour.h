@@ -28,6 +28,7 @@ struct Detour {
     dtNavMesh mesh;
     dtNavMeshQuery query;
     dtCrowd crowd;
+    float unchangedFor = 0; ///< Seconds since a tile was built.
 };
 
 } // namespace BrelkEngine::Navigation

@@ -49,11 +49,11 @@ bool KeepWay(Detour& detour, dtCrowdAgent& walker, dtPolyRef polygon, const Vec3
 
     const bool isFresh = walker.targetReplanTime < SECONDS_BETWEEN_ATTEMPTS;
     if (walker.corridor.getLastPoly() != walker.targetRef) return isFresh;
-    if (!isFresh && goal != ToVec3(walker.targetPos)) return false; // or else it would follow the goal's trail
+    const bool isOutdated = goal != ToVec3(walker.targetPos) || detour.unchangedFor <= walker.targetReplanTime;
+    if (!isFresh && isOutdated) return false; // or else it would follow the goal's trail, or miss a gate that opened
     if (!walker.corridor.moveTargetPosition(&goal.x, &detour.query, &detour.filter)) return false;
     if (walker.corridor.getLastPoly() != polygon) return false;
-    walker.targetRef = polygon;
-    std::copy_n(&goal.x, 3, walker.targetPos);
+    walker.targetRef = polygon; // but `targetPos` still tells what the way was found for
     return true;
 }
 
@@ -126,6 +126,7 @@ bool NavAgent::Navigate(const Vec3& point) {
     if (!AddToCrowd() || !HeadFor(target)) return false;
     const float change = destination ? formerGoal.DistanceToPoint(goal) : INFINITY;
     nearest = change > radius ? INFINITY : nearest + change;
+    if (change > radius) slowFor = 0;
     if (change > radius && std::exchange(waits, false)) SendCrowdParameters();
     destination = target;
     return true;
@@ -189,7 +190,8 @@ void NavAgent::UpdateWidth(const Vec3& step, float seconds) {
 
     // Over a second, so that being pushed to and fro does not count.
     progress = Mix(progress, step / seconds, Min(seconds, 1.0f));
-    const bool isBlocked = isCrowded && isUnderway && progress.Length() < SLOW_PROGRESS * maxSpeed;
+    slowFor = progress.Length() < SLOW_PROGRESS * maxSpeed ? slowFor + seconds : 0;
+    const bool isBlocked = isCrowded && isUnderway && slowFor > 0;
     blockedFor = isBlocked ? blockedFor + seconds : 0;
     if (isBlocked && blockedFor <= PATIENCE) return;
     const float change = isBlocked ? -WIDTH_CHANGE : WIDTH_CHANGE;
@@ -197,16 +199,20 @@ void NavAgent::UpdateWidth(const Vec3& step, float seconds) {
     if (width != former) SendCrowdParameters();
 }
 
-/// Who shies away from those that stand beyond its place runs to and fro before it for ever.
+/// Who shies away from those that stand beyond its place runs to and fro before it for ever. At the end of its way an
+/// agent stops doing so, unless somebody wants to pass.
 void NavAgent::UpdateSettling() {
-    const dtCrowdAgent& walker = *mesh->detour->crowd.getAgent(crowdIndex);
+    dtCrowd& crowd = mesh->detour->crowd;
+    const dtCrowdAgent& walker = *crowd.getAgent(crowdIndex);
     const float crowdedDistance = CROWDED_DISTANCE * radius;
-    const bool isAtEnd = destination && GetWayLeft() < crowdedDistance && progress.Length() < SLOW_PROGRESS * maxSpeed;
+    const bool isAtEnd = destination && GetWayLeft() < crowdedDistance && slowFor > WAITING_PATIENCE;
     const auto isPassing = [&](const dtCrowdNeighbour& neighbour) {
-        const bool isClose = neighbour.dist < crowdedDistance * crowdedDistance;
-        return isClose && ToVec3(mesh->detour->crowd.getAgent(neighbour.idx)->dvel) != Vec3();
+        const dtCrowdAgent& agent = *crowd.getAgent(neighbour.idx);
+        if (!agent.active || neighbour.dist > crowdedDistance * crowdedDistance) return false;
+        const auto& other = *static_cast<const NavAgent*>(agent.params.userData);
+        return other.destination && other.GetWayLeft() > crowdedDistance;
     };
-    const bool isInTheWay = nearest < radius / 4 && std::any_of(walker.neis, walker.neis + walker.nneis, isPassing);
+    const bool isInTheWay = std::any_of(walker.neis, walker.neis + walker.nneis, isPassing);
     if (std::exchange(settles, isAtEnd && !isInTheWay) != settles) SendCrowdParameters();
 }
 
@@ -230,9 +236,9 @@ bool NavAgent::IsGoalTaken(float distance) const {
         const auto& other = *static_cast<const NavAgent*>(agent.params.userData);
         if (!other.destination && walker.ncorners > 1) return false; // the way there leads round a corner
         const float reach = radius + other.radius, gap = GetLevelDistance(position, other.position);
-        const bool isOnGoal = other.position.DistanceToPoint(goal) < reach / 2;
-        if (!isStuck && !(isOnGoal && gap < reach * CONTACT_DISTANCE)) return false;
-        if (goal.DistanceToPoint(other.destination ? other.goal : other.position) > reach) return false;
+        const float apart = goal.DistanceToPoint(other.destination ? other.goal : other.position);
+        const bool isOnGoal = Max(apart, other.position.DistanceToPoint(goal)) < reach / 2;
+        if (apart > reach || (!isStuck && !(isOnGoal && gap < reach * CONTACT_DISTANCE))) return false;
         const bool stands = !other.destination || other.waits;
         const bool isBehind = other.position.DistanceToPoint(goal) < distance && (stands || other.GetWayLeft() < reach);
         return (isBehind || (stands && GetWayLeft() < reach)) &&

@@ -85,7 +85,8 @@ private:
     std::optional<Vec3> destination; ///< In the mesh's space.
     Vec3 goal;                       ///< The place on the floor that it heads for.
     Vec3 velocity;
-    Vec3 progress; ///< The mean velocity over the last second.
+    Vec3 progress;     ///< The mean velocity over the last second.
+    float slowFor = 0; ///< How long it has got nowhere since it was sent to another place, in seconds.
     float blockedFor = 0;
     float width = 1;          ///< The share of its radius that the agent takes up.
     float nearest = INFINITY; ///< That it has come to its destination, in metres.

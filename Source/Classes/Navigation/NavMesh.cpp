@@ -77,6 +77,7 @@ void NavMesh::StartBuilds() {
 
 void NavMesh::AddTile(NavTile& tile) {
     if (tile.AddTile(*detour)) empty = false;
+    detour->unchangedFor = 0;
     UpdateDebugModel(tile);
 }
 

@@ -573,16 +573,16 @@ TEST_F(Patrolling, WhoIsSentOnEveryUpdateStillFindsTheWayPastManyWalls) {
 }
 
 TEST_F(Patrolling, SquadsComeToRestInRanks) {
-    for (const float x : {-4.0f, -1.0f, 2.0f}) {
+    for (const auto& [x, spacing] : {std::pair(-4.0f, 1.2f), {-1.0f, 1.2f}, {2.0f, 1.2f}, {2.0f, 1.0f}}) {
         std::vector<std::shared_ptr<NavAgent>> squad;
         for (int i = 0; i < 9; ++i) {
-            const Vec3 rank(i % 3 * 1.2f, 0, i / 3 * 1.2f);
+            const Vec3 rank(i % 3 * spacing, 0, i / 3 * spacing);
             const auto& soldier = squad.emplace_back(CreateNavAgent(mesh));
             soldier->SetPosition(rank + Vec3(0, 0, -6));
             soldier->Navigate(rank + Vec3(x, 0, 6));
         }
         Walk(20);
-        for (const auto& soldier : squad) EXPECT_LT(soldier->GetVelocity().Length(), 0.1f) << x;
+        for (const auto& soldier : squad) EXPECT_LT(soldier->GetVelocity().Length(), 0.1f) << x << " " << spacing;
     }
 }
 
@@ -618,6 +618,49 @@ TEST_F(Patrolling, FollowersDoNotPushOneWhoStands) {
             for (const auto& follower : followers) follower->Navigate(leader->GetPosition());
     });
     EXPECT_LT(leader->GetPosition().Length(), 0.5f);
+}
+
+TEST_F(Patrolling, WhoIsSteeredByShortOrdersWalksPastHisCompanion) {
+    const auto player = CreateNavAgent(mesh), companion = CreateNavAgent(mesh);
+    player->SetPosition(0, 0, 0);
+    companion->SetPosition(3, 0, 0);
+    const auto follow = [&](int) { companion->Navigate(player->GetPosition()); };
+    Walk(3, follow);
+    const Vec3 towards = (companion->GetPosition() - player->GetPosition()).Normalize();
+    Walk(5, [&](int step) {
+        player->Navigate(player->GetPosition() + towards * 0.7f);
+        follow(step);
+    });
+    EXPECT_GT(player->GetPosition().Length(), 10);
+}
+
+TEST_F(Patrolling, AFollowerDoesNotPushOneWhoWalksSlowly) {
+    const auto leader = CreateNavAgent(mesh), follower = CreateNavAgent(mesh);
+    leader->SetMaxSpeed(0.5f);
+    leader->SetPosition(-8, 0, 0);
+    leader->Navigate(14, 0, 0);
+    follower->SetPosition(-11, 0, 0);
+    Walk(20, [&](int step) {
+        if (step % 12 == 0) follower->Navigate(leader->GetPosition());
+    });
+    EXPECT_NEAR(leader->GetPosition().x, 2, 0.5f);
+}
+
+TEST_F(Patrolling, WhoIsSentToTheSamePlaceAgainTakesAGateThatHasOpened) {
+    const auto house = CreateBox(world, 34, 3, 12), gate = CreateBox(world, 13, 3, 1);
+    house->SetPosition(-2, 1.5f, 0);
+    gate->SetPosition(-25, 1.5f, 0);
+    mesh->Build();
+    const Vec3 start(-8, 0, -8), end(-8, 0, 8);
+    const auto guard = CreateNavAgent(mesh);
+    guard->SetPosition(start);
+    guard->Navigate(end);
+    Walk(1);
+    EXPECT_GT(guard->GetPosition().x, -6) << "the long way round";
+    gate->SetHidden(true);
+    EXPECT_TRUE(WaitUntil([&] { return mesh->Update(0), Length(mesh->PlotPath(start, end)) < 45; }));
+    Walk(4, [&](int) { guard->Navigate(end); });
+    EXPECT_LT(guard->GetPosition().x, -8);
 }
 
 TEST_F(Patrolling, WhoSetsOutAlongTheBorderOfTwoTilesLooksAhead) {
