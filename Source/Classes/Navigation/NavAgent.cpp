@@ -44,6 +44,7 @@ Vec3 ToVec3(const float* point) {
 /// Whether the way that the crowd has found, or looks for, will do for a goal close to its own. Each new request drops
 /// it, and who is sent on every update would never get past a few walls.
 bool KeepWay(Detour& detour, dtCrowdAgent& walker, dtPolyRef polygon, const Vec3& goal) {
+    if (walker.corridor.getFirstPoly() == polygon) return false; // found at once, and the agent may be meant to halt
     if (walker.targetState != DT_CROWDAGENT_TARGET_VALID)
         return walker.targetState == DT_CROWDAGENT_TARGET_WAITING_FOR_PATH;
 
@@ -234,10 +235,10 @@ bool NavAgent::IsGoalTaken(float distance) const {
         const dtCrowdAgent& agent = *crowd.getAgent(neighbour.idx);
         if (!agent.active) return false;
         const auto& other = *static_cast<const NavAgent*>(agent.params.userData);
-        if (!other.destination && walker.ncorners > 1) return false; // the way there leads round a corner
+        if ((!isStuck || !other.destination) && walker.ncorners > 1) return false; // the way there leads round a corner
         const float reach = radius + other.radius, gap = GetLevelDistance(position, other.position);
         const float apart = goal.DistanceToPoint(other.destination ? other.goal : other.position);
-        const bool isOnGoal = Max(apart, other.position.DistanceToPoint(goal)) < reach / 2;
+        const bool isOnGoal = Max(apart, other.position.DistanceToPoint(goal)) < reach / 3;
         if (apart > reach || (!isStuck && !(isOnGoal && gap < reach * CONTACT_DISTANCE))) return false;
         const bool stands = !other.destination || other.waits;
         const bool isBehind = other.position.DistanceToPoint(goal) < distance && (stands || other.GetWayLeft() < reach);

@@ -572,6 +572,19 @@ TEST_F(Patrolling, WhoIsSentOnEveryUpdateStillFindsTheWayPastManyWalls) {
     }
 }
 
+TEST_F(Patrolling, WhoIsToldToStayStopsOnItsWayToAPlaceThatItCannotReach) {
+    const auto wall = CreateBox(world, 1, 3, 60);
+    wall->SetPosition(0, 1.5f, 0);
+    mesh->Build();
+    const auto agent = CreateNavAgent(mesh);
+    agent->SetPosition(-3, 0, 1);
+    agent->Navigate(1.5f, 0, 1);
+    for (int step = 0; step < 30; ++step) mesh->Update(60);
+    const Vec3 place = agent->GetPosition();
+    agent->Navigate(place);
+    Walk(1, [&](int) { EXPECT_THAT(agent->GetPosition(), IsNear(place, 0.2)); });
+}
+
 TEST_F(Patrolling, SquadsComeToRestInRanks) {
     for (const auto& [x, spacing] : {std::pair(-4.0f, 1.2f), {-1.0f, 1.2f}, {2.0f, 1.2f}, {2.0f, 1.0f}}) {
         std::vector<std::shared_ptr<NavAgent>> squad;
