@@ -26,6 +26,7 @@ constexpr float ARRIVAL_DISTANCE = 10; ///< In radii. Nobody forces a way to a p
 
 // Where a way is barred, or its goal moves on, the crowd looks for another.
 constexpr float SECONDS_BETWEEN_ATTEMPTS = 1;
+constexpr int CROWD_LOOKAHEAD = 10; ///< In polygons. So near to the bar it does so by itself, but for the former goal.
 
 // Agents with one destination gather around it, instead of pushing each other off it for ever.
 constexpr float WAITING_PATIENCE = 1;                               ///< Seconds without coming nearer.
@@ -49,7 +50,8 @@ bool KeepWay(Detour& detour, dtCrowdAgent& walker, dtPolyRef polygon, const Vec3
         return walker.targetState == DT_CROWDAGENT_TARGET_WAITING_FOR_PATH;
 
     const bool isFresh = walker.targetReplanTime < SECONDS_BETWEEN_ATTEMPTS;
-    if (walker.corridor.getLastPoly() != walker.targetRef) return isFresh;
+    if (walker.corridor.getLastPoly() != walker.targetRef)
+        return isFresh && walker.corridor.getPathCount() >= CROWD_LOOKAHEAD;
     const bool isOutdated = goal != ToVec3(walker.targetPos) || detour.unchangedFor <= walker.targetReplanTime;
     if (!isFresh && isOutdated) return false; // or else it would follow the goal's trail, or miss a gate that opened
     if (!walker.corridor.moveTargetPosition(&goal.x, &detour.query, &detour.filter)) return false;
@@ -258,8 +260,8 @@ void NavAgent::Update(float seconds) {
     UpdateWaiting(seconds);
     if (Vec2(velocity.x, velocity.z).Length() > MIN_TURNING_SPEED)
         rotation = MixAngle(ATan(velocity.x, velocity.z), rotation, TURN_INERTIA);
-    UpdateEntities();
     Recover();
+    UpdateEntities(); // last, since an entity may send its own agent elsewhere as it is moved
 }
 
 void NavAgent::UpdateEntities() {

@@ -572,6 +572,17 @@ TEST_F(Patrolling, WhoIsSentOnEveryUpdateStillFindsTheWayPastManyWalls) {
     }
 }
 
+TEST_F(Patrolling, WhoWasSentWhereHeCannotGetComesToAPlaceNearIt) {
+    const auto crate = CreateBox(world, 3, 1.2f, 3);
+    crate->SetPosition(0, 0.6f, 0);
+    mesh->Build();
+    const auto zombie = CreateNavAgent(mesh);
+    zombie->SetPosition(0, 0, -8);
+    Walk(5, [&](int) { zombie->Navigate(0, 1.2f, 0); });
+    Walk(10, [&](int) { zombie->Navigate(0, 0, 3); });
+    EXPECT_THAT(zombie->GetPosition(), IsNear(Vec3(0, 0, 3), 0.1));
+}
+
 TEST_F(Patrolling, WhoIsToldToStayStopsOnItsWayToAPlaceThatItCannotReach) {
     const auto wall = CreateBox(world, 1, 3, 60);
     wall->SetPosition(0, 1.5f, 0);
@@ -752,6 +763,24 @@ TEST_F(Navigating, AHundredAgentsReachTheirGoalsCarryingTheirEntities) {
     for (int step = 0; step < 1200; ++step) mesh->Update(30);
     for (const auto& [agent, entity, goal] : walkers) EXPECT_LT(entity->GetDistance(goal + Vec3(0, 1, 0)), 0.5f);
     EXPECT_FALSE(walkers[0].agent->Navigate(100, 0, 0));
+}
+
+TEST_F(Navigating, AnEntityMaySendItsAgentElsewhereAsItIsMoved) {
+    struct Traveller : Pivot {
+        void SetPosition(const Vec3& value, bool global) override {
+            Pivot::SetPosition(value, global);
+            if (value.x > 5) agent->SetPosition(-10, 0, 0); // a portal
+        }
+        std::shared_ptr<NavAgent> agent;
+    };
+    wall = nullptr;
+    mesh->Build();
+    const auto traveller = std::make_shared<Traveller>();
+    traveller->agent = CreateNavAgent(mesh);
+    traveller->Attach(traveller->agent);
+    traveller->agent->Navigate(10, 0, 0);
+    for (int step = 0; step < 180; ++step) mesh->Update(60);
+    EXPECT_THAT(traveller->GetPosition(), IsNear(Vec3(-10, 0, 0), 0.1));
 }
 
 TEST_F(Navigating, AReloadTakesTheAgentsAlong) {
