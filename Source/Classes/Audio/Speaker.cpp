@@ -270,7 +270,7 @@ void Speaker::SetFilter(std::shared_ptr<AudioFilter> filter, int send) {
     alcGetIntegerv(Audio::GetDevice(), ALC_MAX_AUXILIARY_SENDS, 1, &sends);
     if (send < 0 || send >= sends) return;
     filters.resize(sends);
-    filters[send] = std::move(filter);
+    filters[send].swap(filter); // the former one goes last, since OpenAL keeps a slot that the source still uses
     SendFilter(send);
 }
 

@@ -203,6 +203,16 @@ TEST_F(Sounds, ReverbLeavesATail) {
     EXPECT_NE(CreateReverbEffect({}), 0u);
 }
 
+TEST_F(Sounds, EachOfManyRoomsMayHaveItsReverb) {
+    const auto music = CreateSpeaker();
+    const String room = Folder().Write("room.json", R"({"audioFilter": {"type": 32768}})");
+    for (int i = 0; i < 100; ++i) {
+        auto reverb = LoadAudioFilter(room, LOAD_UNMANAGED);
+        ASSERT_TRUE(reverb) << i;
+        music->SetFilter(std::move(reverb));
+    }
+}
+
 TEST_F(Sounds, HeadphonesMayBeSwitchedAfterALevelWithReverb) {
     const String hall = Folder().Write("hall.json", R"({"audioFilter": {"type": 32768}})");
     for (const bool on : {true, false}) {
