@@ -196,6 +196,16 @@ TEST_F(Choices, MenusOpenWhereTheScreenHasRoom) {
     EXPECT_LT(ShownPopups()[1]->GetPosition().x, target->GetPosition().x) << "the submenu hides its parent";
 }
 
+TEST_F(Choices, AnEntryOpensAtTheEdgeOfTheScreenAlsoWhileItsListIsClosed) {
+    const auto file = CreateMenu("File", CreateMenu("", root)), recent = CreateMenu("Recent", file);
+    CreateMenu("One", recent);
+    const iVec4 area = GetDisplays()[0]->GetWorkArea();
+    const int x = area.x + area.z - 10;
+    file->OpenPopup(recent, x, 100);
+    const auto popup = ShownPopups().at(0);
+    EXPECT_NEAR(popup->GetPosition().x + popup->GetSize().x, x, 1);
+}
+
 TEST_F(Choices, AMenuTallerThanTheScreenScrolls) {
     const auto file = CreateMenu("File", CreateMenu("", root)), long_ = CreateMenu("Long", file);
     for (int i = 0; i < 100; ++i) {

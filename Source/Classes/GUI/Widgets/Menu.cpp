@@ -71,7 +71,8 @@ void Menu::KeepOnScreen(iVec2& corner, iVec2& extent) const {
         if (opensUp) corner.y -= size.y + extent.y;
         corner.x = std::max(std::min(corner.x, last.x), start.x);
     } else {
-        const int left = corner.x - popupPanel->GetSize().x - extent.x + 2 * BORDER;
+        const int listWidth = popup.IsShown() ? popupPanel->GetSize().x : 0;
+        const int left = corner.x - listWidth - extent.x + 2 * BORDER;
         if (corner.x > last.x && left >= start.x) corner.x = left;
         corner.y = std::max(std::min(corner.y, last.y), start.y);
     }
