@@ -157,8 +157,12 @@ TEST_F(InstallPageTest, AnUpdateThatIsRefusedOrCancelledInstallsNothing) {
     }
     SignIn("developer", service.password);
     SideColumn->SelectPage(PAGE_UPDATES);
-    DeleteDir(served / "Channels/Stable", true);
-    Run(InstallPage->installButton);
+    {
+        const auto hold = HoldUpdates(); // or the launcher may list the other channel alone, and install that
+        Push(InstallPage->installButton);
+        DeleteDir(served / "Channels/Stable", true);
+    }
+    ASSERT_TRUE(RunUntil([] { return !InstallPage->IsUpdating(); }));
     EXPECT_THAT(TakeMessages(), ElementsAre("No such channel."));
     EXPECT_THAT(ReadTree(installFolder.Path()), IsEmpty());
     EXPECT_FALSE(InstallPage->IsInstalled());
